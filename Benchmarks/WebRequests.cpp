@@ -37,7 +37,7 @@ struct CountingHandler final : DownloadHandler
 };
 
 /// Answers with as many bytes as a test has for its argument. Above 32 MiB, its memory would cost more than the rest:
-/// it comes from the system anew for each answer.
+/// it comes from the system again for each answer.
 struct Server
 {
     explicit Server(const benchmark::State& state)
@@ -121,7 +121,7 @@ struct Wire
         data.insert(data.end(), bytes, bytes + length);
         return length;
     }
-    /// 0 when there is nothing.
+    /// Returns 0 when there is nothing.
     size_t Take(uint8_t* buffer, size_t capacity)
     {
         const size_t count = std::min(capacity, data.size() - taken);

@@ -49,11 +49,11 @@ public:
     virtual ~Application();
     Application(const Application&) = delete;
 
-    /// Starts the application, and lives in the main run loop until Terminate, unless the delegate ends the process
-    /// before.
+    /// Starts the application and returns when it ends, unless the delegate ends the whole process before.
     void Run();
+    /// Ends the application, unless the delegate objects.
     void Terminate();
-    void Hide(); ///< all its windows
+    void Hide(); ///< minimizes the main window
 
     /// Whether the user is working with the application.
     virtual bool IsActive() const { return m_IsActive; }
@@ -61,14 +61,15 @@ public:
     /// Called after the delegate has heard that the application is active.
     std::function<void()> onBecameActive;
 
-    /// Chooses a menu item, or hands the event to its window. Everything that the user does comes by here.
+    /// Chooses a menu item, or hands the event to its window. Everything that the user does passes through here.
     virtual void SendEvent(const Event& event);
 
     /// The window that the user works with, or did last.
     Window* GetMainWindow() const { return m_MainWindow; }
     double GetMenuBarHeight() const { return 0; } ///< this desktop has none
 
-    /// The parts of the desktop that make way while the application is active. This desktop sees to it by itself.
+    /// The parts of the desktop that make way while the application is active. This desktop does that without being
+    /// told.
     uint32_t presentationOptions = 0; // of PresentationOption
 
     /// Whether the desktop's lists of running programs leave the application out.

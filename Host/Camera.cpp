@@ -47,7 +47,8 @@ struct JPGErrors
     jmp_buf jump;
 };
 
-/// False when the picture is damaged, or has another size. Nothing here wants to be destroyed when the library jumps.
+/// Returns false when the picture is damaged, or has another size. Nothing here wants to be destroyed when the library
+/// jumps.
 bool DecodeJPG(const uint8_t* data, size_t size, int32_t width, int32_t height, uint8_t* out)
 {
     JPGErrors errors;

@@ -22,7 +22,7 @@ struct CameraFormat
     std::vector<Rates> rates;
 };
 
-/// Blue, green, red and alpha, a byte each. The uppermost row comes first, and no gaps lie between them.
+/// Blue, green, red and alpha, a byte each. The top row comes first, and there are no gaps between rows.
 struct CameraPicture
 {
     int32_t width;
@@ -36,7 +36,7 @@ struct CameraPicture
 ///         if (camera->Open(640, 480, 30, [](const Host::CameraPicture& picture) { ... }))
 ///             camera->Start();
 ///
-/// One thread at a time.
+/// Only one thread may use a camera at a time.
 class Camera
 {
 public:
@@ -48,14 +48,15 @@ public:
     static void Override(std::function<std::vector<std::unique_ptr<Camera>>()> findAll);
 
     virtual std::string GetName() const = 0;
-    virtual bool IsAtBack() const { return false; }           ///< of a machine that one holds in front of oneself
-    virtual std::vector<CameraFormat> GetFormats() const = 0; ///< none when it does not tell
+    /// Whether it is the camera at the back of a phone or tablet, which looks away from the user.
+    virtual bool IsAtBack() const { return false; }
+    virtual std::vector<CameraFormat> GetFormats() const = 0; ///< empty when the camera doesn't tell
 
-    /// Opens the camera with the nearest size and rate that it has. Pictures come on a thread of their own, one at a
-    /// time. False when somebody else uses it.
+    /// Opens the camera with the size and rate that come nearest. Pictures arrive on a thread of their own, one at a
+    /// time. Returns false when the camera can't be used, for example because another program has it.
     using PictureCallback = std::function<void(const CameraPicture& picture)>;
     virtual bool Open(int32_t width, int32_t height, double rate, PictureCallback onPicture) = 0;
     virtual void Start() = 0;
-    virtual void Stop() = 0; ///< returns when the last picture has come. It may start again
+    virtual void Stop() = 0; ///< returns after the last picture has arrived. Start may follow
 };
 } // namespace Host

@@ -17,7 +17,7 @@ class FieldReader
 public:
     explicit FieldReader(std::string_view bytes) : m_Rest(bytes) {}
 
-    /// False at the end, and where the bytes make no sense.
+    /// Returns false at the end, and where the bytes make no sense.
     bool Next()
     {
         uint64_t key = 0, value = 0;

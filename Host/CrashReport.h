@@ -40,7 +40,7 @@ struct CrashReport
 
     std::string signalName; ///< "SIGSEGV"
     std::string signalCode; ///< why it came
-    uint64_t address = 0;   ///< that could not be used, say
+    uint64_t address = 0;   ///< that could not be accessed, for example
     std::vector<Thread> threads;
     std::vector<Image> images; ///< the program first
     std::vector<LogMessage> log;
@@ -91,10 +91,11 @@ struct CrashReportField
     };
 };
 
-/// Reads a report. Returns nothing when the bytes are none. Unknown fields are left out, and so is a cut end.
+/// Reads a report. Returns nothing when the bytes are no report. Unknown fields are skipped, and a truncated end is
+/// left out.
 std::optional<CrashReport> ParseCrashReport(std::string_view bytes);
 
-/// Writes a report in a process that crashes: it calls nothing but the system, and allocates nothing.
+/// Writes a report while the process crashes. It makes only system calls, and allocates nothing.
 ///
 ///     CrashReportWriter report(descriptor);
 ///     report.AddMessage(CrashReportField::kMetadata, [](CrashReportWriter& entry) {

@@ -111,7 +111,7 @@ void WriteThread(CrashReportWriter& report, int32_t number, bool hasCrashed)
                       });
 }
 
-/// False when it doesn't answer.
+/// Returns false when it doesn't answer.
 bool AskForBacktrace(pid_t thread)
 {
     constexpr timespec kMillisecond = {0, 1000000};
@@ -376,7 +376,7 @@ void OnCrash(int signal, siginfo_t* info, void* context)
         raise(signal); // otherwise the same instruction brings it again
 }
 
-/// Nothing, or the reason.
+/// Returns an empty text, or the reason for the failure.
 std::string Describe(bool succeeded)
 {
     return succeeded ? std::string() : std::string(strerror(errno));

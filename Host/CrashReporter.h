@@ -4,8 +4,8 @@
 
 namespace Host
 {
-/// Catches the end of a process that crashes. Standard error hears of it, which is the player's log, and a report can
-/// be kept for the next run.
+/// Catches crashes of the process. It describes each on standard error, which is the player's log, and can leave a
+/// report for the next run.
 ///
 ///     Host::CrashReporter::CatchCrashes();
 ///     ...
@@ -13,7 +13,7 @@ namespace Host
 ///     if (reporter.HasPendingReport()) ...        // of an earlier run
 ///     reporter.Enable(&AddWhatTheGameKnows);
 ///
-/// Scripts and others may handle signals themselves, before and after: only what they leave is a crash.
+/// Scripts and libraries may handle signals themselves: only what they don't handle counts as a crash.
 class CrashReporter
 {
 public:

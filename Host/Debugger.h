@@ -4,6 +4,6 @@ namespace Host
 {
 bool IsDebuggerAttached();
 
-/// Stops in the attached debugger. Without one the process would end: ask first.
+/// Stops in the attached debugger. Without one, this would end the process: call IsDebuggerAttached first.
 void BreakIntoDebugger();
 } // namespace Host

@@ -27,9 +27,9 @@ enum class WindowChange
 {
     Moved,
     Resized,
-    LiveResizeBegan, ///< with the mouse
+    LiveResizeBegan, ///< the user drags its border
     LiveResizeEnded,
-    Exposed, ///< what it shows is lost
+    Exposed, ///< the content must be drawn again
     CloseRequested,
     FocusWon,
     FocusLost,
@@ -49,7 +49,7 @@ public:
     virtual void SetTitle(const std::string& title) = 0;
     virtual void SetResizable(bool isResizable) = 0;
     virtual void SetFullScreen(bool isFullScreen) = 0;
-    virtual void Show() = 0; ///< in front of all others, with the keyboard
+    virtual void Show() = 0; ///< in front of all others, and gives it the keyboard
     virtual void Miniaturize() = 0;
     /// The surface for OpenGL, which is made on first use, and goes with the window. Null when OpenGL cannot draw into
     /// it.
@@ -58,7 +58,7 @@ public:
     virtual std::shared_ptr<PictureSurface> GetPictureSurface() { return nullptr; }
 };
 
-/// An image in the place of the pointer's arrow.
+/// An image that the pointer can have instead of its arrow.
 class Cursor
 {
 public:
@@ -93,7 +93,7 @@ public:
 
     virtual ~Desktop() = default;
 
-    // --- What happens. Whoever wants to know sets these; they are called from DispatchEvents. ---
+    // --- What happens. Set these to hear of it; they are called from DispatchEvents. ---
 
     std::function<void(const Event&)> onEvent; ///< unless set, it goes to the event's window
     std::function<void()> onKeyboardLayoutChanged;
@@ -111,7 +111,7 @@ public:
     virtual const std::vector<Screen>& GetScreens();
 
     /// Makes a window, which is hidden at first. Returns null without screens. `onChange` is called from
-    /// DispatchEvents, and by changes that the window is asked for.
+    /// DispatchEvents, and also while a function of the window changes it.
     virtual std::unique_ptr<NativeWindow> MakeWindow(Window& window, const Rect& contentRect, uint32_t style,
                                                      std::function<void(WindowChange)> onChange)
     {

@@ -2,7 +2,7 @@
 
 namespace Host
 {
-/// When the X server goes, the program ends at once, whichever thread notices first. Xlib would have that thread run
-/// the destructors of all that the others still work with: they might wait for each other for ever.
+/// Ends the program as soon as the X server is gone, whichever thread notices first. Left to itself, Xlib would run the
+/// destructors on that thread while others still use the objects, and they might wait for each other for ever.
 void EndWithX11Server();
 } // namespace Host

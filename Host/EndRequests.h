@@ -2,10 +2,10 @@
 
 namespace Host
 {
-/// From now on the program decides how it ends when the session does, the terminal closes, or somebody sends it away.
-/// The second time nobody asks it.
+/// Lets the program decide how it ends when it is interrupted or terminated, or its terminal closes. A second request
+/// of the same kind ends it at once.
 void HearEndRequests();
 
-/// Whether somebody has asked since the last call.
+/// Returns whether such a request has come since the last call.
 bool TakeEndRequest();
 } // namespace Host

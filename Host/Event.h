@@ -74,7 +74,7 @@ constexpr uint16_t kNoKeyCode = 0xFFFF;
 struct Event
 {
     EventType type = kMouseMoved;
-    Window* window = nullptr; ///< null: the location is one on the screens
+    Window* window = nullptr; ///< null: the location is on the screens
     uint64_t ticks = 0;       ///< when, by GetClockTicks; 0: the machine doesn't tell
     Point location;
     uint32_t modifierFlags = 0; ///< of ModifierFlag

@@ -6,7 +6,7 @@ struct SDL_SysWMEvent;
 
 namespace Host
 {
-/// The time at which the user pressed or moved something, by GetClockTicks. SDL itself only knows when it heard of
-/// that, which is late in a slow frame. 0 when the display server doesn't tell.
+/// The time at which the user pressed or moved something, by GetClockTicks. SDL itself only tells when it read the
+/// event, which is late in a slow frame. Returns 0 when the display server doesn't tell.
 uint64_t GetEventTicks(const SDL_SysWMEvent& event);
 } // namespace Host

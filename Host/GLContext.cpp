@@ -18,7 +18,7 @@ namespace
 {
 using namespace Host;
 
-/// The value behind an attribute; 0 when the list lacks it.
+/// Returns the value behind an attribute, or 0 when the list lacks it.
 uint32_t FindAttribute(const uint32_t* attributes, uint32_t wanted)
 {
     for (; *attributes; ++attributes)

@@ -21,11 +21,10 @@ enum GLPixelFormatAttribute : uint32_t
     kGLProfile = 99
 };
 constexpr uint32_t kGLProfileCore32 = 0x3200;
-/// Draws without the help of a graphics card.
+/// Asks for a context that draws without the help of a graphics card.
 constexpr uint32_t kGLReferenceRenderer = 0x20400;
 
-/// The place that OpenGL draws into unless the engine gives it something else: a window's back buffer, or a piece of
-/// memory.
+/// Where OpenGL draws unless the engine binds a framebuffer of its own: a window's back buffer, or a piece of memory.
 class GLSurface
 {
 public:
@@ -35,7 +34,7 @@ public:
 
     /// The size in pixels. Any thread may ask. A surface of a window always has the window's size.
     virtual Size GetSize() const = 0;
-    /// Whether OpenGL puts the curve of sRGB on colours here, when it is told to. Screens with 16 or 30 bits can't.
+    /// Whether OpenGL can convert colours to sRGB as it writes them here. Screens with 16 or 30 bits can't.
     virtual bool HasSRGB() const = 0;
 };
 
@@ -48,8 +47,8 @@ public:
 ///     ...                                  // draw
 ///     context->Present();
 ///
-/// It is current on one thread at a time, which alone may use it. Without a surface there is nothing but what the
-/// engine makes itself to draw into. Machines without a display have contexts, too.
+/// A context is current on one thread at a time, and only that thread may use it. Without a surface, it can draw only
+/// into framebuffers that the engine has made. Machines without a display have contexts, too.
 class GLContext
 {
 public:
@@ -71,7 +70,7 @@ public:
     /// The calling thread's context, or null.
     static GLContext* GetCurrent();
 
-    /// Shows what was drawn. Waits for so many refreshes of the screen, as the last call of SetSwapInterval says.
+    /// Shows what was drawn, after waiting for as many refreshes of the screen as SetSwapInterval last asked for.
     virtual void Present() = 0;
     virtual void SetSwapInterval(int32_t interval) = 0;
 
@@ -82,8 +81,9 @@ private:
     uint64_t m_Number;
 };
 
-/// Finds a function of core OpenGL. Null when this machine's library does not have it.
+/// Finds a function of core OpenGL. Returns null when this machine's library does not have it.
 void* GetGLProcAddress(const char* name);
-/// Finds a function of an extension. Ask only when the context has the extension: there is an answer for any name.
+/// Finds a function of an extension. Ask only when the context has the extension: the result is never null, even for a
+/// name that doesn't exist.
 void* GetGLExtensionProcAddress(const char* name);
 } // namespace Host

@@ -7,8 +7,8 @@
 
 namespace Host
 {
-/// The buttons, sticks and triggers of a game pad at the moment. Sticks go from -1 to 1, to the right and up; triggers
-/// from 0 to 1.
+/// The state of a game pad's buttons, sticks and triggers. Sticks go from -1 to 1, to the right and up; triggers from 0
+/// to 1.
 struct GameControllerState
 {
     enum Button : uint32_t
@@ -37,12 +37,12 @@ class GameController
 public:
     virtual ~GameController() = default;
     virtual const std::string& GetName() const = 0;
-    /// Any thread may ask. Everything is at rest once the controller is unplugged.
+    /// Any thread may ask. An unplugged controller has everything at rest.
     virtual GameControllerState GetState() const = 0;
 };
 
 /// All game controllers that are plugged in. A controller that stays is the same object each time. Main thread only.
 std::vector<std::shared_ptr<GameController>> FindGameControllers();
-/// Whether some may have come or gone since the last call. The first call is true.
+/// Whether a controller may have come or gone since the last call. The first call returns true.
 bool HaveGameControllersChanged();
 } // namespace Host

@@ -48,13 +48,13 @@ struct GameScore
     int32_t rank = 0; ///< 1 is the best
 };
 
-/// Numbers of the scopes are those that scripts pass.
+/// A question for scores. The scopes have the numbers that scripts pass.
 struct ScoreRequest
 {
     static constexpr int32_t kAllTime = 2;
 
     std::string leaderboard;
-    std::optional<std::vector<GamePlayer>> players; ///< theirs alone
+    std::optional<std::vector<GamePlayer>> players; ///< only their scores; nothing: those of all players
     int32_t playerScope = 0;
     int32_t timeScope = kAllTime;
     int32_t firstRank = 1;
@@ -65,7 +65,7 @@ struct ScoreList
 {
     std::vector<GameScore> scores;
     std::optional<GameScore> ofLocalPlayer;
-    uint32_t maximumRange = 0; ///< how many there are
+    uint32_t maximumRange = 0; ///< how many scores there are in all
     std::string title;
 };
 
@@ -86,18 +86,18 @@ struct GameDialog
         kLeaderboards,
     };
     Kind kind = kSignIn;
-    std::string leaderboard; ///< only this one, over the time scope; empty: all of them
+    std::string leaderboard; ///< shows only this one, over the time scope; empty: all of them
     int32_t timeScope = 0;
 };
 
-/// The service that knows a player's friends, achievements and scores. This machine has none, so that the engine gets
-/// null. Tests give it one:
+/// The service that knows a player's friends, achievements and scores. This machine has none, so Get returns null.
+/// Tests bring their own:
 ///
 ///     FakeGameKit kit;
 ///     kit.friends = {{.alias = "Ada"}};
 ///
-/// What is asked for comes later, on any thread, together with what went wrong: an empty text if nothing did. Texts
-/// that the service does not know are empty.
+/// Answers come later, on any thread, with a description of the error or an empty text. Texts that the service doesn't
+/// know are empty.
 class GameKit
 {
 public:
@@ -116,8 +116,8 @@ public:
     virtual bool IsAuthenticated() const = 0;
     virtual bool IsUnderage() const = 0;
 
-    /// The handler is called on the main thread, now and whenever the player signs in or out: with a dialog that has to
-    /// be shown first, or else with what came of it.
+    /// Sets the handler that is called on the main thread, now and whenever the player signs in or out. It gets a
+    /// dialog that has to be shown first, or else the result.
     virtual void SetAuthenticateHandler(std::function<void(const GameDialog* dialog, const std::string& error)>) = 0;
 
     virtual void LoadFriends(Answer<std::vector<GamePlayer>> answer) = 0;

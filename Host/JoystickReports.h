@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <vector>
 
-// A joystick as HID devices speak: it sends reports, and a descriptor tells what their bits mean. The machine keeps the
-// real ones to itself; these say the same.
+// Describes a joystick in the language of HID devices: a descriptor tells what the bits of the reports mean. Linux
+// keeps the real ones to itself, so these are made from what it says about the joystick.
 
 namespace Host
 {
-/// Buttons first, then axes of 16 bits.
+/// Buttons come first, then axes of 16 bits.
 std::vector<uint8_t> MakeReportDescriptor(const Joystick& joystick);
 std::vector<uint8_t> MakeInputReport(const Joystick& joystick);
 } // namespace Host

@@ -11,7 +11,7 @@ struct Joystick
     struct Button
     {
         bool isDown = false;
-        uint32_t presses = 0; ///< so far: some are over before anybody looks
+        uint32_t presses = 0; ///< how often it went down: a short press may be over before anybody looks
     };
 
     int32_t id = 0; ///< stays the same until it is unplugged
@@ -21,13 +21,12 @@ struct Joystick
     uint16_t productId = 0;
     uint16_t productVersion = 0;
     bool isGamepad = false;
-    /// The axes, from -1 to 1, to the right and down. The last ones are those of the hats, which know 8 directions and
-    /// have two axes each.
+    /// The axes, from -1 to 1, to the right and down. Each hat adds two axes at the end, which are always -1, 0 or 1.
     std::vector<float> axes;
     std::vector<Button> buttons;
 };
 
-/// Those that are plugged in.
+/// The joysticks that are plugged in.
 ///
 ///     StartJoysticks();
 ///     UpdateJoysticks();
@@ -36,13 +35,13 @@ struct Joystick
 ///         for (const Joystick::Button& button : joystick.buttons)
 ///             if (button.isDown) ...
 ///
-/// There are none until they are started. Main thread only.
+/// The list is empty before StartJoysticks. Main thread only.
 const std::vector<Joystick>& GetJoysticks();
 
 void StartJoysticks();
 
-/// Hears what has happened.
+/// Takes over everything that has happened since the last call.
 void UpdateJoysticks();
-/// Another number when joysticks have come or gone: others may stand in their places then.
+/// Changes whenever joysticks have come or gone. The list may then have others in the same places.
 uint32_t GetJoystickGeneration();
 } // namespace Host

@@ -4,11 +4,11 @@
 
 namespace Host
 {
-/// Says that all of this memory will be used. The machine then hands it out in large pages, where it has them: one
-/// costs hardly more than a small one, and it takes 512 of those to fill it.
+/// Announces that all of this memory will be used. The machine then prefers large pages where it has them: one costs
+/// hardly more than a small one, and holds as much as 512 of those.
 void PreferLargePages(void* memory, size_t size);
 
-/// Has the machine hand out now what it otherwise would at the first use, page by page. What is there stays as it is,
-/// and others may use it meanwhile. Nothing happens to memory that is gone.
+/// Has the machine provide the memory now, which it otherwise does page by page at the first use. The content stays as
+/// it is, and other threads may use it meanwhile. Memory that is no longer mapped is left alone.
 void HandOutPages(void* memory, size_t size);
 } // namespace Host

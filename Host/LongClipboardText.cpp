@@ -49,7 +49,7 @@ public:
     }
 
 private:
-    /// Nothing when the other program is silent for a second.
+    /// Returns nothing when the other program is silent for a second.
     template <class Condition>
     std::optional<XEvent> WaitFor(Condition condition) const
     {

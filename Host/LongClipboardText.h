@@ -4,7 +4,8 @@
 
 namespace Host
 {
-/// What another program has copied, when it hands over a long text in pieces: SDL takes only what comes at once, and
-/// has an empty text then. Empty when there is no text, or when the other program no longer answers.
+/// The text that another program has copied, when that program hands it over in pieces because it is long. SDL only
+/// takes a text that comes at once, and returns an empty one otherwise. Empty when there is no text, or when the other
+/// program no longer answers.
 std::string GetLongX11ClipboardText();
 } // namespace Host

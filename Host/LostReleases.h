@@ -4,8 +4,8 @@ struct SDL_Window;
 
 namespace Host
 {
-/// Lets go of the mouse buttons that only SDL still takes for held. The display server tells nobody that a button was
-/// released while its window was hidden, and SDL would ignore the next click. Call it when the user comes back to the
+/// Releases the mouse buttons that SDL wrongly takes for held. The display server tells nobody when a button is
+/// released while its window is hidden, and SDL would ignore the next click. Call it when the user comes back to the
 /// window.
 void TellLostReleases(SDL_Window* window);
 } // namespace Host

@@ -4,6 +4,6 @@
 
 namespace Host
 {
-/// How much of a block from malloc may be used: at least what was asked for.
+/// The usable size of a block from malloc: at least what was asked for.
 size_t GetMallocSize(void* block);
 } // namespace Host

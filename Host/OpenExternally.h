@@ -2,7 +2,7 @@
 
 namespace Host
 {
-/// Shows a file or an address in the application that the user has chosen for its kind, and does not wait for it. False
-/// when nothing can be started.
+/// Opens a file or an address in the application that the user has chosen for its kind, without waiting for it. Returns
+/// false when nothing can be started.
 bool OpenExternally(const char* pathOrAddress);
 } // namespace Host

@@ -2,26 +2,26 @@
 
 #include <string>
 
-/// Where the process runs and where its user keeps files: absolute paths without a slash at their end.
+/// Where the process runs and where its user keeps files. All paths are absolute, without a slash at their end.
 ///
-/// The target's layout holds on every machine. A game is a bundle, "Sample.app", whose executable lies in its
-/// "Contents/MacOS", and below the home folder the engine keeps its files in "Library".
+/// The layout of macOS holds on every machine: a game is a bundle, "Sample.app", with its executable in
+/// "Contents/MacOS", and the engine keeps its files in "Library" below the home folder.
 namespace Host
 {
 std::string GetExecutablePath();
 
-/// The bundle that holds the executable. Of a program outside any bundle, the folder that holds the program.
+/// The bundle that contains the executable, or the executable's folder if there is no bundle.
 std::string GetBundlePath();
 /// The bundle's path at this moment: the user may have moved it since the start.
 std::string GetPresentBundlePath();
 
-/// Empty when the user has none.
+/// Returns an empty text when the user has no home folder.
 std::string GetHomeFolder();
 std::string GetTemporaryFolder();
 
 /// The folder for files that all users of the machine share.
 std::string GetSharedApplicationSupportFolder();
 
-/// Lets tests pretend that the process runs from this path, whether or not the file exists. "" ends that.
+/// Lets tests pretend that the process runs from this path, whether or not the file exists. An empty path ends that.
 void OverrideExecutablePath(std::string path);
 } // namespace Host

@@ -8,7 +8,7 @@ struct SDL_Window;
 
 namespace Host
 {
-/// Pixels as screens have them: blue, green, red and a byte that nobody looks at. Rows go from the top down.
+/// Pixels in the layout of screens: blue, green, red and an unused byte. The top row comes first.
 struct Picture
 {
     uint32_t width = 0;
@@ -16,17 +16,17 @@ struct Picture
     std::vector<uint32_t> pixels;
 };
 
-/// Fills a window with pictures. Any thread may show them, also after the window has gone.
+/// Fills a window with pictures. Any thread may show them, even after the window has gone: nothing happens then.
 class PictureSurface
 {
 public:
     virtual ~PictureSurface() = default;
 
-    /// Stretched to the window's size, pixel by pixel.
+    /// Stretches the picture to the window's size without smoothing it.
     virtual void Show(const Picture& picture) = 0;
     virtual void WindowWillGo() = 0;
 };
 
-/// Null when the window is not one of X11's.
+/// Returns null when the window doesn't belong to an X server.
 std::shared_ptr<PictureSurface> MakePictureSurface(SDL_Window* window);
 } // namespace Host

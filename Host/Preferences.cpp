@@ -22,7 +22,7 @@ std::string GetStandardFile()
     return Host::GetHomeFolder() + "/Library/Preferences/" + name + ".plist";
 }
 
-/// A descriptor that closes itself, and thereby gives up its lock.
+/// A descriptor that closes itself, which also releases its lock.
 class Descriptor
 {
 public:
@@ -52,7 +52,7 @@ bool WriteDurably(const std::string& path, std::string_view bytes)
     return file >= 0 && fsync(file) == 0;
 }
 
-/// Nothing when that fails: errno tells why.
+/// Returns nothing if that fails: errno tells why.
 std::optional<std::string> ReadAll(const Descriptor& file)
 {
     std::string bytes;
@@ -70,7 +70,7 @@ std::optional<std::string> ReadAll(const Descriptor& file)
     return std::nullopt;
 }
 
-/// The new file takes the place of the old one when it is complete. False when that fails: errno tells why.
+/// The new file takes the place of the old one when it is complete. Returns false when that fails: errno tells why.
 bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged)
 {
     const std::string unfinished = path + ".new";
@@ -88,7 +88,7 @@ bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged
 
 Host::Preferences& Host::Preferences::GetStandard()
 {
-    // Never destroyed: whoever ends late may still ask.
+    // Never destroyed: others may still use it while the process ends.
     static Preferences& s_Standard = *new Preferences(GetStandardFile());
     return s_Standard;
 }

@@ -6,43 +6,44 @@
 
 namespace Host
 {
-/// What an application remembers between its runs: values by name, each of the kind it was set with.
+/// Values that an application remembers between its runs, by name. Each keeps the type that it was set with.
 ///
 ///     Host::Preferences& preferences = Host::Preferences::GetStandard();
 ///     preferences.RegisterDefaults({{"Volume", 0.8}});
 ///     preferences.Set("Volume", 0.5);
 ///     preferences.Synchronize();
 ///
-/// Any thread may call it. Changes reach the disk with Synchronize alone, which replaces the file as a whole: after a
-/// crash the old values or the new ones are there, never a mixture. A damaged file stays beside the new one, with
-/// ".damaged" behind its name; one that can't be read isn't replaced.
+/// Any thread may use them. Changes reach the disk only with Synchronize, which replaces the file as a whole: after a
+/// crash it holds either the old values or the new ones, never a mixture. A damaged file is kept beside the new one,
+/// with ".damaged" added to its name. A file that can't be read is not replaced.
 class Preferences
 {
 public:
-    /// The preferences of the running application. They lie in "Library/Preferences" of the user's home folder, in a
-    /// file with the bundle's identifier as its name. The first call settles the place.
+    /// The preferences of the running application, in "Library/Preferences" of the user's home folder. The file is
+    /// named after the bundle's identifier. The path is determined at the first call.
     static Preferences& GetStandard();
 
     explicit Preferences(std::string file);
 
-    /// A value that was set hides the default of its name.
+    /// Returns the value, or else the default of that name.
     std::optional<Property> Get(std::string_view name) const;
     void Set(std::string_view name, Property value);
 
     /// Makes the default visible again, if there is one.
     void Remove(std::string_view name);
 
-    /// Defaults last as long as the process. Later ones replace earlier ones of the same name.
+    /// Adds defaults, which last as long as the process. Later ones replace earlier ones of the same name.
     void RegisterDefaults(PropertyMap defaults);
 
     /// The names of all values and defaults.
     std::vector<std::string> GetNames() const;
 
-    /// Writes what was changed here, and takes over what another process has changed. False when the file cannot be
+    /// Writes the changes made here, and takes over those of other processes. Returns false when the file can't be
     /// written: the changes then wait for the next call.
     bool Synchronize();
 
-    /// Tells for the log what is wrong with the file. Empty when that has been asked for already, or when nothing is.
+    /// Returns a description for the log of what is wrong with the file. Empty when nothing is, or when this problem
+    /// has been returned before.
     std::string TakeProblem();
 
 private:
@@ -52,7 +53,7 @@ private:
         kFileDamaged,
         kFileUnreadable
     };
-    /// `good`: what the file holds, if that can be used.
+    /// Sets `good` to the file's content if it could be decoded.
     FileState Read(PropertyMap& values, std::optional<std::string>& good);
     void SetProblem(std::string problem);
 
@@ -61,8 +62,10 @@ private:
     std::string m_Problem;
     bool m_IsProblemTold = false;
     PropertyMap m_Values;
-    std::optional<std::string> m_KnownBytes; // as long as the file is these, m_Values has what it holds
+    /// The content of the file that m_Values was read from. Unless the file has changed, it needn't be decoded again.
+    std::optional<std::string> m_KnownBytes;
     PropertyMap m_Defaults;
-    std::map<std::string, std::optional<Property>, std::less<>> m_Changes; // since the last writing; nothing: removed
+    /// What was changed since the last writing. Nothing stands for a value that was removed.
+    std::map<std::string, std::optional<Property>, std::less<>> m_Changes;
 };
 } // namespace Host

@@ -11,20 +11,20 @@
 
 namespace Host
 {
-/// Lets a thread wait for what concerns it, and calls back on that thread: timers, descriptors, work from other
-/// threads.
+/// Lets a thread wait for timers, descriptors and work from other threads, and calls back on that thread.
 ///
 ///     auto frames = loop.AddTimer(1.0 / 30, [] { PlayerLoop(); }); // until frames is let go
 ///     loop.Run();
 ///
-/// A callback may run the loop again, while it waits for the user, say. Everything goes on meanwhile, except for the
-/// callbacks that are still running: none is ever entered twice.
+/// A callback may run the loop again, for example while it waits for the user. Everything goes on meanwhile, except for
+/// the callbacks that are still running: none is ever entered twice.
 class RunLoop
 {
 public:
     using Callback = std::function<void()>;
 
-    /// Whoever holds it keeps the callback coming. Let it go on the loop's thread; the callback itself may do so.
+    /// Keeps a callback registered until it is released. Release it on the loop's thread; the callback itself may do
+    /// so.
     using Registration = std::shared_ptr<void>;
 
     static RunLoop& GetMain();
@@ -35,18 +35,18 @@ public:
 
     void Run();
 
-    /// Any thread may call this. The innermost Run returns at the end of its present pass; when none runs, the next one
-    /// makes a single pass.
+    /// Ends the innermost Run after its present pass. When none runs, the next one makes a single pass. Any thread may
+    /// call this.
     void Stop();
 
-    /// Any thread may call this. The run loop calls the callback once, in the order in which callbacks were posted.
+    /// Has the loop call back once. Callbacks run in the order in which they were posted. Any thread may call this.
     void Post(Callback callback);
 
-    /// Repeats every so many seconds, or with 0 in every pass of the loop. Times missed are made up for by a single
-    /// call.
+    /// Calls back every so many seconds, or in every pass of the loop when that is 0. If several times were missed,
+    /// there is a single call for all of them.
     [[nodiscard]] Registration AddTimer(double seconds, Callback callback);
 
-    /// Calls back as long as the descriptor has something to read. It must stay open until the registration is let go.
+    /// Calls back while the descriptor has something to read. It must stay open until the registration is released.
     [[nodiscard]] Registration AddDescriptor(int descriptor, Callback callback);
 
 private:
@@ -75,10 +75,10 @@ private:
     std::mutex m_PostedMutex;
     std::deque<Callback> m_Posted;
 
-    // The loop's own thread alone uses these.
+    // Used only by the loop's own thread.
     Sources m_Timers;
     Sources m_Descriptors;
-    std::vector<pollfd> m_Polled; // one for each of m_Descriptors, then m_WakeUp
+    std::vector<pollfd> m_Polled; // m_Descriptors in the same order, then m_WakeUp
     uint64_t m_Pass = 0;
 };
 } // namespace Host

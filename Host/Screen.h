@@ -15,7 +15,7 @@ struct ScreenMode
     int32_t height;
 };
 
-/// Value / scale seconds. A scale of 0: unknown.
+/// A period of value / scale seconds. It is unknown when the scale is 0.
 struct RefreshPeriod
 {
     int32_t value = 1;
@@ -28,12 +28,12 @@ struct Screen
     std::string name;
     bool isBuiltIn = false;
     Rect frame;
-    Rect visibleFrame;              ///< what menu bar and dock leave free
-    Insets safeArea;                ///< what a camera housing or round corners take away
+    Rect visibleFrame;              ///< without the menu bar and the dock
+    Insets safeArea;                ///< what a camera housing or round corners take away from the frame
     double backingScale = 1;        ///< pixels a point
     double width = 0;               ///< in millimetres; 0: unknown
-    double brightness = 1;          ///< of its brightest colour, where white has 1
-    double potentialBrightness = 1; ///< the same when the user makes way for it
+    double brightness = 1;          ///< of the brightest colour that it can show at present, where white has 1
+    double potentialBrightness = 1; ///< the same, once the engine asks for more
     bool hasWideGamut = false;      ///< shows the colours of Display P3
     RefreshPeriod refreshPeriod;
     std::vector<ScreenMode> modes; ///< with true colours

@@ -47,7 +47,7 @@ SDL_Rect ToSdl(const Rect& rect)
     return {int(rect.x) + main.x, main.y + main.h - int(rect.y) - int(rect.height), int(rect.width), int(rect.height)};
 }
 
-// A mouse is in the middle of a pixel, so to speak: the lowest row is 0.
+// A mouse points to a whole pixel, and the lowest row is 0.
 Point FromSdl(int x, int y)
 {
     const Rect pixel = FromSdl(SDL_Rect{x, y, 1, 1});
@@ -103,7 +103,7 @@ public:
         SDL_DestroyWindow(m_Sdl);
     }
 
-    /// Null when the window is gone, and what SDL tells of it comes late.
+    /// Returns null when the window is gone, and what SDL tells of it comes late.
     static SdlWindow* Find(uint32_t id)
     {
         SDL_Window* window = SDL_GetWindowFromID(id);
@@ -488,7 +488,7 @@ const std::vector<Host::Screen>& Host::SdlDesktop::GetScreens()
     for (int i = 0, count = SDL_GetNumVideoDisplays(); i < count; ++i)
     {
         Screen screen = DescribeScreen(i);
-        // SDL numbers the displays anew when one is gone. Their names stay, though two may have the same.
+        // SDL renumbers the displays when one is gone. Their names stay, though two may have the same.
         screen.id = std::max(uint32_t(std::hash<std::string>()(screen.name)), 1U);
         const auto hasSameID = [&](const Screen& other) { return other.id == screen.id; };
         while (std::any_of(m_Screens.begin(), m_Screens.end(), hasSameID))

@@ -57,7 +57,7 @@ private:
     Point GetCursorLocation(const Window& window, Point inSdl) const;
     void ForgetScreens();
 
-    std::vector<Screen> m_Screens;     // empty: must be asked for
+    std::vector<Screen> m_Screens;     // empty: has to be asked for
     uint64_t m_EventTicks = 0;         // see Event
     mutable RestingMouse m_Mouse;
     std::optional<Point> m_CapturedAt; // where the cursor stays while the mouse is captured

@@ -14,7 +14,7 @@ SDL_Scancode GetScancode(uint16_t keyCode);
 uint32_t GetModifierFlags(uint32_t sdlModifiers); ///< of ModifierFlag
 bool IsModifierKey(SDL_Scancode scancode);
 
-/// The characters of a key event when the key types no text: control characters, and a private one for each function
+/// The characters of a key event for a key that types no text: a control character, or a private one for each function
 /// key.
 std::u16string GetTextlessCharacters(const SDL_Keysym& key);
 } // namespace Host

@@ -5,7 +5,7 @@
 
 namespace Host
 {
-/// The folders in which the machine and its user keep fonts, each with every folder below it: those that all users
-/// share come first. Absolute paths without a slash at their end.
+/// The folders of fonts, with all folders below them: first those that all users share, then the user's own. The paths
+/// are absolute, without a slash at their end.
 std::vector<std::string> GetFontFolders();
 } // namespace Host

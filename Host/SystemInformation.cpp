@@ -6,7 +6,7 @@ static const Host::SystemInformation* s_Override;
 
 const Host::SystemInformation& Host::SystemInformation::Get()
 {
-    static const LinuxSystemInformation& s_ThisMachine = *new LinuxSystemInformation; // whoever ends late may still ask
+    static const LinuxSystemInformation& s_ThisMachine = *new LinuxSystemInformation; // used until the end
     return s_Override ? *s_Override : s_ThisMachine;
 }
 

@@ -20,17 +20,18 @@ struct Battery
     bool isCharging;
 };
 
-/// A graphics card as the machine describes it: "IOName" is "display", "model" its name, "VRAM,totalMB" its memory;
-/// "vendor-id" and "device-id" are its numbers on the bus.
+/// A graphics card as the machine describes it. "IOName" is "display", "model" is its name, and "VRAM,totalMB" the size
+/// of its memory; "vendor-id" and "device-id" are its numbers on the bus.
 struct DisplayAdapter
 {
     PropertyMap properties;
     std::vector<PropertyMap> descendants;
 };
 
-/// What the machine says about itself. Whatever it does not tell is empty.
+/// What the machine says about itself. Values that it doesn't tell are missing or empty.
 ///
-/// Each call asks anew; callers keep what they need often. Any thread may ask. Tests show the engine another machine:
+/// Each call asks the machine again, so keep what you need often. Any thread may ask. Tests can pretend to run on
+/// another machine:
 ///
 ///     FakeSystemInformation machine;
 ///     machine.internalBattery = {30, 100};
@@ -42,7 +43,7 @@ public:
 
     virtual ~SystemInformation() = default;
 
-    /// The release of the target system that Host stands in for.
+    /// The version of macOS that this machine stands in for.
     virtual OperatingSystemVersion GetOperatingSystemVersion() const = 0;
 
     virtual std::optional<std::string> GetProcessorBrand() const = 0;
@@ -51,13 +52,13 @@ public:
 
     /// The size of the memory, in bytes.
     virtual std::optional<uint64_t> GetPhysicalMemory() const = 0;
-    virtual std::optional<uint64_t> GetUsedMemory() const = 0;       ///< by all processes and the system
-    virtual std::optional<uint64_t> GetProcessFootprint() const = 0; ///< what would be free without this process
+    virtual std::optional<uint64_t> GetUsedMemory() const = 0;       ///< by all processes and the system, in bytes
+    virtual std::optional<uint64_t> GetProcessFootprint() const = 0; ///< what would be free without it, in bytes
 
     virtual std::optional<Battery> GetInternalBattery() const = 0;
     virtual std::string GetPreferredLanguage() const = 0; ///< such as "de" or "zh-TW"
 
-    /// Tells this machine from all others, in the form of a UUID.
+    /// An identifier in the form of a UUID that no other machine has.
     virtual std::string GetPlatformUUID() const = 0;
     virtual std::string GetComputerName() const = 0;
     virtual std::string GetComputerModel() const = 0;

@@ -10,15 +10,15 @@ struct Proxy
 {
     std::string host;
     int port;
-    std::string user; ///< empty when the proxy asks for none
+    std::string user; ///< empty when the proxy asks for no login
     std::string password;
 
     bool operator==(const Proxy&) const = default;
 };
 
-/// The proxy that the user's settings name for an address; none when it is to be reached directly.
+/// Finds the proxy that the user's settings name for an address. Returns nothing when the address is reached directly.
 ///
-/// The settings are those that other programs follow: the environment variables "https_proxy" and the like for each
-/// scheme, "all_proxy" for the rest, and "no_proxy" with the hosts that need none.
+/// The settings are the usual environment variables: "https_proxy" and the like for each scheme, "all_proxy" for the
+/// rest, and "no_proxy" with the hosts that need none.
 std::optional<Proxy> FindProxyForURL(std::string_view url);
 } // namespace Host

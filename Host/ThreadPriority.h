@@ -4,10 +4,10 @@
 
 namespace Host
 {
-/// Names the calling thread to SetThreadPriority. Never 0.
+/// The number of the calling thread for SetThreadPriority. It is never 0.
 int32_t GetCurrentThreadNumber();
 
-/// Takes the target's priorities: 15 is the lowest that a game uses, 25 the usual one, 45 the highest. Done as far as
-/// the user may, and only where it can be undone.
+/// Sets the priority of a thread on the scale of macOS: games use 15 to 45, and 25 is the usual one. Does nothing
+/// unless the user may also raise priorities, since the change could not be undone.
 void SetThreadPriority(int32_t thread, int32_t priority);
 } // namespace Host

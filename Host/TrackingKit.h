@@ -14,7 +14,7 @@ enum class TrackingDeviceKind
     Tracker
 };
 
-/// The reports of a device. Each function may be empty.
+/// The functions that get the reports of a device. Each may be empty.
 struct TrackingReports
 {
     std::function<void(int32_t button, bool isDown)> onButton;
@@ -22,26 +22,26 @@ struct TrackingReports
     std::function<void(int32_t sensor, const double (&position)[3], const double (&rotation)[4])> onSensor;
 };
 
-/// A device on a server, or what will be one once the server answers.
+/// A device on a server. It is connected once the server has answered.
 class TrackingDevice
 {
 public:
     virtual ~TrackingDevice() = default;
 
-    /// Hands over what has arrived.
+    /// Calls the functions with all reports that have arrived.
     virtual void Update() = 0;
     virtual bool IsConnected() const = 0;
 };
 
-/// Hears from servers of tracking hardware: wands, gloves, cameras that see markers. This machine has no such kit, so
-/// that the engine gets null. Tests give it one.
+/// Gets reports from servers of tracking hardware, such as wands, gloves and cameras that follow markers. This machine
+/// has no such kit, so Get returns null. Tests bring their own.
 class TrackingKit
 {
 public:
     static TrackingKit* Get() { return s_TrackingKit; }
     static void Override(TrackingKit* other) { s_TrackingKit = other; }
 
-    /// The name is "device@server". Never null.
+    /// Opens a device by its name, "device@server". Never returns null.
     virtual std::unique_ptr<TrackingDevice> Open(TrackingDeviceKind kind, const std::string& name,
                                                  TrackingReports reports) = 0;
 

@@ -8,10 +8,10 @@
 
 namespace Host
 {
-/// The certificates that this machine has settings for, above all those of the authorities that it trusts.
+/// The certificates for which this machine has settings, above all those of the authorities that it trusts.
 ///
-/// On Linux they are all the system's: the file that "SSL_CERT_FILE" names, as for other programs, or the list that
-/// the package ca-certificates keeps.
+/// On Linux they all belong to the system. They come from the file that "SSL_CERT_FILE" names, or else from the list of
+/// the package ca-certificates.
 class TrustStore
 {
 public:
@@ -25,8 +25,8 @@ public:
     struct Setting
     {
         bool isForOneUse = false;
-        bool isForTLS = false;         ///< if it is for one
-        std::optional<int32_t> result; ///< 1: it is a root, 2: trusted like one, 3: denied
+        bool isForTLS = false;         ///< if it is for one use
+        std::optional<int32_t> result; ///< 1: trusted as a root, 2: trusted like one, 3: denied
     };
     enum SettingsError
     {
@@ -38,10 +38,10 @@ public:
     virtual ~TrustStore() = default;
 
     static std::unique_ptr<TrustStore> Open();
-    /// Lets tests choose what the next Open() gives.
+    /// Lets tests choose what the next call of Open returns.
     static void Override(std::unique_ptr<TrustStore> store);
 
-    /// The certificates in the form DER; nothing for a domain that can't be read.
+    /// The certificates in DER form. Returns nothing when the domain can't be read.
     virtual std::optional<std::vector<std::string>> GetCertificates(Domain domain) = 0;
     virtual SettingsError GetSettings(const std::string& certificate, Domain domain,
                                       std::vector<Setting>& settings) = 0;

@@ -7,7 +7,7 @@
 
 namespace Host
 {
-/// What fills a window.
+/// The content of a window.
 class View
 {
 public:
@@ -19,11 +19,11 @@ public:
 protected:
     virtual void Draw() {}
     virtual void HandleEvent(const Event& event) {}
-    /// The window's size, or how many pixels a point has.
+    /// Called when the window's size has changed, or the number of pixels a point.
     virtual void SizeChanged() {}
-    /// The user is changing the size with the mouse, until told otherwise.
+    /// Called when the user begins and ends to drag the window's border.
     virtual void LiveResizeChanged(bool isResizing) {}
-    /// The keyboard is no longer the window's.
+    /// Called when another window gets the keyboard.
     virtual void FocusLost() {}
 
 private:
@@ -37,18 +37,18 @@ class WindowDelegate
 public:
     virtual ~WindowDelegate() = default;
 
-    /// The user wants it to go. It stays unless its owner destroys it.
+    /// Called when the user wants to close the window. It stays until its owner destroys it.
     virtual void CloseRequested() {}
     virtual void DidMove() {}
     virtual void DidChangeScreen() {}
-    virtual void DidBecomeKey() {} ///< the keyboard is the window's
+    virtual void DidBecomeKey() {} ///< has the keyboard
     virtual void DidMiniaturize() {}
     virtual void DidDeminiaturize() {}
 
     virtual void WillEnterFullScreen() {}
     virtual void DidEnterFullScreen() {}
     virtual void WillExitFullScreen() {}
-    /// The size of the content that the window goes back to.
+    /// Returns the size of the content that the window gets when it leaves full screen.
     virtual Size WillResize(Size proposed) { return proposed; }
     virtual void DidExitFullScreen() {}
 };
@@ -59,8 +59,8 @@ public:
 ///     window.SetContentView(&view);
 ///     window.Show();
 ///
-/// It owns neither its view nor its delegate; both must outlast it or be taken away. Full screen is entered and left in
-/// the course of time: the delegate hears the end of it from the main run loop.
+/// A window owns neither its view nor its delegate: both must outlast it or be taken away before. Entering and leaving
+/// full screen takes time, and the delegate hears of its end from the main run loop.
 class Window
 {
 public:
@@ -81,13 +81,13 @@ public:
     Rect GetFrame() const; ///< with title bar and borders
     void SetFrameOrigin(Point origin);
 
-    /// The one that holds the window's middle, or else the main one. Nothing when there is none.
+    /// The screen that holds the middle of the window, or else the main one. Nothing when there are no screens.
     std::optional<Screen> GetScreen() const;
     double GetBackingScale() const; ///< pixels a point; 0 without a screen
 
     /// The surface for a context that draws into the window. Null when OpenGL can't.
     GLSurface* GetGLSurface() { return m_Native->GetGLSurface(); }
-    /// The surface for pictures that somebody else has drawn. Null when the window can't show them.
+    /// The surface for pictures that were drawn without OpenGL. Null when the window can't show them.
     std::shared_ptr<PictureSurface> GetPictureSurface() { return m_Native->GetPictureSurface(); }
 
     /// Shows the window in front of all others, and gives it the keyboard.
@@ -100,7 +100,7 @@ public:
     Point ConvertToScreen(Point point) const;
     Point ConvertFromScreen(Point point) const;
 
-    /// Hands it to the view. A click may lie outside of it, on the title bar.
+    /// Passes the event to the view. A click may lie outside of the content, on the title bar.
     virtual void SendEvent(const Event& event);
 
 private:

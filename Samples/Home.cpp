@@ -53,7 +53,7 @@ public:
         m_Surfaces.push_back(surface);
     }
 
-    /// When all surfaces are there. Answers the files that the scene needs.
+    /// When all surfaces are there. Returns the files that the scene needs.
     std::map<std::string, std::string> Finish()
     {
         Field& atlas = m_Settings["m_EnlightenSceneMapping"]["m_SystemAtlases"].Append();

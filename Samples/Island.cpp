@@ -77,7 +77,7 @@ ObjectRef AddLayer(Scene& scene, const char* name, const Rgb& color)
     return scene.sharedAssets.Add(std::move(layer));
 }
 
-/// Sand on the shore, and grass on the hill. Answers the ground, as the scene refers to it.
+/// Sand on the shore, and grass on the hill. Returns the ground, as the scene refers to it.
 ObjectRef AddGround(DataFolder& data, Scene& scene)
 {
     std::vector<int32_t> heights;

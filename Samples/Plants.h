@@ -2,10 +2,10 @@
 
 #include "Tests/Support/GameData/DataFolder.h"
 
-/// Answers whether a place of the ground, in metres from its corner, is good for a plant.
+/// Returns whether a place of the ground, in metres from its corner, is good for a plant.
 using IsFertile = bool (*)(float x, float z);
 
-/// The shaders of trees and grass. Answers that of the trees themselves.
+/// The shaders of trees and grass. Returns that of the trees themselves.
 GameData::ObjectRef AddPlantShaders(GameData::DataFolder& data, GameData::StoredObject& ground);
 /// Firs on ground of that many metres and heights. Their heights are filled in.
 void AddFirs(GameData::Scene& scene, GameData::StoredObject& ground, float size, float highest,

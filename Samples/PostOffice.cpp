@@ -1,5 +1,6 @@
 // The server of what comes by post in the sample game. It tells its address and that of a stranger, whom nobody has to
-// trust, and serves until it is ended. The game trusts whoever has signed "authority.pem" in the folder.
+// trust, and serves until it is ended. The game trusts the authority whose certificate is "authority.pem" in the
+// folder.
 
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Mesh.h"

@@ -130,7 +130,7 @@ DataFolder MakeSampleGame()
     constexpr int kBeforeFirstScene = 3;
     DataFolder data;
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
-    for (const char* device : {"None", "MockHMD"}) // whoever asks for the second sees the game with two eyes
+    for (const char* device : {"None", "MockHMD"}) // the second, if asked for, shows the game to two eyes
         data.Manager("BuildSettings")["enabledVRDevices"].Append() = device;
     data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
     data.Manager("QualitySettings")["m_CurrentQuality"] = 0;

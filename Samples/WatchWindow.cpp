@@ -2,7 +2,7 @@
 //
 //     WatchWindow <window title> <picture>
 //
-// Whoever starts it ends it, too, should there be no window.
+// Whoever starts it must end it, too, if there is no window.
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>

@@ -27,7 +27,7 @@ public:
         m_Tail.exchange(node)->next.store(node, std::memory_order_release);
     }
 
-    /// False when the list is empty.
+    /// Returns false when the list is empty.
     bool Take(T& value)
     {
         Node* head;

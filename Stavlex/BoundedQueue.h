@@ -20,9 +20,9 @@ public:
     bool HasMemory() const { return m_Slots || m_Capacity == 0; }
     bool IsEmpty() const;
 
-    /// False when the queue is full, or when another thread has yet to finish with the slot.
+    /// Returns false when the queue is full, or when another thread has yet to finish with the slot.
     bool TryAdd(const T& entry);
-    /// False when the queue is empty, or when the oldest entry is still being written.
+    /// Returns false when the queue is empty, or when the oldest entry is still being written.
     bool TryTake(T& entry);
 
 private:

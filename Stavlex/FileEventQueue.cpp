@@ -39,8 +39,8 @@ struct Request
 };
 using RequestList = Stavlex_AtomicList<Request>;
 
-/// With each request goes a result that says that there is work. Whoever takes that performs a request, perhaps another
-/// one: there are never fewer requests than such results.
+/// With each request goes a result that says that there is work. The thread that takes that performs a request, perhaps
+/// another one: there are never fewer requests than such results.
 struct EventQueue final : Stavlex_FileIO_EventQueue
 {
     ~EventQueue() override;

@@ -2,7 +2,7 @@
 
 #include "Stavlex/FileIO.h"
 
-// Asynchronous reading without a thread of its own: whoever takes results from the queue also does the reading.
+// Asynchronous reading without a thread of its own: the thread that takes results from the queue also does the reading.
 //
 //     Stavlex_FileIO_EventQueue* queue = Stavlex_FileIO_EventQueue_Create();
 //     Stavlex_FileIO_AsyncFile* file = Stavlex_FileIO_AsyncOpen(queue, path, 1, 0);
@@ -56,7 +56,7 @@ Stavlex_FileIO_EventQueue* Stavlex_FileIO_EventQueue_Create();
 /// Drops what has not been done yet. Nobody may use the queue or its files any more.
 void Stavlex_FileIO_EventQueue_Free(Stavlex_FileIO_EventQueue* queue);
 
-/// Opens for reading. Null without a queue or a path.
+/// Opens for reading. Returns null without a queue or a path.
 Stavlex_FileIO_AsyncFile* Stavlex_FileIO_AsyncOpen(Stavlex_FileIO_EventQueue* queue, const char* path,
                                                    uint64_t userdata, uint32_t priority);
 

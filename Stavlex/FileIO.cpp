@@ -20,7 +20,7 @@ auto RetryWhileInterrupted(Call call)
     return result;
 }
 
-/// False when the call cannot go on.
+/// Returns false when the call cannot go on.
 bool CheckHandle(Stavlex_FileIO_Handle file, Stavlex_ErrorState& error)
 {
     if (file == kStavlex_FileIO_Invalid)

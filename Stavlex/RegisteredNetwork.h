@@ -89,13 +89,13 @@ uint32_t Stavlex_RegisteredNetwork_Socket_UDP_ScheduleRecv(Stavlex_RegisteredNet
                                                            const Stavlex_RegisteredNetwork_Request* requests,
                                                            uint32_t count, Stavlex_ErrorState* error);
 
-/// Performs a request. 0 when there is none, or when it would have to wait: it then comes first the next time.
+/// Performs a request. Returns 0 when there is none, or when it would have to wait: it then comes first the next time.
 uint32_t Stavlex_RegisteredNetwork_Socket_UDP_ProcessSend(Stavlex_RegisteredNetwork_Socket_UDP* socket,
                                                           Stavlex_ErrorState* error);
 uint32_t Stavlex_RegisteredNetwork_Socket_UDP_ProcessRecv(Stavlex_RegisteredNetwork_Socket_UDP* socket,
                                                           Stavlex_ErrorState* error);
 
-/// Waits until there are results to take. False after the time-out.
+/// Waits until there are results to take. Returns false after the time-out.
 bool Stavlex_RegisteredNetwork_Socket_UDP_WaitForCompletedSend(Stavlex_RegisteredNetwork_Socket_UDP* socket,
                                                                uint32_t timeoutMilliseconds, Stavlex_ErrorState* error);
 bool Stavlex_RegisteredNetwork_Socket_UDP_WaitForCompletedRecv(Stavlex_RegisteredNetwork_Socket_UDP* socket,

@@ -2,8 +2,8 @@
 
 #include "Stavlex/SystemSemaphore.h"
 
-/// Takes a unit from a count, or waits for one. False when none came in time. A release that races with the time-out is
-/// not lost: it succeeds.
+/// Takes a unit from a count, or waits for one. Returns false when none came in time. A release that races with the
+/// time-out is not lost: it succeeds.
 template <class Count>
 bool Stavlex_TryTimedAcquire(std::atomic<Count>& count, Stavlex_SystemSemaphore_Handle sleepers, uint32_t milliseconds);
 

@@ -46,7 +46,7 @@ socklen_t ToSystemAddress(const Stavlex_NetworkAddress& address, SystemAddress& 
     return 0;
 }
 
-/// False for an address of another family.
+/// Returns false for an address of another family.
 bool FromSystemAddress(const SystemAddress& address, Stavlex_NetworkAddress& result)
 {
     result = {};
@@ -112,7 +112,7 @@ void RaiseErrno(Stavlex_ErrorState& error, int errnoValue = errno)
     error.Raise(Stavlex_Socket_ErrnoToErrorCode(errnoValue), errnoValue);
 }
 
-/// False when the call cannot go on.
+/// Returns false when the call cannot go on.
 bool CheckArguments(Stavlex_Socket_Handle socket, const void* required, Stavlex_ErrorState& error)
 {
     if (socket == kStavlex_Socket_Invalid || !required)
@@ -154,7 +154,7 @@ int PollUntilTimeout(std::vector<pollfd>& sockets, uint32_t timeoutMilliseconds)
     }
 }
 
-/// False when even the socket's error cannot be read.
+/// Returns false when even the socket's error cannot be read.
 bool StorePollResult(const pollfd& polled, Stavlex_Socket_PollFd& socket, Stavlex_ErrorState& error)
 {
     if (polled.revents & POLLERR)

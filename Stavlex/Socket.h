@@ -41,7 +41,7 @@ void Stavlex_Socket_Close(Stavlex_Socket_Handle socket);
 /// With `reuseAddress` others may have the address too.
 void Stavlex_Socket_Bind(Stavlex_Socket_Handle socket, const Stavlex_NetworkAddress* address, uint32_t reuseAddress,
                          Stavlex_ErrorState* error);
-/// The socket's own address. An error when it has none yet.
+/// Finds the socket's own address. An error when it has none yet.
 void Stavlex_Socket_GetAddress(Stavlex_Socket_Handle socket, Stavlex_NetworkAddress* address,
                                Stavlex_ErrorState* error);
 

@@ -26,7 +26,8 @@ const void* AddressOfUnits(Stavlex_SystemSemaphore_Handle semaphore)
     return &semaphore->state;
 }
 
-/// Sleeps while the semaphore is empty. False once the deadline has passed. Signals and stray wake-ups return early.
+/// Sleeps while the semaphore is empty. Returns false once the deadline has passed. Signals and stray wake-ups return
+/// early.
 bool SleepWhileEmpty(Stavlex_SystemSemaphore& semaphore, const timespec* deadline)
 {
     semaphore.state.fetch_add(kSleeper);

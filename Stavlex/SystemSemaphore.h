@@ -8,8 +8,8 @@
 struct Stavlex_SystemSemaphore
 {
     /// Low half: units released and not yet taken, at most 0x7FFFFFFF. High half: threads in or near the system's wait,
-    /// so that a release wakes nobody in vain. One word, since whoever takes a unit may free the semaphore at once: a
-    /// release looks at it no more once the unit is there.
+    /// so that a release wakes nobody in vain. One word, since the thread that takes a unit may free the semaphore at
+    /// once: a release looks at it no more once the unit is there.
     std::atomic<uint64_t> state;
     uint64_t reserved;
 };

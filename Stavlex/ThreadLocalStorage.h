@@ -11,5 +11,5 @@ Stavlex_TLS_Handle Stavlex_TLS_Alloc();
 void Stavlex_TLS_Free(Stavlex_TLS_Handle slot);
 
 void Stavlex_TLS_Set(Stavlex_TLS_Handle slot, uint64_t value);
-/// 0 in a thread that has set nothing.
+/// Returns 0 in a thread that has set nothing.
 uint64_t Stavlex_TLS_Get(Stavlex_TLS_Handle slot);

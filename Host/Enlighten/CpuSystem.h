@@ -25,7 +25,7 @@ enum SystemOutput
 ///     manager.AddSystem(system);
 ///     system->SetMaterialInput(albedo, emissive);
 ///
-/// On the manager's thread alone.
+/// Only the manager's thread may use it.
 class CpuSystem
 {
 public:
@@ -41,8 +41,8 @@ public:
     /// Sets the colours of the surfaces, and how they glow. It copies both; null keeps the last ones.
     void SetMaterialInput(const AlbedoBuffer* albedo, const EmissiveBuffer* emissive);
 
-    /// Sets how many more updates must find that light has arrived everywhere. Whoever waits for it updates until all
-    /// systems have 0.
+    /// Sets how many more updates must find that all systems have converged. To wait for the light, update until every
+    /// system has 0 left.
     void SetRequiredUpdates(uint32_t count);
     uint32_t GetRequiredUpdates() const;
 
@@ -50,7 +50,7 @@ public:
     bool IsConverged() const;
 
 protected:
-    /// Called when the last update has written into the textures.
+    /// Called when an update has written into the textures.
     virtual void PublishOutput() {}
     /// Whether there is light in the texture.
     bool IsOutputValid(SystemOutput output) const;

@@ -26,13 +26,13 @@ class IAllocator
 {
 public:
     virtual ~IAllocator() = default;
-    /// Null when there is none. The tag says what the memory is for.
+    /// Returns null when there is none. The tag says what the memory is for.
     virtual void* Allocate(size_t size, size_t alignment, const char* file, int line, const char* tag) = 0;
     /// Ignores null.
     virtual void Free(void* memory, const char* file, int line, const char* tag) = 0;
 };
 
-/// Takes it from the C library.
+/// Takes memory from the C library.
 class AnsiAllocator final : public IAllocator
 {
 public:

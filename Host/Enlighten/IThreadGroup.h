@@ -8,7 +8,7 @@ namespace Enlighten
 class ITask
 {
 public:
-    /// Several threads call it at once, each with its own number. Bit 0 is set while there is more to do.
+    /// Several threads call it at once, each with its own number. Bit 0 of the result is set while there is more to do.
     virtual uint32_t Run(uint32_t worker) = 0;
 
 protected:
@@ -32,7 +32,7 @@ struct TaskRecord
     uint32_t worker = 0;
 };
 
-/// The threads on which the solver works, which the game brings.
+/// The threads that the solver works on. The game provides them.
 class IThreadGroup
 {
 public:

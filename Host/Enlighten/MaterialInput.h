@@ -3,8 +3,8 @@
 #include "Host/Enlighten/PrecomputedData.h"
 
 // Which colours the surfaces of a system have, and how they glow. The game draws both into textures, from which the
-// system's input points pick theirs; the glow of one surface can also be set directly. Memory is the caller's, aligned
-// to 16 bytes: a size of -1, null or false mean that the data are of another make, or don't fit together.
+// system's input points pick theirs; the glow of one surface can also be set directly. The caller provides the memory,
+// aligned to 16 bytes. A size of -1, null or false means that the data are of another make, or don't fit together.
 //
 //     AlbedoBuffer* albedo = CreateAlbedoBuffer(workspace, Geo::Allocate(CalcAlbedoBufferSize(workspace), 16, "..."));
 //     InitialiseAlbedoBufferFromTexture(materialData, {texels, width, height, 4 * width}, albedo);

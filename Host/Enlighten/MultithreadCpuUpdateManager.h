@@ -85,11 +85,11 @@ public:
     void SetEnvironment(const GeoGuid& guid, uint32_t resolution, const float* texels);
     void RemoveEnvironment(const GeoGuid& guid);
 
-    /// The light that a point of a system's surfaces sends on; black for a point that there isn't.
+    /// Finds the light that a point of a system's surfaces sends on. It is black for a point that doesn't exist.
     void GetLitPoint(const GeoGuid& system, int32_t point, float (&color)[3]) const;
 
 protected:
-    /// Makes the objects that AllocateSystem() returns. Null without memory.
+    /// Makes the objects that AllocateSystem() returns. Returns null without memory.
     virtual CpuSystem* CreateSystem();
 
 private:

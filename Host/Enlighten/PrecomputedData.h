@@ -2,9 +2,8 @@
 
 #include "Host/Enlighten/Geo.h"
 
-// What was worked out for a scene before the game was built, as the solver reads it. The game reads it from files, part
-// by part: "fixed part" are an object's first bytes, which lie in the file as they do in memory; its data blocks
-// follow.
+// The data about a scene's light that were computed before the game was built. The game loads them from files in parts:
+// an object's first kFixedSize bytes lie in the file as they do in memory, and its data blocks follow.
 //
 // The blocks hold the tables below, which start with their own signature. Data of another make can be loaded, but
 // not solved: what is made of it is null.
@@ -88,6 +87,6 @@ struct alignas(16) PrecomputedVisibilityData
 /// The size of a system's lightmap, halved `level` times. Returns false without a core, or if its light
 /// is for another size.
 bool GetTextureSize(const RadSystemCore* core, int level, uint32_t& width, uint32_t& height);
-/// 0 for data of another make.
+/// Returns 0 for data of another make.
 int32_t GetNumberOfPointsInInputWorkspace(const InputWorkspace* workspace);
 } // namespace Enlighten

@@ -11,7 +11,7 @@ class ProbeSetSolver;
 /// Probes whose light the solver keeps up to date, as spherical harmonics in memory of the game's. An update manager
 /// makes it, and owns it once it has been added.
 ///
-/// On the manager's thread alone.
+/// Only the manager's thread may use it.
 class ProbeSet
 {
 public:

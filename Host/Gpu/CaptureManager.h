@@ -19,8 +19,8 @@ struct CaptureDescriptor
     std::string outputURL; ///< or a path
 };
 
-/// Records what GPUs are given to do, for developers. There is one recording at a time; the main thread or the one that
-/// draws makes it.
+/// Records the commands that GPUs are given, for developers. There is one recording at a time. Use it on the main
+/// thread, or on the one that draws.
 class CaptureManager
 {
 public:

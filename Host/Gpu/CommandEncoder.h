@@ -23,7 +23,7 @@ class Fence : public Object
 };
 
 /// Writes one kind of work into a command buffer. A command buffer has one open encoder at a time, which its maker must
-/// end. One thread uses it.
+/// end. Only one thread may use an encoder.
 class CommandEncoder : public Object
 {
 public:

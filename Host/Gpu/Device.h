@@ -39,8 +39,8 @@ struct DeviceDescriptor
 ///     for (const Ref<Device>& device : Host::Gpu::CopyAllDevices())
 ///         printf("%s\n", device->GetDescriptor().name.c_str());
 ///
-/// This machine has none that the engine could use. The layer plays the ones that it is told to, on the processor: see
-/// SetDevices.
+/// This machine has none that the engine could use. Instead, the layer imitates on the processor those that SetDevices
+/// describes.
 class Device : public Object
 {
 public:

@@ -10,7 +10,7 @@ namespace Host::Gpu
 ///
 ///     link = DisplayLink::Start(screenID, [] { ... });
 ///
-/// Letting go of it stops it, and waits until a call that is under way has returned.
+/// Destroying it stops the calls, and waits until one that is under way has returned.
 class DisplayLink
 {
 public:

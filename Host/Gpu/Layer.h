@@ -20,7 +20,7 @@ enum class LayerColorSpace : uint8_t
     ExtendedLinearITUR_2020
 };
 
-/// What the system shows of a view.
+/// What the system shows in a view.
 ///
 ///     layer.device = device;
 ///     layer.pixelFormat = PixelFormat::BGRA8Unorm;
@@ -29,7 +29,7 @@ enum class LayerColorSpace : uint8_t
 ///     ...                                            // draw into its texture
 ///     commands->PresentDrawable(drawable);
 ///
-/// Its owner sees to it that nobody asks for a drawable while the fields change.
+/// Its owner ensures that nobody asks for a drawable while the fields change.
 class Layer
 {
 public:

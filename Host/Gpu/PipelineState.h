@@ -7,7 +7,7 @@
 
 namespace Host::Gpu
 {
-/// Buffers, and thereby vertex attributes, that one stage of a shader can have.
+/// The number of buffers that one stage of a shader can have, and so of vertex attributes.
 constexpr uint32_t kMaxBufferBindings = 31;
 constexpr uint32_t kMaxColorAttachments = 8;
 

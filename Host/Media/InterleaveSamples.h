@@ -6,6 +6,7 @@
 
 namespace Host
 {
-/// Floats between -1 and 1, channels side by side, whatever the decoder gives. False for what no decoder gives.
+/// Converts decoded samples to floats between -1 and 1, with the channels side by side. Returns false for a format that
+/// no decoder uses.
 bool InterleaveSamples(const AVFrame& frame, std::vector<float>& out);
 } // namespace Host

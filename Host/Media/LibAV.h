@@ -60,7 +60,7 @@ namespace Host
 /// a machine may do without.
 struct LibAV
 {
-    /// Null when they are missing, or of another version than the headers.
+    /// Returns null when they are missing, or of another version than the headers.
     static const LibAV* Get();
 
 #define LIBAV_DECLARE(name) decltype(&::name) name;

@@ -7,8 +7,8 @@
 
 namespace Host
 {
-/// Gives the libraries the bytes of a loader. They read in small steps; the loader is asked for more at once, and for
-/// ever more while they go straight on.
+/// Lets the libraries read a film through a loader. They read in small steps; the loader is asked for larger pieces,
+/// which grow while the reading goes straight on.
 class LoaderStream
 {
 public:
@@ -16,7 +16,7 @@ public:
     LoaderStream(const LoaderStream&) = delete;
     ~LoaderStream();
 
-    /// Null when there is no memory.
+    /// Returns null when there is no memory.
     AVIOContext* GetContext() const { return m_Context; }
 
 private:

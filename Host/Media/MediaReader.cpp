@@ -20,7 +20,7 @@ constexpr int kMaxSize = 16384; // of a picture's side
 constexpr double kNever = std::numeric_limits<double>::infinity();
 constexpr double kUnknownTime = -kNever; // before all others
 
-/// A name, or an empty text.
+/// Returns the name, or an empty text.
 std::string GetColorPrimaries(AVColorPrimaries primaries)
 {
     switch (primaries)
@@ -255,7 +255,7 @@ double LibAVReader::GetTime(const Track& track, int64_t stamp) const
     return double(stamp) * ToDouble(track.stream->time_base) - m_StartTime;
 }
 
-/// The next of the film, whichever track it belongs to.
+/// Reads the next packet of the film, whichever track it belongs to.
 bool LibAVReader::ReadPacket()
 {
     constexpr size_t kMaxKeptPackets = 512; // of a sound that nobody reads: some seconds
@@ -381,8 +381,8 @@ bool LibAVReader::ReadSound(size_t index, MediaSound& sound)
 
 // --- Seeking ---
 
-/// Decodes up to the picture that is seen at that time. False when the film ends before. Also tells when the first
-/// came.
+/// Decodes up to the picture that is seen at that time. Returns false when the film ends before. Also tells when the
+/// first came.
 bool LibAVReader::FindPicture(double seconds, double& firstTime)
 {
     firstTime = kNever;

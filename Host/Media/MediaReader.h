@@ -25,7 +25,7 @@ public:
     virtual MediaBytes Load(uint64_t offset, uint64_t size) = 0;
 };
 
-/// How the pixels of a picture lie.
+/// The layout of a picture's pixels.
 enum class MediaPixels
 {
     kRGBA,  ///< rows without gaps, and some bytes to spare behind the last
@@ -94,7 +94,7 @@ class MediaReader
 {
 public:
     static bool IsAvailable();
-    /// Null when it can't be played.
+    /// Returns null, with the reason, when the film can't be played.
     static std::unique_ptr<MediaReader> Open(std::unique_ptr<MediaLoader> loader, MediaError& error);
     /// Opens an address of "http" or "https", and reads on while it plays. Any thread may set `isCancelled`, which
     /// outlives the reader: then everything that waits for the network fails at once.
@@ -104,20 +104,20 @@ public:
     virtual ~MediaReader() = default;
     virtual const MediaDescription& GetDescription() const = 0;
 
-    /// How pictures come from now on; at first, as colours.
+    /// Sets the layout of all pictures from now on. It is kRGBA at first.
     virtual void SetPixels(MediaPixels format) = 0;
-    /// Null at the end. Damaged ones are left out.
+    /// Returns the next picture, or null at the end. Damaged ones are skipped.
     virtual std::shared_ptr<const MediaPicture> ReadPicture() = 0;
-    /// Why nothing more can be read, if it isn't the film's end.
+    /// The error that has ended the reading. Its code is 0 when the film is simply over.
     virtual const MediaError& GetError() const = 0;
 
-    /// Sounds that nobody wants cost nothing. All are wanted at first.
+    /// Sets whether the sounds of a track are decoded. All are at first; those that nobody wants cost nothing.
     virtual void SetSoundWanted(size_t track, bool isWanted) = 0;
-    /// Reads some more. What nobody reads is kept for a while. False at the track's end, and when its next sound lies
-    /// far behind the next picture.
+    /// Reads the next samples of a track. Those that nobody reads are kept for a while. Returns false at the track's
+    /// end, and when its next sound comes much later than the next picture.
     virtual bool ReadSound(size_t track, MediaSound& sound) = 0;
 
-    /// The next picture is the one that is seen at that time. Sound may begin a little before.
+    /// Goes to a time. The next picture is then the one that is seen at that time; sound may begin a little before.
     virtual bool Seek(double seconds) = 0;
 };
 } // namespace Host

@@ -7,8 +7,8 @@
 
 namespace Host
 {
-/// Brings decoded frames into the form that is asked for. All get the size of the film, even if a frame has another.
-/// Frames that are right already are handed on, without a copy.
+/// Converts decoded frames to the layout that is asked for, and to the size of the film. Frames that have both already
+/// are passed on without a copy.
 class PictureConverter
 {
 public:
@@ -17,7 +17,7 @@ public:
     ~PictureConverter();
 
     void SetPixels(MediaPixels format);
-    /// Null when there is no memory.
+    /// Returns null when there is no memory.
     std::shared_ptr<const MediaPicture> Convert(const AVFrame& frame, double time);
 
 private:

@@ -274,7 +274,7 @@ inline AnimationHumanStream AnimationStream::AsHuman() const
     return CallEngine<"QuarnEngine.Animations.AnimationStream::GetHumanStream_Injected", AnimationHumanStream>(*this);
 }
 
-// --- Binding. The animator binds anew before it goes on ---
+// --- Binding. The animator binds again before it goes on ---
 
 #define CALL "QuarnEngine.Animations.AnimatorJobExtensions::"
 /// Makes a handle to a transform, which has to lie below the animator.

@@ -261,7 +261,7 @@ struct AudioSettings
     {
         return CallEngine<"QuarnEngine.AudioSettings::GetConfiguration_Injected", AudioConfiguration>();
     }
-    /// Starts the mixer anew. Nothing plays afterwards.
+    /// Restarts the mixer. Nothing plays afterwards.
     static bool Reset(const AudioConfiguration& configuration)
     {
         return CallEngine<"QuarnEngine.AudioSettings::SetConfiguration_Injected", bool>(configuration);

@@ -150,7 +150,7 @@ void HearLateMessages()
     s_AreLateMessagesHeard = false;
 }
 
-/// Once a frame, with no script below it.
+/// Called once a frame, while no script runs.
 void ExecuteTasks()
 {
     HearLateMessages();

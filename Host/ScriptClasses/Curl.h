@@ -6,8 +6,8 @@ namespace Quarn::Curl
 {
 using Scripting::CallEngine;
 
-/// An http client of the scripts' own, which they feed and empty piece by piece. Nobody looks after these handles but
-/// whoever has made them.
+/// An http client for scripts, which they feed and empty piece by piece. Scripts must close the handles that they have
+/// made: nobody else does.
 #define CALL "Quarn.Curl.QuarnCurl::"
 struct QuarnCurl
 {

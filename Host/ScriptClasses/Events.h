@@ -6,8 +6,8 @@
 namespace QuarnEngine
 {
 
-/// Calls whoever listens, if anybody does. Listeners may put another one in their place, or nobody, as those do that
-/// want to hear of something once: what they have captured stays until they return.
+/// Calls the listener, if there is one. It may replace or remove itself, for example to hear of something only once:
+/// what it has captured stays until it returns.
 template <class... Parameters, class... Arguments>
 void Tell(std::function<void(Parameters...)> listener, Arguments&&... arguments)
 {

@@ -94,7 +94,7 @@ void GUI::Box(const Rect& position, std::string_view text)
     Draw(position, text, GetSkin()->box);
 }
 
-/// True when it is clicked.
+/// Returns true when it is clicked.
 static bool DoClickable(const Rect& position, std::string_view text, std::string_view tooltip, GUIStyle* style,
                         int32_t hint, bool isOn)
 {

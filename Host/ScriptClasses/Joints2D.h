@@ -128,7 +128,7 @@ struct DistanceJoint2D : AnchoredJoint2D
     DistanceJoint2D() {}
 
     float GetDistance() { return CallEngine<"QuarnEngine.DistanceJoint2D::get_distance", float>(this); }
-    /// Sets the distance. Until this is called, it is how far the anchors are apart whenever the joint is made anew.
+    /// Sets the distance. Until this is called, it is how far the anchors are apart whenever the joint is built.
     void SetDistance(float distance)
     {
         CallEngine<"QuarnEngine.DistanceJoint2D::set_autoConfigureDistance">(this, false);

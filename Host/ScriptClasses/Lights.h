@@ -316,7 +316,7 @@ struct ReflectionProbe : Behaviour
         CallEngine<"QuarnEngine.ReflectionProbe::set_customBakedTexture">(this, cube);
     }
 
-    /// The bounds in the world. They follow the group's renderers once a frame.
+    /// Renders the probe once. Returns a number for IsFinishedRendering.
     int32_t RenderProbe(RenderTexture* target = nullptr)
     {
         return CallEngine<"QuarnEngine.ReflectionProbe::ScheduleRender", int32_t>(
@@ -355,7 +355,7 @@ struct LightProbeProxyVolume : Behaviour
         CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionY">(this, y);
         CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionZ">(this, z);
     }
-    /// Computes the light anew.
+    /// Computes the light again.
     void Refresh() { CallEngine<"QuarnEngine.LightProbeProxyVolume::SetDirtyFlag">(this, true); }
 };
 

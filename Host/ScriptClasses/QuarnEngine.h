@@ -127,8 +127,8 @@ struct GameObject : Object
     /// Makes a simple shape that is seen, and that others collide with.
     static GameObject* CreatePrimitive(PrimitiveType type);
 
-    /// The first active one of that name, or path from the root. Null when there is none: inactive ones are found by
-    /// Transform::Find from their parent, or kept in a field.
+    /// Finds the first active game object of that name, or by its path from the root. Returns null if there is none:
+    /// inactive ones are found by Transform::Find from their parent, or kept in a field.
     static GameObject* Find(std::string_view path);
     static GameObject* FindWithTag(std::string_view tag);
     static Array<GameObject*>* FindGameObjectsWithTag(std::string_view tag);
@@ -476,7 +476,8 @@ struct Time
     static float GetTimeScale();
     static void SetTimeScale(float scale); ///< 0 stops the game's clock
     static int32_t GetFrameCount();
-    /// Every frame then lasts that long for the game, however long it takes: for films of it, and for tests. 0 ends it.
+    /// Sets how long every frame lasts for the game, however long it takes: for films of it, and for tests. 0 ends
+    /// this.
     static void SetCaptureDeltaTime(float seconds) { CallEngine<"QuarnEngine.Time::set_captureDeltaTime">(seconds); }
 };
 
@@ -505,25 +506,28 @@ struct Application
     static bool IsFocused() { return CallEngine<"QuarnEngine.Application::get_isFocused", bool>(); }
     /// When this is off, the game stands still while another application has the focus.
     static void SetRunsInBackground(bool runs) { CallEngine<"QuarnEngine.Application::set_runInBackground">(runs); }
-    /// The number of frames in a second; -1 is as many as there can be. It counts while QualitySettings::SetVSyncCount
-    /// is 0.
+    /// Sets the number of frames in a second. With -1, there are as many as there can be. It counts while
+    /// QualitySettings::SetVSyncCount is 0.
     static void SetTargetFrameRate(int32_t rate) { CallEngine<"QuarnEngine.Application::set_targetFrameRate">(rate); }
     /// Opens an address in the player's browser.
     static void OpenURL(std::string_view url) { CallEngine<"QuarnEngine.Application::OpenURL">(url); }
-    /// The value behind an option of the command line, which is given without its "-"; empty when there is none.
+    /// Returns the value behind an option of the command line, which is given without its "-". It is empty if there is
+    /// none.
     static std::string GetCommandLineValue(std::string_view option);
 
-    /// Told of everything that is logged from now on. Null ends it.
+    /// Sets a function that is told of everything that is logged from now on. Null ends it.
     static void SetLogListener(void (*listener)(const std::string& message, LogType type));
 
-    /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
+    /// Sets a function that is asked before the player quits. If it returns false, the player stays. Null, as at first,
+    /// agrees.
     static void SetQuitCheck(bool (*mayQuit)());
 
-    /// Told when the machine runs out of memory: let go of what can be loaded again. Null ends it.
+    /// Sets a function that is called when the machine runs out of memory: let go of what can be loaded again. Null
+    /// ends it.
     static void SetLowMemoryListener(void (*listener)());
 
-    /// Told when all scripts have had their LateUpdate, and nothing is drawn yet: the last time to put hands and heads
-    /// where they are now. Null ends it.
+    /// Sets a function that is called when all scripts have had their LateUpdate, and nothing is drawn yet. This is the
+    /// last time to put hands and heads where they are now. Null ends it.
     static void SetBeforeRenderListener(void (*listener)());
 };
 
@@ -568,7 +572,7 @@ struct Input
     static bool GetMouseButtonUp(int32_t button);
     static std::string GetInputString(); ///< the text typed in the frame
 
-    /// The names of the game pads, in the order of their numbers: the first is joystick 1.
+    /// Returns the names of the game pads, in the order of their numbers: the first is joystick 1.
     static Array<String*>* GetJoystickNames()
     {
         return CallEngine<"QuarnEngine.Input::GetJoystickNames", Array<String*>*>();
@@ -600,7 +604,7 @@ struct Screen
     static Array<Resolution>* GetResolutions(); ///< that the display can show
 
     static void GetDisplayLayout(List<DisplayInfo>* displays);
-    /// The window's upper left corner goes that far from the display's.
+    /// Moves the window. The position of its upper left corner counts from the display's.
     static AsyncOperation* MoveMainWindowTo(const DisplayInfo& display, Vector2Int position);
 };
 
@@ -647,7 +651,7 @@ struct SceneManager
     static void LoadScene(std::string_view name, bool additive = false, int32_t localPhysics = kNoLocalPhysics);
     static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false,
                                           int32_t localPhysics = kNoLocalPhysics);
-    /// Null when it cannot be: one scene must remain.
+    /// Returns null if the scene can't be unloaded: one scene must remain.
     static AsyncOperation* UnloadSceneAsync(Scene scene);
 
     static int32_t GetSceneCount();
@@ -658,7 +662,8 @@ struct SceneManager
     static Scene CreateScene(std::string_view name, int32_t localPhysics = kNoLocalPhysics);
     static void MoveGameObjectToScene(GameObject* root, Scene scene);
 
-    /// Told of each scene that is loaded, after its scripts have awoken and before they start. Null ends it.
+    /// Sets a function that is told of each scene that is loaded, after its scripts have awoken and before they start.
+    /// Null ends it.
     static void SetLoadListener(void (*listener)(Scene scene));
 };
 
@@ -699,7 +704,7 @@ struct QualitySettings
 };
 
 /// The assets that the game's project keeps in its resource folders, by their paths without extension. Capital letters
-/// count, save in the folders of LoadAll.
+/// count, except in the folders of LoadAll.
 struct Resources
 {
     /// Returns null if there is no such asset of the type.

@@ -7,7 +7,7 @@ namespace QuarnEngine::Rendering
 
 struct ScriptableRenderContext;
 
-/// A render pipeline of the game's own: it draws all cameras in the place of the engine.
+/// A render pipeline of the game's own: it draws all cameras instead of the engine.
 ///
 ///     struct Toon : RenderPipelineAsset
 ///     {

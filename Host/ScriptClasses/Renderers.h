@@ -183,7 +183,7 @@ struct LineRenderer : Renderer
     {
         CallEngine<"QuarnEngine.LineRenderer::set_alignment">(this, alignment);
     }
-    /// Whether a line leads from the last position back to the first.
+    /// Sets whether a line leads from the last position back to the first.
     void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
     /// Lit materials need this: or else lamps and the sun don't reach them, and ropes are nearly black.
     void SetGenerateLightingData(bool generates)

@@ -110,7 +110,7 @@ struct CrashReportHandler
     {
         CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_enableCaptureExceptions">(enable);
     }
-    /// How many messages of the log go into a report.
+    /// The number of the log's messages that go into a report.
     static uint32_t GetLogBufferSize()
     {
         return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::get_logBufferSize", uint32_t>();
@@ -128,7 +128,7 @@ struct CrashReportHandler
     {
         CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_installationIdentifier">(identifier);
     }
-    /// Null when there is none.
+    /// Returns null if there is none.
     static String* GetUserMetadata(const std::string& key)
     {
         return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::GetUserMetadata", String*>(key);
@@ -183,7 +183,7 @@ struct CustomEventData : System::Object
     }
     ~CustomEventData() { CallEngine<"QuarnEngine.Analytics.CustomEventData::Internal_Destroy">(m_Ptr); }
 
-    // False when there is such a name already: the first value stays.
+    // These return false if there is such a name already: the first value stays.
 
     bool AddString(const std::string& key, const std::string& value)
     {
@@ -304,7 +304,7 @@ struct Analytics
     {
         return CallEngine<CALL "IsEventWithLimitEnabled", AnalyticsResult>(name, version, prefix);
     }
-    /// Whether it was taken.
+    /// Returns whether the event was taken.
     static bool QueueEvent(const std::string& name, System::Object* parameters, int32_t version = 1,
                            const std::string& prefix = {})
     {
@@ -326,7 +326,7 @@ struct AnalyticsSessionInfo
     }
     static int64_t GetSessionId() { return CallEngine<CALL "get_sessionId", int64_t>(); }
     static int64_t GetSessionCount() { return CallEngine<CALL "get_sessionCount", int64_t>(); }
-    /// The time since the session began, in milliseconds.
+    /// Returns the time since the session began, in milliseconds.
     static int64_t GetSessionElapsedTime() { return CallEngine<CALL "get_sessionElapsedTime", int64_t>(); }
     static bool GetSessionFirstRun() { return CallEngine<CALL "get_sessionFirstRun", bool>(); }
     static std::string GetUserId() { return CallEngine<CALL "get_userId", std::string>(); }
@@ -363,7 +363,7 @@ struct ContinuousEvent
         return CallEngine<CALL "InternalSetCustomEventHistogramThresholds", AnalyticsResult>(
             typeName, eventName, int32_t(thresholds->Length()), thresholds);
     }
-    /// Every `interval` seconds it is asked for, and every `period` the event is sent.
+    /// Has the value asked for every `interval` seconds, and the event sent every `period` seconds.
     static AnalyticsResult ConfigureCustomEvent(const std::string& eventName, const std::string& metricName,
                                                 float interval, float period, bool enabled = true)
     {
@@ -385,13 +385,13 @@ struct ContinuousEvent
 namespace QuarnEngine::Analytics
 {
 
-/// How the game performs is told, too.
+/// Reports how the game performs to the developers.
 #define CALL "QuarnEngine.Analytics.PerformanceReporting::"
 struct PerformanceReporting
 {
     static bool GetEnabled() { return CallEngine<CALL "get_enabled", bool>(); }
     static void SetEnabled(bool enabled) { CallEngine<CALL "set_enabled">(enabled); }
-    /// The time in microseconds.
+    /// Returns the time in microseconds.
     static int64_t GetGraphicsInitializationFinishTime()
     {
         return CallEngine<CALL "get_graphicsInitializationFinishTime", int64_t>();
@@ -406,7 +406,7 @@ struct PerformanceReporting
 namespace QuarnEngine
 {
 
-/// The section "prefs" of what the server says:
+/// The settings that the server has in the section "prefs":
 ///
 ///     RemoteSettings::Updated = [] { boxes = RemoteSettings::GetInt("boxes", 5); };
 #define CALL "QuarnEngine.RemoteSettings::"
@@ -442,7 +442,7 @@ struct RemoteSettings
     static bool HasKey(const std::string& key) { return CallEngine<CALL "HasKey", bool>(key); }
     static int32_t GetCount() { return CallEngine<CALL "GetCount", int32_t>(); }
     static Array<System::String*>* GetKeys() { return CallEngine<CALL "GetKeys", Array<System::String*>*>(); }
-    /// Fills the stored fields of an object; null becomes a new one.
+    /// Fills the stored fields of an object. If it is null, a new one is made.
     template <class T>
     static T* GetObject(const std::string& key = {}, T* defaultValue = nullptr)
     {
@@ -463,7 +463,7 @@ struct RemoteConfigSettings : System::Object
     }
     ~RemoteConfigSettings() { Dispose(); }
 
-    /// Reading anything afterwards throws.
+    /// Call this when the settings are no longer needed. Reading anything afterwards throws.
     void Dispose() { CallEngine<"QuarnEngine.RemoteConfigSettings::Internal_Destroy">(std::exchange(m_Ptr, nullptr)); }
 
     static bool QueueConfig(const std::string& name, System::Object* parameters, int32_t version = 1,
@@ -506,7 +506,7 @@ struct RemoteConfigSettings : System::Object
             CallEngine<CALL "GetAsScriptingObject", System::Object*>(this, System::Type::Of<T>(), defaultValue, key));
     }
 
-    // For walking through it: see RemoteConfigSettingsHelper
+    // These are for reading maps and lists: see RemoteConfigSettingsHelper.
     void UseSafeLock() { CallEngine<CALL "UseSafeLock">(this); }
     void ReleaseSafeLock() { CallEngine<CALL "ReleaseSafeLock">(this); }
     void* GetSafeTopMap() { return CallEngine<CALL "GetSafeTopMap", void*>(this); }

@@ -42,7 +42,8 @@ struct ShapePointMetaData
     bool isCorner = false;
 };
 
-/// Chooses the sprites that lie along lines of these directions, in degrees.
+/// Chooses the sprites for lines that run in certain directions, in degrees: 0 is to the right, 90 is down. A closed
+/// shape whose points go round clockwise has its upper edge at 0.
 struct ShapeAngleRange
 {
     float start = 0;

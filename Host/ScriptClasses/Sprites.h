@@ -187,8 +187,8 @@ struct SpriteAtlas : Object
     }
 };
 
-/// Sprites may come without the atlas that has their picture. Whoever listens is asked for it by its tag, and registers
-/// it at once or later.
+/// Sprites may come without the atlas that has their picture. Listeners are asked for it by its tag, and register it at
+/// once or later.
 ///
 ///     SpriteAtlasManager::atlasRequested = [](const std::string& tag)
 ///     { SpriteAtlasManager::Register(bundle->LoadAsset<SpriteAtlas>(tag)); };

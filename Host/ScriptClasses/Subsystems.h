@@ -17,7 +17,7 @@ struct IntegratedSubsystem : System::Object
 {
     IntegratedSubsystem() {}
 
-    /// 0 when it runs now.
+    /// Returns 0 if the subsystem runs now.
     int32_t Start() { return CallEngine<"QuarnEngine.IntegratedSubsystem::Start", int32_t>(this); }
     void Stop() { CallEngine<"QuarnEngine.IntegratedSubsystem::Stop">(this); }
     bool IsRunning() { return m_Ptr && CallEngine<"QuarnEngine.IntegratedSubsystem::IsRunning", bool>(this); }
@@ -27,13 +27,14 @@ struct IntegratedSubsystem : System::Object
     IntegratedSubsystemDescriptor* subsystemDescriptor;
 };
 
-/// A subsystem that can be had.
+/// Describes a subsystem that a plug-in offers, and creates it.
 struct IntegratedSubsystemDescriptor : System::Object
 {
     IntegratedSubsystemDescriptor() {}
 
     std::string GetId() { return CallEngine<"QuarnEngine.SubsystemDescriptorBindings::GetId", std::string>(m_Ptr); }
-    /// There is one of each: the second call gives the same. Null when the plug-in refuses.
+    /// Returns the subsystem. There is one of each: the second call returns the same. Returns null if the plug-in
+    /// refuses.
     IntegratedSubsystem* Create();
 
     void* m_Ptr; // first: the player reads it
@@ -71,7 +72,7 @@ private:
 
 namespace Subsystems
 {
-/// Serves no device.
+/// A subsystem that serves no device.
 struct ExampleSubsystem : IntegratedSubsystem
 {
     ExampleSubsystem() {}

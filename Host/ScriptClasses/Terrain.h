@@ -94,7 +94,7 @@ struct TerrainLayer : Object
 /// A kind of tree: a prefab with a mesh, or with a LODGroup. The player knows where the fields lie, here and below.
 struct TreePrototype : System::Object
 {
-    /// Says why not.
+    /// Returns whether trees of this kind can be planted. The message says what is wrong with them.
     static bool Validate(TreePrototype* prototype, System::String** message)
     {
         return CallEngine<"QuarnEngine.TreePrototype::ValidateTreePrototype", bool>(prototype, message);
@@ -115,7 +115,7 @@ enum class DetailRenderMode : int32_t
 /// A kind of grass, or of small things: a card with a texture, or a prefab with a mesh.
 struct DetailPrototype : System::Object
 {
-    /// Says why not.
+    /// Returns whether details of this kind can be drawn. The message says what is wrong with them.
     static bool Validate(DetailPrototype* prototype, System::String** message)
     {
         return CallEngine<"QuarnEngine.DetailPrototype::ValidateDetailPrototype", bool>(prototype, message);
@@ -197,7 +197,7 @@ struct TerrainData : Object
     {
         return CallEngine<"QuarnEngine.TerrainData::get_internalHeightmapResolution", int32_t>(this);
     }
-    /// All becomes flat. The size stays.
+    /// Sets the number of heights along each side. The ground becomes flat, and keeps its size.
     void SetHeightmapResolution(int32_t value)
     {
         const Vector3 size = GetSize();
@@ -219,7 +219,7 @@ struct TerrainData : Object
     {
         return CallEngine<"QuarnEngine.TerrainData::GetHeight", float>(this, x, z);
     }
-    // From 0 to 1, across the terrain
+    // These take places from 0 to 1, across the terrain.
     float GetInterpolatedHeight(float x, float z)
     {
         return CallEngine<"QuarnEngine.TerrainData::GetInterpolatedHeight", float>(this, x, z);
@@ -323,7 +323,7 @@ struct TerrainData : Object
     {
         CallEngine<"QuarnEngine.TerrainData::set_Internal_baseMapResolution">(this, value);
     }
-    /// How much there is of each layer.
+    /// Returns how much of each layer there is.
     Weights* GetAlphamaps(int32_t x, int32_t z, int32_t width, int32_t height)
     {
         return CallEngine<"QuarnEngine.TerrainData::Internal_GetAlphamaps", Weights*>(this, x, z, width, height);
@@ -356,13 +356,15 @@ struct TerrainData : Object
     {
         return CallEngine<"QuarnEngine.TerrainData::get_maxDetailScatterPerRes", int32_t>(this);
     }
-    /// Everything that grows there goes.
+    /// Sets the number of places for details along each side, and how many of these a patch has. Everything that grows
+    /// there goes.
     void SetDetailResolution(int32_t resolution, int32_t resolutionPerPatch)
     {
         CallEngine<"QuarnEngine.TerrainData::Internal_SetDetailResolution">(this, resolution / resolutionPerPatch,
                                                                             resolutionPerPatch);
     }
-    /// 0: amounts are the part of the ground that is covered, up to 255. 1: how many there are, up to 16.
+    /// With 0, amounts are the part of the ground that is covered, up to 255. With 1, they are numbers of details, up
+    /// to 16.
     void SetDetailScatterMode(int32_t mode)
     {
         CallEngine<"QuarnEngine.TerrainData::Internal_SetDetailScatterMode">(this, mode);
@@ -421,7 +423,7 @@ struct TerrainData : Object
     {
         CallEngine<"QuarnEngine.TerrainData::set_treePrototypes">(this, prototypes);
     }
-    /// After prefabs have changed, of trees or of details.
+    /// Call this after prefabs of trees or of details have changed.
     void RefreshPrototypes() { CallEngine<"QuarnEngine.TerrainData::RefreshPrototypes">(this); }
     int32_t GetTreeInstanceCount()
     {
@@ -439,7 +441,7 @@ struct TerrainData : Object
     {
         return CallEngine<"QuarnEngine.TerrainData::Internal_GetTreeInstance_Injected", TreeInstance>(this, index);
     }
-    /// Kind and place must be the same.
+    /// Changes a tree. It must keep its kind and its place.
     void SetTreeInstance(int32_t index, const TreeInstance& tree)
     {
         CallEngine<"QuarnEngine.TerrainData::SetTreeInstance_Injected">(this, index, tree);
@@ -465,7 +467,7 @@ struct Terrain : Behaviour
 
     TerrainData* GetTerrainData() { return CallEngine<"QuarnEngine.Terrain::get_terrainData", TerrainData*>(this); }
     void SetTerrainData(TerrainData* value) { CallEngine<"QuarnEngine.Terrain::set_terrainData">(this, value); }
-    /// Over the terrain's own place.
+    /// Returns the height of the ground at a place in the world, counted from the terrain's own place.
     float SampleHeight(const Vector3& place)
     {
         return CallEngine<"QuarnEngine.Terrain::SampleHeight_Injected", float>(this, place);
@@ -724,7 +726,7 @@ struct Terrain : Behaviour
     {
         return CallEngine<"QuarnEngine.Terrain::get_compressedHolesFormat", int32_t>();
     }
-    /// After a part of the ground has got other colours, from 0 to 1 across the terrain.
+    /// Call this after a part of the ground has got other colours. Its places go from 0 to 1 across the terrain.
     static void UpdateGIMaterials(int32_t terrain, const Vector4& part)
     {
         CallEngine<"QuarnEngine.TerrainExtensions::UpdateGIMaterialsForTerrain_Injected">(terrain, part);

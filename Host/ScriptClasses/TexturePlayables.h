@@ -34,7 +34,7 @@ struct CameraPlayable : PlayableHandle
 /// Draws its inputs with a material, whose textures they are.
 struct MaterialEffectPlayable : PlayableHandle
 {
-    /// A pass of -1 is all of them.
+    /// With a pass of -1, all passes are drawn.
     static MaterialEffectPlayable Create(PlayableGraph graph, Material* material, int32_t pass = -1)
     {
         MaterialEffectPlayable playable;

@@ -43,7 +43,7 @@ struct Texture : Object
     };
     void SetFilterMode(FilterMode mode) { CallEngine<"QuarnEngine.Texture::set_filterMode">(this, mode); }
 
-    /// The size of all textures in bytes, with the levels that they have now.
+    /// Returns the size of all textures in bytes, with the levels that they have now.
     static uint64_t GetCurrentTextureMemory()
     {
         return CallEngine<"QuarnEngine.Texture::get_currentTextureMemory", uint64_t>();
@@ -93,16 +93,16 @@ struct Texture2D : Texture
         constexpr bool kUpdateMipMaps = true;
         CallEngine<"QuarnEngine.Texture2D::ReadPixelsImpl_Injected">(this, source, x, y, kUpdateMipMaps);
     }
-    /// Sends the pixels to the graphics device, and makes the smaller levels anew. After the last change, scripts may
-    /// give the pixels up.
+    /// Sends the pixels to the graphics device, and computes the smaller levels. After the last change, scripts may
+    /// give up the pixels.
     void Apply(bool makeNoLongerReadable = false)
     {
         constexpr bool kUpdateMipMaps = true;
         CallEngine<"QuarnEngine.Texture2D::ApplyImpl">(this, kUpdateMipMaps, makeNoLongerReadable);
     }
 
-    /// Some textures load their large levels when they are needed. They then have this level and all smaller ones,
-    /// whatever cameras see.
+    /// Sets the level that the texture has in any case, with all smaller ones, whatever cameras see. This is for
+    /// textures that load their large levels when they are needed.
     void SetRequestedMipmapLevel(int32_t level)
     {
         CallEngine<"QuarnEngine.Texture2D::set_requestedMipmapLevel">(this, level);
@@ -122,7 +122,7 @@ struct StreamingController : Behaviour
     {
         CallEngine<"QuarnEngine.StreamingController::set_streamingMipmapBias">(this, bias);
     }
-    /// 0 seconds: until the camera is on.
+    /// Gets the camera's textures ready. With 0 seconds, this goes on until the camera is on.
     void SetPreloading(float seconds = 0, bool activateCamera = false, Camera* cameraToDisable = nullptr)
     {
         CallEngine<"QuarnEngine.StreamingController::SetPreloading">(this, seconds, activateCamera, cameraToDisable);
@@ -162,7 +162,7 @@ struct GraphicsFormatUtility
         return CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::GetFormat", GraphicsFormat>(
             texture);
     }
-    /// The name of a format as people read it.
+    /// Returns the name of a format as people read it.
     static std::string GetFormatString(GraphicsFormat format)
     {
         return CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::GetFormatString", std::string>(

@@ -33,7 +33,7 @@ struct GridLayout : Behaviour
 {
     GridLayout() {}
 
-    /// The corner of a rectangle, the centre of a hexagon.
+    /// The position is the corner of a rectangle, or the centre of a hexagon.
     Vector3 CellToWorld(const Vector3Int& cell)
     {
         return CallEngine<"QuarnEngine.GridLayout::CellToWorld_Injected", Vector3>(this, cell);
@@ -110,14 +110,15 @@ struct TileBase : ScriptableObject
 {
     TileBase() {}
 
-    /// The tile comes or goes. Names the cells whose tiles want to know: its own, and perhaps those around.
+    /// Called when the tile comes or goes. It names the cells whose tiles want to know: its own, and perhaps those
+    /// around.
     virtual void RefreshTile(const Vector3Int& cell, ITilemap* tilemap);
     virtual void GetTileData(const Vector3Int& cell, ITilemap* tilemap, TileData& data) {}
     virtual bool GetTileAnimationData(const Vector3Int& cell, ITilemap* tilemap, TileAnimationData& data)
     {
         return false;
     }
-    /// `instance` is the cell's game object, if there is one.
+    /// Called when the tile is in its cell. So is the cell's game object, `instance`, if it has one.
     virtual bool StartUp(const Vector3Int& cell, ITilemap* tilemap, GameObject* instance) { return false; }
 };
 
@@ -180,7 +181,7 @@ struct Tilemap : GridLayout
     {
         return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetTileAsset_Injected", TileBase*>(this, cell);
     }
-    /// Null takes the tile away.
+    /// Puts a tile into a cell. Null takes the tile away.
     void SetTile(const Vector3Int& cell, TileBase* tile)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTileAsset_Injected">(this, cell, tile);
@@ -189,7 +190,7 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTile_Injected">(this, change, ignoreLocks);
     }
-    /// x grows first, then y.
+    /// Fills a box of cells. The tiles follow each other along x first, then along y.
     void SetTilesBlock(const BoundsInt& cells, Array<TileBase*>* tiles)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::INTERNAL_CALL_SetTileAssetsBlock_Injected">(this, cells.position,
@@ -199,7 +200,7 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::BoxFillTileAsset_Injected">(this, cell, tile, minX, minY, maxX, maxY);
     }
-    /// All that have the same tile as the cell and touch each other, within the map's bounds.
+    /// Fills the cell, and all cells with the same tile that touch it or each other, within the map's bounds.
     void FloodFill(const Vector3Int& cell, TileBase* tile)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::FloodFillTileAsset_Injected">(this, cell, tile);
@@ -208,7 +209,7 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::SwapTileAsset">(this, oldTile, newTile);
     }
-    /// Moves all from the cell on apart, or together.
+    /// Moves all tiles from the cell on apart, to make room for new cells. DeleteCells moves them together.
     void InsertCells(const Vector3Int& cell, int32_t columns, int32_t rows, int32_t layers = 0)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::InsertCells_Injected">(this, cell, columns, rows, layers);
@@ -235,7 +236,7 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetColor_Injected">(this, cell, color);
     }
-    /// Moves, turns or enlarges what the cell shows, unless its tile has kTileLockTransform.
+    /// The matrix moves, turns or enlarges what the cell shows, unless its tile has kTileLockTransform.
     Matrix4x4 GetTransformMatrix(const Vector3Int& cell)
     {
         return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetTransformMatrix_Injected", Matrix4x4>(this, cell);
@@ -244,7 +245,7 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTransformMatrix_Injected">(this, cell, matrix);
     }
-    /// The old flags are gone: 0 lets scripts colour and turn what a Tile shows.
+    /// Replaces the flags of the cell's tile. With 0, scripts can colour and turn what a Tile shows.
     void SetTileFlags(const Vector3Int& cell, uint32_t flags)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTileFlags_Injected">(this, cell, flags);
@@ -256,9 +257,9 @@ struct Tilemap : GridLayout
 
     // --- The whole map ---
 
-    /// The tiles are multiplied with this colour.
+    /// Sets a colour with which all tiles are multiplied.
     void SetColor(const Color& color) { CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_color_Injected">(this, color); }
-    /// The place of a tile in its cell, as a part of the cell. Hexagons want {0, 0, 0}.
+    /// Sets the place of a tile in its cell, as a part of the cell. Hexagons want {0, 0, 0}.
     void SetTileAnchor(const Vector3& anchor)
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_tileAnchor_Injected">(this, anchor);
@@ -267,7 +268,7 @@ struct Tilemap : GridLayout
     {
         CallEngine<"QuarnEngine.Tilemaps.Tilemap::set_orientation">(this, orientation);
     }
-    /// The box of cells that has held tiles since it was compressed last.
+    /// Returns the box of cells that has held tiles since it was compressed last.
     BoundsInt GetCellBounds()
     {
         return {CallEngine<"QuarnEngine.Tilemaps.Tilemap::get_origin_Injected", Vector3Int>(this),
@@ -281,7 +282,7 @@ struct Tilemap : GridLayout
         TileBase* tile = nullptr;
         TileData data;
     };
-    /// Hears of all cells that change, in any map.
+    /// Called with all cells that change, in any map.
     static inline std::function<void(Tilemap* tilemap, Array<SyncTile>* tiles)> s_TilesChanged;
 
     struct SyncTileCallbackSettings
@@ -330,7 +331,7 @@ struct TilemapRenderer : Renderer
         CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_maskInteraction">(this, interaction);
     }
 
-    // It hears of atlases while it is in the scene.
+    // The renderer hears of atlases while it is in the scene.
     void RegisterSpriteAtlasRegistered();
     void UnregisterSpriteAtlasRegistered();
 };

@@ -322,7 +322,7 @@ struct Utility
                                                                                            {10, kFloat, 4, 0},
                                                                                            {11, kFloat, 1, 0}}));
     }
-    /// Draws with the pass that is set.
+    /// Draws ranges of triangles with the pass that is set.
     static void Draw(void* indexBuffer, void* vertexBuffer, const DrawRange* ranges, int32_t count, void* declaration)
     {
         CallEngine<CALL "DrawRanges">(indexBuffer, &vertexBuffer, 1, ranges, count, declaration);
@@ -390,7 +390,7 @@ struct Native
         constexpr int32_t kLeftToRight = 1;
         CallEngine<CALL "YGNodeCalculateLayout">(node, width, height, kLeftToRight);
     }
-    /// After the layout; in the parent.
+    /// Returns the node's rectangle in its parent. Call this after the layout.
     static Rect GetLayout(void* node)
     {
         return {CallEngine<CALL "YGNodeLayoutGetLeft", float>(node), CallEngine<CALL "YGNodeLayoutGetTop", float>(node),

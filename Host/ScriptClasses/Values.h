@@ -23,7 +23,7 @@ struct Vector2
     bool operator==(const Vector2&) const = default;
 
     float Length() const { return std::sqrt(Dot(*this, *this)); }
-    /// The vector with length 1. What has no direction stays 0.
+    /// Returns the vector with length 1. If it has no direction, it stays 0.
     Vector2 Normalized() const
     {
         const float length = Length();
@@ -48,7 +48,7 @@ struct Vector3
     bool operator==(const Vector3&) const = default;
 
     float Length() const { return std::sqrt(Dot(*this, *this)); }
-    /// The vector with length 1. What has no direction stays 0.
+    /// Returns the vector with length 1. If it has no direction, it stays 0.
     Vector3 Normalized() const
     {
         const float length = Length();
@@ -82,21 +82,21 @@ struct Quaternion
     float x = 0, y = 0, z = 0, w = 1;
 
     Quaternion& operator=(const Quaternion&) & = default;
-    /// Applies b first.
+    /// Returns the rotation that applies b first.
     Quaternion operator*(const Quaternion& b) const
     {
         return {w * b.x + x * b.w + y * b.z - z * b.y, w * b.y + y * b.w + z * b.x - x * b.z,
                 w * b.z + z * b.w + x * b.y - y * b.x, w * b.w - x * b.x - y * b.y - z * b.z};
     }
 
-    /// The vector, turned.
+    /// Returns the vector as the rotation turns it.
     Vector3 operator*(const Vector3& v) const
     {
         const Vector3 axis = {x, y, z}, across = Vector3::Cross(axis, v) * 2;
         return v + across * w + Vector3::Cross(axis, across);
     }
 
-    /// The axis has length 1.
+    /// Makes a rotation about an axis, which has length 1.
     static Quaternion AngleAxis(float degrees, const Vector3& axis)
     {
         float half = degrees * 0.00872664626f;
@@ -106,7 +106,7 @@ struct Quaternion
 
     // Through the player.
 
-    /// The rotation about z first, then x, then y, in degrees.
+    /// Makes a rotation about z first, then x, then y, in degrees.
     static Quaternion Euler(const Vector3& degrees);
     Vector3 EulerAngles() const;
     static Quaternion LookRotation(const Vector3& forward, const Vector3& up = {0, 1, 0});

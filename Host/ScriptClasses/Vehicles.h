@@ -5,7 +5,7 @@
 namespace QuarnEngine
 {
 
-/// How much a tyre holds, by how much it slips.
+/// Says how much a tyre holds, by how much it slips.
 struct WheelFrictionCurve
 {
     float extremumSlip = 0;
@@ -39,7 +39,7 @@ struct WheelCollider : Collider
 
     float GetRadius() { return CallEngine<"QuarnEngine.WheelCollider::get_radius", float>(this); }
     void SetRadius(float radius) { CallEngine<"QuarnEngine.WheelCollider::set_radius">(this, radius); }
-    /// The whole way that it can go up and down.
+    /// The distance is the whole way that the wheel can go up and down.
     float GetSuspensionDistance()
     {
         return CallEngine<"QuarnEngine.WheelCollider::get_suspensionDistance", float>(this);
@@ -80,9 +80,9 @@ struct WheelCollider : Collider
     float GetRpm() { return CallEngine<"QuarnEngine.WheelCollider::get_rpm", float>(this); }
 
     bool IsGrounded() { return CallEngine<"QuarnEngine.WheelCollider::get_isGrounded", bool>(this); }
-    /// False, and the hit stays as it is, while it touches nothing.
+    /// Finds out what the wheel stands on. Returns false, and leaves the hit as it is, if the wheel touches nothing.
     bool GetGroundHit(WheelHit* hit) { return CallEngine<"QuarnEngine.WheelCollider::GetGroundHit", bool>(this, hit); }
-    /// The place at which the wheel is to be drawn.
+    /// Finds the place at which the wheel is to be drawn.
     void GetWorldPose(Vector3* position, Quaternion* rotation)
     {
         CallEngine<"QuarnEngine.WheelCollider::GetWorldPose">(this, position, rotation);

@@ -150,7 +150,7 @@ struct VideoClipPlayable : PlayableHandle
 
     VideoClip* GetClip() const { return CallEngine<CALL "GetClipInternal", VideoClip*>(*this); }
     bool IsPlaying() const { return CallEngine<CALL "GetIsPlayingInternal", bool>(*this); }
-    /// The film begins in so many seconds from now.
+    /// Has the film begin in so many seconds from now.
     void SetStartDelay(double seconds) const { CallEngine<CALL "SetStartDelayInternal">(*this, seconds); }
     void SetPauseDelay(double seconds) const { CallEngine<CALL "SetPauseDelayInternal">(*this, seconds); }
 };
@@ -194,7 +194,7 @@ struct VideoPlayback : System::Object
     {
         CallEngine<CALL "SeekToFrame">(this, frame, completed);
     }
-    /// False when there is no frame.
+    /// Returns false if there is no frame.
     bool GetTexture(Texture* target, int64_t& frame)
     {
         return CallEngine<CALL "GetTexture", bool>(this, target, &frame);
@@ -210,7 +210,7 @@ struct VideoPlaybackMgr : System::Object
     VideoPlaybackMgr() : m_Ptr(CallEngine<CALL "Internal_Create", void*>()) {}
     void Dispose() { CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr)); }
 
-    /// Null when there is no such film. Whether it can be shown turns out later.
+    /// Opens a film. Returns null if there is none. Whether it can be shown turns out later.
     VideoPlayback* CreateVideoPlayback(std::string_view file, VideoDelegate* ready = nullptr,
                                        VideoDelegate* reachedEnd = nullptr, VideoMessageDelegate* failed = nullptr)
     {

@@ -21,7 +21,7 @@ inline bool IsEnabled()
 {
     return CallEngine<NAMESPACE "System::get_enabled", bool>();
 }
-/// Once a frame.
+/// Call this once a frame.
 inline void Update()
 {
     CallEngine<NAMESPACE "System::Update">();
@@ -62,7 +62,7 @@ struct Debugging
     }
 };
 
-/// The size of the cache for one format, or with 0 for all formats without a setting.
+/// Says how large the cache is for one format, or with 0 for all formats without a setting.
 struct GPUCacheSetting
 {
     int32_t format;
@@ -203,7 +203,7 @@ struct GPURequest
 };
 
 #define BINDING NAMESPACE "Procedural/Binding::"
-/// A CPURequest or a GPURequest for each handle, as the stack was created.
+/// Gets a CPURequest or a GPURequest for each handle, as the stack was created.
 template <class Request>
 void GetRequestParameters(const RequestHandle* handles, Request* requests, int32_t count)
 {
@@ -213,7 +213,7 @@ inline void UpdateRequestState(const RequestHandle* handles, const RequestStatus
 {
     CallEngine<BINDING "UpdateRequestState">(handles, states, count);
 }
-/// When the commands have run.
+/// Does the same once the commands have run.
 inline void UpdateRequestState(const RequestHandle* handles, const RequestStatus* states, int32_t count,
                                CommandBuffer* commands)
 {

@@ -22,7 +22,7 @@ struct VisualEffectAsset : Object
 };
 #undef CALL
 
-/// What an event tells the effect: "spawnCount", and what new particles shall have.
+/// What an event tells the effect: "spawnCount", and what new particles should have.
 ///
 ///     auto* attribute = New<VFXEventAttribute>(effect->GetAsset());
 ///     attribute->SetVector3(Shader::PropertyToID("position"), hit);
@@ -86,7 +86,7 @@ struct VisualEffect : Behaviour
     void SetVector3(int32_t name, const Vector3& value) { CallEngine<CALL "SetVector3_Injected">(this, name, value); }
     Texture* GetTexture(int32_t name) { return CallEngine<CALL "GetTexture", Texture*>(this, name); }
     void SetTexture(int32_t name, Texture* texture) { CallEngine<CALL "SetTexture">(this, name, texture); }
-    /// Another object each time. Dispose of one, and the buffer is gone for all.
+    /// Returns another object each time. If you dispose of one, the buffer is gone for all.
     GraphicsBuffer* GetGraphicsBuffer(int32_t name)
     {
         return CallEngine<CALL "GetGraphicsBuffer", GraphicsBuffer*>(this, name);
@@ -103,7 +103,7 @@ struct VisualEffect : Behaviour
 };
 #undef CALL
 
-/// How far a spawner is: that of an effect, while it calls VFXSpawnerCallbacks, or a copy.
+/// Tells how far a spawner is: that of an effect, while it calls VFXSpawnerCallbacks, or a copy.
 #define CALL "QuarnEngine.VFX.VFXSpawnerState::"
 struct VFXSpawnerState : System::Object
 {
@@ -123,7 +123,7 @@ struct VFXSpawnerState : System::Object
     float GetTotalTime() { return CallEngine<CALL "get_totalTime", float>(this); }
     void SetTotalTime(float time) { CallEngine<CALL "set_totalTime">(this, time); }
     int32_t GetLoopCount() { return CallEngine<CALL "get_loopCount", int32_t>(this); }
-    /// Another object each time.
+    /// Returns another object each time.
     VFXEventAttribute* GetEventAttribute()
     {
         return CallEngine<CALL "Internal_GetVFXEventAttribute", VFXEventAttribute*>(this);

@@ -52,7 +52,7 @@ struct WebCamTexture : Texture
     {
         return CallEngine<"QuarnEngine.WebCamTexture::GetPixels", Array<Color>*>(this, x, y, width, height);
     }
-    /// Writes into the given array, if there is one.
+    /// Returns the picture's pixels, in the given array if there is one.
     Array<Color32>* GetPixels32(Array<Color32>* colors = nullptr)
     {
         return CallEngine<"QuarnEngine.WebCamTexture::GetPixels32", Array<Color32>*>(this, colors);

@@ -7,7 +7,7 @@
 namespace QuarnEngine
 {
 
-/// What the classes below hold of the player, and let go in the end, or by Dispose.
+/// The base of the classes below. Each holds something of the player, until it is disposed of or collected.
 template <CallName kRelease>
 struct WebObject : System::Object
 {
@@ -37,7 +37,7 @@ struct DownloadHandler : WebObject<"QuarnEngine.Networking.DownloadHandler::Rele
         return CallEngine<"QuarnEngine.Networking.DownloadHandler::GetContentType", std::string>(this);
     }
 
-    /// A copy of all that has come, as far as the handler keeps it.
+    /// Returns a copy of all that has come, as far as the handler keeps it.
     Array<uint8_t>* GetData();
     std::string GetText();
 };
@@ -86,7 +86,7 @@ struct DownloadHandlerScript : DownloadHandler
 
     // Once a frame, on the main thread
 
-    /// False ends the download.
+    /// Called with the bytes that have come. Returning false ends the download.
     virtual bool ReceiveData(Array<uint8_t>* data, int32_t length) { return true; }
     virtual void ReceiveContentLengthHeader(uint64_t length) {}
     virtual void CompleteContent() {}
@@ -102,15 +102,15 @@ struct DownloadHandlerAssetBundle : DownloadHandler
     {
         m_Ptr = CallEngine<CALL "Create", void*>(this, url, crc);
     }
-    /// Kept on the disk under its name and version, and transferred only when it isn't there.
+    /// Keeps the bundle on the disk under its name and version, and transfers it only if it isn't there.
     DownloadHandlerAssetBundle(std::string_view url, std::string_view name, const Hash128& version, uint32_t crc = 0)
     {
         m_Ptr = CallEngine<CALL "CreateCached_Injected", void*>(this, url, name, version, crc);
     }
 
-    /// Null when it can't be loaded.
+    /// Returns null if the bundle can't be loaded.
     AssetBundle* GetAssetBundle() { return CallEngine<CALL "get_assetBundle", AssetBundle*>(this); }
-    /// Before the request is sent
+    /// Call this before the request is sent.
     void SetLoadsAutomatically(bool load) { CallEngine<CALL "set_autoLoadAssetBundle">(this, load); }
     bool IsDownloadComplete() { return CallEngine<CALL "get_isDownloadComplete", bool>(this); }
 };
@@ -120,12 +120,12 @@ struct DownloadHandlerAssetBundle : DownloadHandler
 #define CALL "QuarnEngine.Networking.DownloadHandlerAudioClip::"
 struct DownloadHandlerAudioClip : DownloadHandler
 {
-    /// The type is that of the address's ending.
+    /// The ending of the address tells the type of the sound.
     explicit DownloadHandlerAudioClip(std::string_view url) { m_Ptr = CallEngine<CALL "Create", void*>(this, url, 0); }
 
-    /// Once the request has been sent, or is done
+    /// Call this once the request has been sent.
     AudioClip* GetAudioClip() { return CallEngine<CALL "get_audioClip", AudioClip*>(this); }
-    /// The clip plays while it still comes.
+    /// Sets whether the clip can play while it still comes.
     void SetStreamsAudio(bool streams) { CallEngine<CALL "set_streamAudio">(this, streams); }
 };
 #undef CALL
@@ -138,7 +138,7 @@ struct DownloadHandlerTexture : DownloadHandler
         m_Ptr = CallEngine<"QuarnEngine.Networking.DownloadHandlerTexture::Create", void*>(this, isReadable);
     }
 
-    /// Once the request is done. Null when the file is damaged.
+    /// Call this once the request is done. Returns null if the file is damaged.
     Texture2D* GetTexture()
     {
         return CallEngine<"QuarnEngine.Networking.DownloadHandlerTexture::InternalGetTextureNative", Texture2D*>(this);
@@ -152,7 +152,7 @@ struct UploadHandler : WebObject<"QuarnEngine.Networking.UploadHandler::Release"
     {
         return CallEngine<"QuarnEngine.Networking.UploadHandler::InternalGetContentType", std::string>(this);
     }
-    /// Before the request is sent
+    /// Call this before the request is sent.
     void SetContentType(std::string_view type)
     {
         CallEngine<"QuarnEngine.Networking.UploadHandler::InternalSetContentType">(this, type);
@@ -245,7 +245,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     }
     static QuarnWebRequest* Put(std::string_view url, std::string_view text) { return MakeUpload(kPut, url, text, ""); }
 
-    /// Null when it has been aborted already.
+    /// Sends the request. Returns null if it has been aborted already.
     QuarnWebRequestAsyncOperation* Send()
     {
         return CallEngine<CALL "BeginWebRequest", QuarnWebRequestAsyncOperation*>(this);
@@ -263,7 +263,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         WebObject::Dispose();
     }
 
-    // Before it is sent. Afterwards, and for what can't be sent, they throw.
+    // Call these before the request is sent. Afterwards, and for what can't be sent, they throw.
     /// Spaces and the letters of all languages are fine.
     void SetURL(std::string_view url);
     void SetMethod(Method method) { Check(CallEngine<CALL "SetMethod", uint32_t>(this, method)); }
@@ -288,23 +288,23 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         Check(CallEngine<CALL "SetCertificateHandler", uint32_t>(this, handler));
         m_CertificateHandler = handler;
     }
-    /// With this, errors of the request are no errors in the log.
+    /// Sets whether errors of the request are left out of the log.
     void SetSuppressesErrors(bool suppress)
     {
         Check(CallEngine<CALL "SetSuppressErrorsToConsole", uint32_t>(this, suppress));
     }
     /// Sends the data in pieces, without telling their length before.
     void SetChunked(bool chunked) { Check(CallEngine<CALL "SetChunked", uint32_t>(this, chunked)); }
-    /// -1: any number
+    /// With -1, there may be any number of redirects.
     void SetRedirectLimit(int32_t limit) { CallEngine<CALL "SetRedirectLimitFromScripting">(this, limit); }
 
     DownloadHandler* GetDownloadHandler() { return m_DownloadHandler; }
     std::string GetURL() { return CallEngine<CALL "GetUrl", std::string>(this); }
     Result GetResult() { return CallEngine<CALL "get_result", Result>(this); }
-    /// Empty without an error. Servers are quoted: "HTTP/1.1 404 Not Found".
+    /// Returns an empty text if there is no error. Servers are quoted: "HTTP/1.1 404 Not Found".
     std::string GetError();
     int64_t GetResponseCode() { return CallEngine<CALL "get_responseCode", int64_t>(this); }
-    /// Empty when there is none
+    /// Returns an empty text if there is no such header.
     std::string GetResponseHeader(std::string_view name)
     {
         return CallEngine<CALL "GetResponseHeader", std::string>(this, name);

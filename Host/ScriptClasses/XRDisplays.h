@@ -63,7 +63,7 @@ struct XRDisplaySubsystem : IntegratedSubsystem
     void SetTextureLayout(uint32_t layout) { CallEngine<CALL "set_textureLayout">(this, layout); }
     void SetMSAALevel(int32_t samples) { CallEngine<CALL "SetMSAALevel">(this, samples); }
 
-    /// The game draws for it by itself.
+    /// Returns whether the game draws for the display by itself.
     bool GetDisableLegacyRenderer() { return CallEngine<CALL "get_disableLegacyRenderer", bool>(this); }
     void SetDisableLegacyRenderer(bool disabled) { CallEngine<CALL "set_disableLegacyRenderer">(this, disabled); }
 

@@ -98,7 +98,7 @@ struct HapticCapabilities
 struct InputDevice
 {
     bool IsValid() const { return CallEngine<CALL "IsDeviceValid", bool>(deviceId); }
-    // Also of a device that has gone
+    // These also answer for a device that has gone.
     std::string GetName() const { return CallEngine<CALL "GetDeviceName", std::string>(deviceId); }
     std::string GetManufacturer() const { return CallEngine<CALL "GetDeviceManufacturer", std::string>(deviceId); }
     std::string GetSerialNumber() const { return CallEngine<CALL "GetDeviceSerialNumber", std::string>(deviceId); }
@@ -222,7 +222,7 @@ struct InputTracking
     {
         return {CallEngine<CALL "GetDeviceIdAtXRNode", uint64_t>(node), true};
     }
-    /// Keeps the list as it is when there is none.
+    /// Gets the devices of a node. Without any, the list stays as it is.
     static void GetDeviceIdsAtXRNode(XRNode node, List<uint64_t>* ids)
     {
         CallEngine<CALL "GetDeviceIdsAtXRNode_Internal">(node, ids);

@@ -49,7 +49,7 @@ struct MeshGenerationResult
     Vector3 scale;
 };
 
-/// The new place of a mesh, as the plug-in tells it.
+/// Tells the new place of a mesh, as the plug-in has it.
 struct MeshTransform
 {
     uint8_t bytes[64] = {};
@@ -73,9 +73,10 @@ struct XRMeshSubsystem : IntegratedSubsystem
     XRMeshSubsystem() {}
 
     bool TryGetMeshInfos(List<MeshInfo>* infos) { return CallEngine<CALL "GetMeshInfosAsList", bool>(this, infos); }
-    /// Null when the plug-in can't tell.
+    /// Returns null if the plug-in can't tell.
     Array<MeshInfo>* GetMeshInfos() { return CallEngine<CALL "GetMeshInfosAsFixedArray", Array<MeshInfo>*>(this); }
-    /// The collider may be null. With `keepsItsPlace` the result says where the mesh lies, else its vertices do.
+    /// Makes a mesh of what the plug-in knows. The collider may be null. With `keepsItsPlace`, the result says where
+    /// the mesh lies; otherwise its vertices do.
     void GenerateMeshAsync(const MeshId& id, Mesh* mesh, MeshCollider* collider, uint32_t attributes,
                            std::function<void(const MeshGenerationResult& result)> whenDone, bool keepsItsPlace = false)
     {

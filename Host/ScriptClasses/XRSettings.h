@@ -72,7 +72,7 @@ struct XRDevice
 };
 #undef CALL
 
-/// False when the display doesn't tell.
+/// These return false if the display doesn't tell.
 struct XRStats
 {
     static bool TryGetGPUTimeLastFrame(float& seconds)

@@ -55,7 +55,7 @@ private:
 
 void* AllocateFrame(size_t size)
 {
-    // Where an object has its class, a frame has null: whoever walks the heap can tell them apart.
+    // Where an object has its class, a frame has null: this tells them apart when the heap is searched.
     void* memory = Collector::Allocate(kObjectHeaderSize + size);
     if (!memory)
         throw std::bad_alloc();

@@ -95,7 +95,7 @@ private:
         m_BatchSize = 0;
     }
 
-    /// False when the block was seen before. Open addressing, at most half full.
+    /// Returns false when the block was seen before. Open addressing, at most half full.
     bool Insert(void* block)
     {
         if (m_SeenCount * 2 >= m_SeenCapacity)

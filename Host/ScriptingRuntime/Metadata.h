@@ -13,8 +13,8 @@
 /// The runtime's records of classes, fields, methods and types. Scripts declare classes through Class<T> (Class.h);
 /// these records are what a declaration leaves behind and what the exported functions answer from.
 ///
-/// Records live as long as the process. They are complete once ResolveClasses() has run over them, which every lookup
-/// by name sees to, and are not changed after that.
+/// Records live as long as the process. ResolveClasses() completes them, which every lookup by name calls first. They
+/// aren't changed after that.
 
 namespace Scripting
 {

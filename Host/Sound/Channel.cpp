@@ -377,9 +377,9 @@ void Channel::ComputeFrame(const float* samples, const GainMatrix& gains, float*
     }
 }
 
-/// The frame before the next one, and what follows it. Returns how many there are; fewer: the sound has ended, or its
-/// stream is late. Before its beginning and behind its end, a sound is as it is there: or else bars of music, one after
-/// the other, had a tick between them.
+/// Fills the window with the frame before the next one, and with what follows it. Returns how many frames there are.
+/// There are fewer when the sound has ended, or its stream is late. Before its beginning and behind its end, a sound
+/// goes on as it is there: or else bars of music, one after the other, had a tick between them.
 uint32_t Channel::FillWindow(float* window, uint32_t needed)
 {
     const auto stride = size_t(m_Source->m_Channels);
@@ -396,7 +396,7 @@ uint32_t Channel::FillWindow(float* window, uint32_t needed)
     return have;
 }
 
-/// Fewer, as above.
+/// Reads samples at the sound's pitch. Returns fewer for the same reasons as FillWindow.
 uint32_t Channel::ReadSamples(Mixer& mixer, float* samples, uint32_t frames)
 {
     const auto stride = size_t(m_Source->m_Channels);

@@ -19,8 +19,8 @@ enum DelayType : int32_t
     kDSPClockPause = 3
 };
 
-/// One sound that plays. Comes from System::PlaySound or PlayDSP, and belongs to the system again as soon as it has
-/// ended or is stopped: `ended` is the last that one hears of it.
+/// A sound that plays. It comes from System::PlaySound or PlayDSP, and belongs to the system again as soon as it has
+/// ended or is stopped. The callback tells of that: don't use the channel afterwards.
 ///
 ///     channel->SetVolume(0.5f);
 ///     channel->SetPaused(false);
@@ -42,17 +42,19 @@ public:
     bool IsVirtual() const { return m_IsVirtual; }
 
     void SetPaused(bool isPaused);
-    void SetMode(uint32_t mode); ///< of Mode, loops and dimensions; what is not named stays
+    /// Changes whether the sound loops, and whether it is in 2D or 3D. Takes flags of Mode; what they don't mention
+    /// stays.
+    void SetMode(uint32_t mode);
     uint32_t GetMode() const { return m_Mode; }
     void SetVolume(float volume);
     void SetMute(bool isMuted);
     void SetPriority(int32_t priority); ///< 0 is the most important, 256 the least
-    void SetFrequency(float frequency); ///< of the sound's samples. Backwards below 0, for samples in memory
+    void SetFrequency(float frequency); ///< in hertz. Below 0, samples in memory are played backwards
     float GetFrequency() const { return m_Frequency; }
     void SetPan(float pan);             ///< -1 is left, 1 right
     Result SetPosition(uint32_t frame); ///< kNotReady: the stream is busy
     uint32_t GetPosition() const;
-    /// Sets a time of the system's clock; 0 is no delay.
+    /// Makes the sound start, end or pause at a time of the system's clock. 0 takes that back.
     void SetDelay(DelayType type, uint64_t clock);
     void SetChannelGroup(ChannelGroup* group);
     /// Adds a unit between the sound and its place in the group. It changes only this channel.

@@ -19,7 +19,7 @@ ChannelGroup::~ChannelGroup()
 {
     for (DSP* unit : {static_cast<DSP*>(m_Head), static_cast<DSP*>(m_Mixer)})
     {
-        unit->DisconnectAll(true, true);
+        unit->DisconnectAll();
         delete unit;
     }
 }

@@ -4,7 +4,7 @@
 
 namespace SoundKit
 {
-/// A unit whose work the caller's functions do.
+/// A unit that does its work with the caller's functions.
 class CustomDSP final : public DSP
 {
 public:

@@ -192,12 +192,18 @@ void DSP::DisconnectFrom(DSP& other)
                 Disconnect(connection);
 }
 
-void DSP::DisconnectAll(bool inputs, bool outputs)
+void DSP::DisconnectAll()
 {
     MixerLock lock(GetMixer());
-    while (inputs && !m_Inputs.empty())
+    while (!m_Inputs.empty())
         Disconnect(m_Inputs.back());
-    while (outputs && !m_Outputs.empty())
+    DisconnectOutputs();
+}
+
+void DSP::DisconnectOutputs()
+{
+    MixerLock lock(GetMixer());
+    while (!m_Outputs.empty())
         Disconnect(m_Outputs.back());
 }
 
@@ -221,7 +227,7 @@ void DSP::MoveOutput(DSP& from, DSP& to)
     if (to.AddInput(*this, &added) != kOk)
         return;
     added->m_LastMix = 0;
-    std::rotate(m_Outputs.begin(), m_Outputs.end() - 1, m_Outputs.end()); // whoever asks finds this one
+    std::rotate(m_Outputs.begin(), m_Outputs.end() - 1, m_Outputs.end()); // GetOutput(0) returns this one
 }
 
 void DSP::Remove()
@@ -242,7 +248,7 @@ void DSP::Remove()
             if (output->m_To.AddInput(input->m_From, &joined) == kOk)
                 joined->SetMix(input->GetMix() * output->GetMix());
         }
-    DisconnectAll(true, true);
+    DisconnectAll();
 }
 
 // --- The mix ---

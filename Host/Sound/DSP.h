@@ -28,13 +28,13 @@ struct DSPParameter
     const char* description = "";
 };
 
-/// A unit of the caller's. Every function may be missing; all but `read` run on the thread whose call leads to them.
-/// Parameters and texts outlive the unit.
+/// Describes a unit of the caller's own. Every function may be missing; all but `read` run on the thread whose call
+/// leads to them. The parameters and texts must outlive the unit.
 struct DSPDescription
 {
     const char* name = "";
     int32_t channels = 0; ///< 0: as many as go in
-    /// When it fails there is no unit, and no `release`.
+    /// When this fails, there is no unit, and `release` isn't called.
     Result (*create)(DSPState& state) = nullptr;
     Result (*release)(DSPState& state) = nullptr;
     Result (*reset)(DSPState& state) = nullptr;
@@ -49,7 +49,7 @@ struct DSPDescription
     void* userData = nullptr;
 };
 
-/// A way from one unit into another.
+/// Leads the output of one unit into another.
 class DSPConnection
 {
 public:
@@ -81,8 +81,8 @@ private:
 ///     ...
 ///     echo->Release();
 ///
-/// Whoever creates a unit releases it. That, and every change of connections, waits for the block that is being mixed:
-/// afterwards the mixer thread has nothing to do with it any more. Groups connect their units themselves; others may be
+/// Release every unit that you create. That, and every change of connections, waits for the block that is being mixed:
+/// afterwards the mixer thread doesn't use the unit any more. Groups connect their units themselves; others may be
 /// connected by hand, but never in a ring.
 class DSP
 {
@@ -108,14 +108,15 @@ public:
     virtual Result GetParameter(int32_t index, float* value) const { return kInvalidParameter; }
 
     int32_t GetNumInputs() const { return int32_t(m_Inputs.size()); }
-    /// These return null when there is no such unit. So is the connection, if it is asked for.
+    /// These return null when there is no such unit. They also give the connection, if it is asked for.
     DSP* GetInput(int32_t index, DSPConnection** connection = nullptr) const;
     DSP* GetOutput(int32_t index, DSPConnection** connection = nullptr) const;
 
     /// Adds an input. Fails when that would make a ring.
     Result AddInput(DSP& input, DSPConnection** connection = nullptr);
     void DisconnectFrom(DSP& other); ///< whichever way they are connected
-    void DisconnectAll(bool inputs, bool outputs);
+    void DisconnectAll();
+    void DisconnectOutputs();
     /// Moves the output from one unit to another without a click: for a block, the sound is heard through both.
     void MoveOutput(DSP& from, DSP& to);
     /// Takes it out of the chain that it is in, which closes behind it. If it plays on a channel, that ends.
@@ -130,9 +131,9 @@ protected:
     DSP(System& system, const char* name);
     virtual ~DSP();
 
-    /// Computes one block; for mixer units, nothing. The output has zeros in it.
+    /// Computes one block. The output is full of zeros at first.
     virtual void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) {}
-    /// Whether the sum of its inputs is all there is to it. Asked once for each block.
+    /// Whether the output is nothing but the sum of the inputs. Asked once for each block.
     virtual bool PassesThrough() { return m_IsBypassed; }
     virtual void SetPosition(uint32_t frame) {}
     /// How many channels the unit has by itself, without inputs. 0 stands for any number.
@@ -141,7 +142,7 @@ protected:
     virtual float GetGain() const { return m_RelativeAudibility.load(std::memory_order_relaxed); }
     virtual float GetAudibleGain() const { return GetGain(); }
 
-    /// The sound that comes out of it in this block. Null is silence.
+    /// Returns the unit's output for this block, which the first call computes. Null is silence.
     const float* Mix(uint64_t block, uint32_t frames, int32_t channels);
     /// The share of what goes in that can be heard at the end.
     float GetAudibility(uint64_t search)
@@ -158,12 +159,13 @@ protected:
     const float* GetLastFrame() const;
     bool IsHeard() const; ///< it did not end in silence
 
-    /// The units before it are about to change: their group lets what is heard go over from one to the other.
+    /// Called when the units before this one are about to change. Their group then lets the old sound go over into the
+    /// new one.
     virtual void SmoothNextBlock();
-    /// Called when the effect comes into the middle of a sound, and not with its beginning.
+    /// Called when the effect is added while a sound plays, and not at its beginning.
     virtual void JoinSound() {}
 
-    /// The place where sounds may be added that don't come from units.
+    /// The sum of the sounds that don't come from units, or null.
     virtual const float* GetDirectInput(uint64_t block) { return nullptr; }
 
     Mixer* GetMixer() const; ///< null while the system is closed
@@ -204,8 +206,8 @@ private:
 /// Adds a frame that becomes silence within the block: a wave that is cut off clicks.
 void AddFading(float* sum, const float* lastFrame, uint32_t frames, int32_t channels);
 
-/// Cleans samples that come from elsewhere, in aligned memory. What is no number, or too large for a sound, becomes
-/// silence: echoes would keep it for good, and drown all other sounds.
+/// Cleans samples that come from elsewhere, in aligned memory. NaN, and numbers that are too large for a sound, become
+/// silence: echoes would keep them for ever, and drown all other sounds.
 void RemoveNonsense(float* samples, size_t count);
 
 /// The units that System::CreateDSPByType makes.

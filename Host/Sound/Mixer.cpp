@@ -132,7 +132,7 @@ Mixer::~Mixer()
     for (DSP* unit : {static_cast<DSP*>(m_Reverb), static_cast<DSP*>(m_ReverbInput), static_cast<DSP*>(m_Output)})
         if (unit)
         {
-            unit->DisconnectAll(true, true);
+            unit->DisconnectAll();
             delete unit;
         }
 }

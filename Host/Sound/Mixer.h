@@ -18,7 +18,8 @@ public:
 
     /// Channels add their sound here. At first there are zeros.
     float* GetSum(const Mixer& mixer);
-    /// Lets what a channel or a group broke off at, in each loudspeaker, fade away in the next block.
+    /// Lets a channel or a group that was cut off fade away in the next block. The frame is its last one, for each
+    /// loudspeaker.
     void FadeOut(const Mixer& mixer, const float* lastFrame);
 
 private:
@@ -61,8 +62,8 @@ private:
 
 /// Computes the mix, a block at a time, on whichever thread asks for it.
 ///
-/// Its lock keeps all that the mix consists of as it is for a block; every function of the kit that changes any of it
-/// takes the lock. Functions of units run with it.
+/// Its lock is held while a block is mixed, so that nothing changes meanwhile. Every function of the kit that changes
+/// something about the mix takes it, and the functions of units are called with it.
 class Mixer
 {
 public:

@@ -12,7 +12,7 @@ class SoundContent;
 class Recorder
 {
 public:
-    /// Opens one of the machine's devices. Null when it cannot be opened. `driver` is what the system calls it.
+    /// Opens one of the machine's devices. Returns null when it cannot be opened. `driver` is what the system calls it.
     static std::unique_ptr<Recorder> Open(int32_t driver, int32_t device, std::shared_ptr<SoundContent> content,
                                           bool loops);
     ~Recorder();

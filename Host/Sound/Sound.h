@@ -15,7 +15,7 @@ struct SoundDescription;
 ///     if (sound->GetOpenState() == SoundKit::Sound::kOpened && sound->GetNumSubSounds() > 0)
 ///         sound->GetSubSound(0, &first);
 ///
-/// Whoever has created it releases it; a sub-sound goes with its bank.
+/// Release every sound that you create; a sub-sound goes with its bank.
 class Sound
 {
 public:

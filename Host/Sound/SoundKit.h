@@ -13,7 +13,7 @@
 /// A sound plays on a channel; channels belong to groups, which form a tree; each group may have effects ("units") that
 /// change what comes out of it. See System, Sound, Channel, ChannelGroup and DSP.
 ///
-/// One thread, the main thread, makes all calls, save where a function says otherwise. Of the kit's own threads, the
+/// One thread, the main thread, makes all calls, except where a function says otherwise. Of the kit's own threads, the
 /// mixer thread calls what custom units and the system's event function do, the stream thread and the loading thread
 /// call what reads files and makes samples. What they have to tell the main thread comes in System::Update.
 namespace SoundKit

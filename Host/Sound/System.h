@@ -45,7 +45,7 @@ struct RecordDriverCaps
     int32_t maximumFrequency;
 };
 
-/// The form in which it mixes. Samples are floats, the channels of a frame side by side.
+/// The format of the mix. Samples are floats, the channels of a frame side by side.
 struct SoftwareFormat
 {
     int32_t sampleRate;
@@ -95,7 +95,7 @@ enum SystemEvent : int32_t
 };
 using EventFunction = Result (*)(System& system, int32_t event, void* data, uint32_t size, void* userData);
 
-/// The ears of whoever hears sounds in space. The three directions are at right angles, and have length 1.
+/// Where 3D sounds are heard. The three directions are at right angles, and have length 1.
 struct Listener
 {
     Vector position;
@@ -110,9 +110,9 @@ struct Listener
 
 /// One output device, and all that plays on it.
 ///
-/// First comes what the output is to be like, then Init; after Close all of it can be set anew. Sounds, groups, units
-/// and reverbs are released by whoever created them, before Close. The clock goes on where it stood, whatever happens,
-/// and so do seconds, when the sample rate changes.
+/// Set up the output first, then call Init; after Close, everything can be set up differently. Release all sounds,
+/// groups, units and reverbs before Close. The clock never goes back: after the next Init it goes on where it stood,
+/// and counts the same seconds even if the sample rate has changed.
 class System
 {
 public:
@@ -126,7 +126,7 @@ public:
     void SetCallback(EventFunction function, void* userData);
 
     /// Chooses the kind of output, also while the system runs: then everything goes on there, or, with kOutputFailed,
-    /// where it was. An output without devices has no drivers.
+    /// where it was. Without a device, only kNoSound has a driver.
     Result SetOutput(int32_t type);
     int32_t GetNumDrivers() const;
     int32_t GetDriver() const { return m_Driver; }

@@ -10,7 +10,8 @@ namespace SoundKit
 class DSP;
 class Mixer;
 
-/// Gives a channel its samples, one after the other. Only the mixer thread uses it, or whoever has locked the mixer.
+/// Gives a channel its samples, one after the other. Only the mixer thread uses it, or a thread that has locked the
+/// mixer.
 class VoiceSource
 {
 public:

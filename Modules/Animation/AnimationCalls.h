@@ -3,7 +3,7 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
-/// All internal calls of the module.
+/// Registers all internal calls of the module.
 void RegisterAnimationCalls();
 
 // Registers the calls of a part of the module.

@@ -18,11 +18,11 @@ public:
     RendererWatch(const RendererWatch&) = delete;
     ~RendererWatch() { Stop(); }
 
-    /// Begins anew with those that there are now.
+    /// Starts over with the renderers that are there now.
     void Start(const Transform& root);
     void Stop();
     bool IsAnyVisible() const;
-    /// A renderer below the root has come into sight: it may be a new one.
+    /// Called when a renderer below the root has come into sight: it may be a new one.
     void Notice(Renderer& renderer);
     static bool IsAnyStarted() { return s_StartedCount > 0; }
 

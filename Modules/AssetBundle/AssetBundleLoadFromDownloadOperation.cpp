@@ -50,8 +50,8 @@ public:
     CachedFolder(Cache& cache, core::string path) : BundleFolder(std::move(path)) { cache.LockVersion(GetPath()); }
     ~CachedFolder() override { GetCachingManager().UnlockVersionInAllCaches(GetPath()); }
 
-    /// Deletes the record of the version when files are damaged. The next load then fetches it anew.
-    void FoundDamaged() override { DeleteIfExists(AppendPathName(GetPath(), kCacheInfoFile), false); }
+    /// Deletes the record of the version when files are damaged. The next load then fetches it again.
+    void FoundDamaged() override { DeleteIfExists(AppendPathName(GetPath(), kCacheInfoFile)); }
 };
 
 /// A folder for a bundle that will be kept. Its lock tells other players that it is no leftover.
@@ -82,7 +82,7 @@ public:
             m_Node.Unlink();
         }
         m_Lock.Lock(kFileUnlock);
-        DeleteIfExists(GetPath(), true); // unless it was moved
+        DeleteIfExists(GetPath(), kRecursive); // unless it was moved
     }
 
     /// The number of bytes that all of them will still write.
@@ -241,7 +241,7 @@ void AssetBundleLoadFromDownloadOperation::EndThread()
 {
     m_IsComplete.store(true, std::memory_order_release);
     m_HasReceived.Release();
-    m_Thread.WaitForExit(false);
+    m_Thread.WaitForExit();
     m_Received.reset();
 }
 

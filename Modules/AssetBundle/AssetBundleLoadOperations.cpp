@@ -262,7 +262,7 @@ void AssetBundleLoadFromAsyncOperation::CompleteAssetBundle()
     if (m_ChecksCompatibility && !bundle->CheckRuntimeCompatibility(m_Name, error))
     {
         SetResult(kBundleOfOtherVersion, error);
-        UnloadAssetBundle(*bundle, true);
+        UnloadAssetBundle(*bundle, kDestroyLoadedObjects);
         return;
     }
     GetAssetBundleManager().RegisterAssetBundle(*bundle, m_BundleFilePath);

@@ -65,7 +65,7 @@ void AssetBundleRecompressOperation::Run()
         while (IsFileOrDirectoryCreated(m_TemporaryPath)); // it may be the input
         result = Recompress();
         if (result != kBundleLoaded)
-            DeleteIfExists(m_TemporaryPath, false);
+            DeleteIfExists(m_TemporaryPath);
     }
     if (result == kBundleLoaded)
         m_Progress = 1;
@@ -84,7 +84,7 @@ AssetBundleLoadResult AssetBundleRecompressOperation::Recompress()
     if (result != kBundleLoaded)
         return result;
     const bool isThere = IsFileCreated(m_OutputPath);
-    if (MoveFileReplacing(m_TemporaryPath, m_OutputPath, true))
+    if (MoveFileReplacing(m_TemporaryPath, m_OutputPath))
         return kBundleLoaded;
     return isThere ? kBundleTargetInUse : kBundleInternalError;
 }

@@ -5,7 +5,7 @@
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Player/AsyncOperation.h"
 
-/// Writes the file of a bundle anew, with another compression or with none. The output, which may be the input, is
+/// Rewrites the file of a bundle with another compression, or with none. The output, which may be the input, is
 /// replaced in one step when all is done; no file of a loaded bundle is touched.
 ///
 ///     auto* operation = NewWithLabel<AssetBundleRecompressOperation>(kMemFile, kMemFile, input, output, settings, 0);

@@ -68,7 +68,7 @@ static void LoadWithDependencies(const AssetBundle& bundle, dynamic_array<int32_
     {
         dynamic_array<int32_t> instanceIDs(needed, kMemTempAlloc);
         GetAssetBundleManager().CollectLoadSet(&bundle, bundle.GetDependencies(), instanceIDs, scriptsOnly);
-        GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size(), false);
+        GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size());
     }
 }
 

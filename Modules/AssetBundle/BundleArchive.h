@@ -49,7 +49,7 @@ public:
 
     void Mount();
 
-    /// Reports that the bundle's files aren't what they should be. Whoever keeps them may fetch them anew.
+    /// Reports that the bundle's files aren't what they should be. Their owner may fetch them again.
     void ReportDamage();
 
 private:

@@ -69,7 +69,7 @@ bool ManagedStreamFile::Seek(FileSystemEntry& entry, int64_t offset, FileSeekOri
 
 // --- The script's side ---
 
-/// The thread is attached. False when there is no such method, or it has thrown.
+/// The thread is attached. Returns false when there is no such method, or it has thrown.
 static bool CallStream(ScriptingInvocation& invocation, ScriptingMethodPtr method, const char* operation)
 {
     if (!method)

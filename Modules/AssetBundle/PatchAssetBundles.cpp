@@ -146,7 +146,7 @@ void ReplacedObjects::LoadAgain() const
     for (const auto& [instanceID, record] : m_Records)
         instanceIDs.push_back(instanceID);
     SortInstanceIDsForLoading(instanceIDs, false);
-    GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size(), false);
+    GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size());
 }
 
 /// Whether an object has values that no file knows, such as a terrain's own material. Its shader may know no such
@@ -171,7 +171,7 @@ void RefreshUsers()
         device->WaitForRenderJobs();
 }
 
-/// False when the bundle is another one, or cannot be loaded.
+/// Returns false when the bundle is another one, or cannot be loaded.
 bool LoadPatch(size_t index, const core::string& path, const core::string& bundleName)
 {
     auto* operation = NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, path, uint64_t(0), 0u);
@@ -181,7 +181,7 @@ bool LoadPatch(size_t index, const core::string& path, const core::string& bundl
         return patch;
     LogError("Bundle at index %d has internal name '%s', but patch bundle has internal name '%s'", int(index),
              bundleName.c_str(), patch->GetName());
-    UnloadAssetBundle(*patch, true);
+    UnloadAssetBundle(*patch, kDestroyLoadedObjects);
     return false;
 }
 } // namespace
@@ -200,7 +200,7 @@ void PatchAssetBundles(const dynamic_array<AssetBundle*>& bundles, const dynamic
         bundleIDs.push_back(bundle->GetInstanceID());
     for (const int32_t bundleID : bundleIDs)
         if (auto* bundle = static_cast<AssetBundle*>(Object::FindLoaded(bundleID)))
-            UnloadAssetBundle(*bundle, true, true);
+            UnloadAssetBundle(*bundle, kDestroyLoadedObjects, kKeepIdentities);
     for (size_t i = 0; i < paths.size(); ++i)
         if (!LoadPatch(i, paths[i], objects.GetBundleName(i)))
             objects.Drop(i);

@@ -12,6 +12,8 @@ class AssetBundle;
 ///
 /// `keepIdentities`: the stored objects keep their instance IDs, for files that take the place of these.
 void UnloadAssetBundle(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities = false);
+constexpr bool kKeepLoadedObjects = false, kDestroyLoadedObjects = true;
+constexpr bool kKeepIdentities = true;
 void UnloadAllAssetBundles(bool destroyLoadedObjects);
 
 /// Called when the engine ends. Nothing is being loaded any more.

@@ -64,7 +64,7 @@ void AudioManager::ResetSoundSystem()
     DispatchConfigurationChanged();
 }
 
-/// Handlers may configure the system anew, which calls them again: once.
+/// Handlers may configure the system again, which calls them again: once.
 void AudioManager::DispatchConfigurationChanged()
 {
     if (!std::exchange(m_IsConfigurationChanged, false))
@@ -169,7 +169,7 @@ void AudioManager::ApplyDeferredDeviceChange()
     m_IsResetRequested = true;
 }
 
-/// The game began without any. All that plays silently is heard from now on.
+/// The game began without a device. All that plays silently is heard once there is one.
 void AudioManager::LookForFirstDevice()
 {
     const double start = GetTimeSinceStartup();

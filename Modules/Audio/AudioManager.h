@@ -28,7 +28,7 @@ class SoundManager;
 ///     if (SoundKit::System* system = GetAudioManager().GetFMODSystem())
 ///
 /// There is no system while the project has its sound disabled. Without a device it runs on silently: clocks go on, and
-/// whoever asks gets proper answers.
+/// all calls work as usual.
 ///
 /// Sources play into one of four groups, unless they have a mixer: with or without the listener's effects, following
 /// the listener's volume or not.

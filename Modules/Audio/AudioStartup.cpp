@@ -267,7 +267,7 @@ void AudioManager::RerouteMasterReverb()
         SoundKit::DSP* reverb = parent->GetInput(i);
         if (std::strcmp(reverb->GetName(), "SFX Reverb") != 0)
             continue;
-        reverb->DisconnectAll(false, true);
+        reverb->DisconnectOutputs();
         CheckSoundCall(target->AddInput(*reverb), kSource, "dspTarget->addInput(dspToBeRerouted, NULL)");
         --i;
     }

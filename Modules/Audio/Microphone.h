@@ -35,7 +35,7 @@ public:
 
     /// Called when devices were plugged in or out, since they may have other numbers now.
     void ForgetDevices() { m_DevicesByName.clear(); }
-    /// Called when the sound system has started anew.
+    /// Called when the sound system has restarted.
     void ForgetRecordingDevices() { m_RecordingDevices.clear(); }
 
 private:

@@ -73,7 +73,7 @@ public:
 
     /// Returns null before the component awakes, without physics, and if no cloth can be made of the mesh.
     SimulatedCloth* GetSimulated() const { return m_Simulated; }
-    /// Takes the cloth out of the simulation until the component awakes anew.
+    /// Takes the cloth out of the simulation until the component awakes again.
     void LeaveSimulation();
     /// Goes from the pose of the bones to the simulation, or back, in so many seconds. A call on the way goes on from
     /// where the cloth is.

@@ -97,7 +97,7 @@ void SimulatedCloth::FeedConstraints()
         m_Simulation->separation.Clear();
 }
 
-/// Vertices may have moved since the last simulation. What they hold comes along.
+/// Keeps a particle as near as it must be to its place on the bones. These may have moved since the last simulation.
 static Vector3f KeepInside(const Vector3f& place, Float4 sphere)
 {
     const Vector3f center(sphere[0], sphere[1], sphere[2]), way = place - center;

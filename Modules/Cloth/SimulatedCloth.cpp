@@ -279,7 +279,7 @@ void SimulatedCloth::FollowScale(const Transform& root)
         return;
     m_Simulation->Scale(ratio);
     m_Scale = scale;
-    m_Colliders.clear(); // limbs of whoever is mirrored didn't sweep through it
+    m_Colliders.clear(); // limbs of a mirrored figure didn't sweep through it
 }
 
 ClothConstrainCoefficients SimulatedCloth::GetCoefficients(uint32_t particle) const

@@ -19,7 +19,7 @@ enum class ClothResult
 {
     kWorks,
     kWaits, ///< there is no cloth until the mesh or the settings change
-    kLeaves ///< it can't be simulated, unless it awakes anew
+    kLeaves ///< it can't be simulated, unless it awakes again
 };
 
 /// A Cloth while it is simulated, or could be. Its particles lie in the space of the renderer's root bone, without that

@@ -5,7 +5,7 @@
 
 #define INPUT "QuarnEngine.ClusterInput::"
 
-/// Null without a cluster, too.
+/// Returns null without a cluster, too.
 static ClusterInputManager* GetManager()
 {
     return GetClusterRendererInterface() ? GetClusterInputManagerPtr() : nullptr;

@@ -41,7 +41,7 @@ private:
     dynamic_array<ClusterInput> m_AddedInputs;
 };
 
-/// Null in games that don't have it.
+/// Returns null in games that don't have it.
 inline ClusterInputManager* GetClusterInputManagerPtr()
 {
     return static_cast<ClusterInputManager*>(GetManagerFromContext(kClusterInputManager));

@@ -2,7 +2,7 @@
 
 #include "Modules/ClusterInput/ClusterInputRemoteTable.h"
 
-/// Null in games that no cluster plays.
+/// Returns null in games that no cluster plays.
 ClusterInputRemoteTable* GetClusterInputRemoteTable();
 
 /// Binds the calls of scripts.

@@ -14,8 +14,8 @@ static ClusterRendererModule* GetRenderer()
 
 static constexpr uint32_t kStateTag = 22; // stands before the state
 
-/// Answers the bytes that it takes, 4 more than are written; when there aren't as many, less than 0: how many are
-/// missing.
+/// Returns how many bytes that takes, 4 more than are written. A negative number says how many are missing in the
+/// buffer.
 template <ClusterStatePart kPart>
 static int32_t SaveState(uint8_t* buffer, int32_t size)
 {

@@ -36,7 +36,7 @@ public:
     bool IsDisconnected() const override { return m_ConnectedCount != m_ExpectedCount; }
 
 private:
-    /// These numbers are printed after so many frames, and begin anew.
+    /// These numbers are printed after so many frames, and start over.
     struct Statistics
     {
         void Print() const;

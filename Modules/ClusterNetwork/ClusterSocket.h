@@ -9,7 +9,7 @@
 #include <optional>
 
 // How the nodes of a cluster talk to each other, over TCP. The master sends, and each of the others, its slaves,
-// answers with an Ack. All wait for each other: they run in lockstep. Whoever loses the others ends the game. Main
+// answers with an Ack. All wait for each other: they run in lockstep. A node that loses the others ends the game. Main
 // thread only.
 
 enum class ClusterMessageType : uint8_t
@@ -26,7 +26,7 @@ struct ClusterMessageHeader
     uint8_t destination; ///< the slave's number, also of what comes from it
     ClusterMessageType type;
     uint8_t sequence;
-    uint8_t dataByte; ///< the type's initial, for whoever reads along
+    uint8_t dataByte; ///< the type's initial, for people who read the traffic
     uint16_t size;
     uint16_t reserved;
 };
@@ -73,7 +73,8 @@ public:
     int32_t AcceptSlaves(int32_t expectedCount);
     /// Sends the message to all of them. Returns false when it doesn't reach one.
     bool SendMessage(ClusterMessageType type, const void* payload = nullptr, size_t size = 0);
-    /// Waits for the answers to the last message. The game ends when one is still missing after that time.
+    /// Waits for the answers to the last message. The game ends when an answer comes later than that and others are
+    /// still missing.
     void WaitForAcks(int32_t milliseconds);
     void NextSequence() { ++m_Sequence; } ///< after 255 comes 0
 
@@ -89,7 +90,7 @@ class SlaveSocket
 public:
     explicit SlaveSocket(core::string_ref masterAddress) : m_MasterAddress(masterAddress) {}
 
-    /// Calls the master, for a minute at most.
+    /// Tries to reach the master for a minute or two.
     bool Subscribe();
     bool WaitForStart();
     void WaitForData(dynamic_array<uint8_t>& payload);

@@ -34,7 +34,7 @@ void WriteClusterState(uint32_t parts, dynamic_array<uint8_t>& bytes)
     transfer.GetWriter().CompleteWriting();
 }
 
-/// Answers where it has ended.
+/// Returns where it has ended.
 static uint64_t Read(uint32_t parts, const dynamic_array<uint8_t>& bytes)
 {
     MemoryCacheReader source(bytes.data(), bytes.size());

@@ -90,7 +90,7 @@ void ContentBlockReader::Complete(ContentReadBlock& block, ReadStatus status)
     if (!block.isComplete)
         memset(block.data + bytesRead, 0, block.size - bytesRead);
 
-    // In one step, or StopReading could say that the file is through, and then this block would come.
+    // In one step. Otherwise StopReading could say that no more blocks will come, and then this one would.
     Mutex::AutoLock lock(m_Mutex);
     ContentFileReadRequest& request = *block.request;
     const bool isLast = --request.pendingBlocks == 0 && request.nextOffset == request.fileSize;

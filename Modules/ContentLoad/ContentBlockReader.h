@@ -13,7 +13,7 @@ struct ContentReadBlock
     uint8_t* data;
     uint64_t offset;
     uint32_t size;
-    bool isComplete; ///< else the file could not be read: there are zeros in place of what is missing
+    bool isComplete; ///< false: the file could not be read, and what is missing is filled with zeros
 
     uint64_t GetEnd() const { return offset + size; }
 
@@ -23,7 +23,7 @@ struct ContentReadBlock
     AsyncReadCommand command;
 };
 
-/// A file to be read from front to back. Belongs to the caller until the last block has come.
+/// A file to be read from front to back. The caller keeps it until the last block has come.
 struct ContentFileReadRequest
 {
     core::string path;
@@ -38,8 +38,8 @@ struct ContentFileReadRequest
     uint32_t pendingBlocks = 0;
 };
 
-/// Reads content files in blocks, as many at a time as there is memory for: when all blocks are in use, it goes on as
-/// soon as one is released. One file comes after the other. Any thread may call it.
+/// Reads content files in blocks, one file after the other, and as far ahead as there is memory. When all blocks are in
+/// use, it goes on as soon as one is released. Any thread may call it.
 class ContentBlockReader
 {
 public:
@@ -50,7 +50,8 @@ public:
     void RequestFile(ContentFileReadRequest& request);
     void ReleaseBlock(ContentReadBlock& block);
 
-    /// Doesn't read the rest of the file. Returns true when no block is on its way any longer.
+    /// Leaves out the rest of the file. Returns true when no more blocks will come; otherwise the last one is still
+    /// being read.
     bool StopReading(ContentFileReadRequest& request);
 
     uint32_t GetBlockSize() const { return m_BlockSize; }

@@ -152,7 +152,7 @@ void ContentFileLoader::ReadInBackground()
 
 // --- Reading ---
 
-/// True when the file needs no further blocks.
+/// Returns true when the file needs no further blocks.
 bool ContentFileLoader::ReadFromBlocks()
 {
     if (std::any_of(m_Blocks.begin(), m_Blocks.end(), [](const ContentReadBlock* block) { return !block->isComplete; }))

@@ -7,10 +7,10 @@
 struct ContentLoadRequest;
 struct ManagedHostAttribute;
 
-/// Reads a content file: makes all its objects, and fills each as soon as the blocks with its data have come.
+/// Reads a content file: creates all its objects, and fills each as soon as the blocks with its data have come.
 ///
-/// All this happens in jobs that never wait. One at a time works on the file, when there is work to do. Only what
-/// does not fit into the memory for blocks is read by a background job, which may wait for the disk.
+/// All this happens in jobs that never wait, one at a time for each file. Only a file with objects that don't fit into
+/// the memory for blocks is read by a background job, which may wait for the disk.
 class ContentFileLoader
 {
 public:

@@ -33,8 +33,8 @@ enum SceneFileStatus : uint32_t
     kSceneFileFailed = 4,
 };
 
-/// A content file as long as scripts have a handle to it. The main thread's; while the file is in progress, its loader
-/// fills in the objects, and the loaders of files that depend on it read them and the status afterwards.
+/// A content file that scripts have a handle to. It belongs to the main thread. While the file is in progress, though,
+/// its loader fills in the objects, and the loaders of files that depend on it read them afterwards.
 struct ContentFileRecord
 {
     uint64_t id;
@@ -81,10 +81,10 @@ struct ContentLoadRequest
 
     std::unique_ptr<ContentFileLoader> loader;
 
-    // The loader writes these, until it says that it is done.
+    // The loader writes these until `isRead` is true.
     std::atomic<bool> isRead{false};
     bool success = false;
-    bool usesPersistentManager = false; ///< which has loaded objects, too
+    bool usesPersistentManager = false; ///< references have made it load objects, too
     dynamic_array<Object*> objects;     ///< to awake one by one, in this order; without success, to destroy
     /// The uploads of the first objects: their data must be on the graphics device before they awake.
     dynamic_array<AsyncUploadHandle> uploads;

@@ -143,7 +143,7 @@ bool ContentLoadFrontend::ResolveDependencies(std::span<const uint64_t> ids,
     {
         ContentFileRecord* record = FindRecord(ids[i]);
         if (record && record->scene)
-            record = nullptr; // its objects go with the scene, whoever refers to them
+            record = nullptr; // its objects go with the scene, even if others refer to them
         if (ids[i] == 0)
             *exception = CreateArgumentException("Uninitialized ContentFile dependency passed at index %d.", int(i));
         else if (!record && ids[i] != kNoDependency)
@@ -155,7 +155,7 @@ bool ContentLoadFrontend::ResolveDependencies(std::span<const uint64_t> ids,
     return true;
 }
 
-/// Null, with an exception, when a dependency is not there.
+/// Returns null, with an exception, when a dependency is not there.
 ContentLoadFrontend::Request ContentLoadFrontend::CreateRequest(uint64_t contentNamespace, core::string_ref path,
                                                                 std::span<const uint64_t> dependencies,
                                                                 const JobFence& dependency,
@@ -252,7 +252,7 @@ void ContentLoadFrontend::IntegrateUpdate(double milliseconds, const Condition* 
     }
 }
 
-/// True when the file has no more objects to integrate.
+/// Returns true when the file has no more objects to integrate.
 bool ContentLoadFrontend::IntegrateTimeSliced(ContentLoadRequest& request, double end)
 {
     ProfilerMarker::AutoSample sample(s_IntegrateTimeSliced);

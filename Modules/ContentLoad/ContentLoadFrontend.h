@@ -8,16 +8,15 @@
 #include <optional>
 #include <span>
 
-/// Loads content files for scripts: serialized files, one at a time, each with a list of the other content files that
-/// it refers to. Jobs read them (ContentFileLoader); the main thread integrates the objects, a few milliseconds a
-/// frame, one file after the other.
+/// Loads content files for scripts. These are serialized files that come one by one, each with a list of the other
+/// content files that it refers to. Jobs read them (ContentFileLoader); the main thread integrates the objects, a few
+/// milliseconds a frame, one file after the other.
 ///
 ///     const uint64_t texts = frontend.LoadContentFileAsync(space, "texts.cf", {}, JobFence(), &exception);
 ///     const uint64_t level = frontend.LoadContentFileAsync(space, "level.cf", {&texts, 1}, JobFence(), &exception);
 ///     frontend.WaitForLoadCompletion(level, 0);
 ///
-/// Files are known by numbers, which are never used again. A number that is none any more is answered with nothing.
-/// Main thread only.
+/// Each file has a number, which is never used again. Asking about a file that is gone does no harm. Main thread only.
 class ContentLoadFrontend
 {
 public:
@@ -27,7 +26,7 @@ public:
     ContentLoadFrontend(const ContentLoadFrontend&) = delete;
     ~ContentLoadFrontend();
 
-    // --- Content files. Functions that take an exception may fail with one; they answer 0 or nothing then. ---
+    // --- Content files. Functions that take an exception may raise one, and return 0 or an empty value then. ---
 
     uint64_t LoadContentFileAsync(uint64_t contentNamespace, core::string_ref path,
                                   std::span<const uint64_t> dependencies, const JobFence& dependency,
@@ -49,7 +48,7 @@ public:
         int32_t localPhysicsScenes;
         bool autoIntegrate;
     };
-    /// Loads a scene, which waits until it is told to appear, unless it integrates by itself.
+    /// Loads a scene. Unless it integrates by itself, it appears only after IntegrateSceneAtEndOfFrame.
     uint64_t LoadSceneAsync(uint64_t contentNamespace, core::string_ref path, core::string_ref sceneName,
                             const SceneParameters& parameters, std::span<const uint64_t> dependencies,
                             const JobFence& dependency, ScriptingExceptionPtr* exception);
@@ -61,7 +60,8 @@ public:
     SceneFileStatus GetSceneStatus(uint64_t id) const;
     dynamic_array<uint64_t> GetSceneFiles(uint64_t contentNamespace) const { return List(contentNamespace, true); }
 
-    // --- Waiting. The timeout is in milliseconds, 0 for none. True when it is through, also when it has failed. ---
+    // --- Waiting. The timeout is in milliseconds, 0 for none. These return true when the work is over, even if it
+    // failed. ---
 
     bool WaitForLoadCompletion(uint64_t id, int32_t timeout);
     bool WaitForJobCompletion(const JobFence& job, int32_t timeout);

@@ -16,7 +16,7 @@ class ContentReferenceResolver final : public ReferenceResolver
 public:
     explicit ContentReferenceResolver(const ContentFileRecord& file) : m_File(file) {}
 
-    /// Compares the files that the stored one refers to with those that were given.
+    /// Matches the files that the content file refers to with the dependencies that it was given.
     void SetUp(std::span<const FileIdentifier> externals);
 
     int32_t ResolveInstanceID(const LocalSerializedObjectIdentifier& identifier) override;

@@ -137,7 +137,7 @@ struct CrashReport
     core::string installationId;
     std::shared_ptr<const CrashReportGame> game; ///< null: all of it is empty
     CrashReportScreen screen;
-    uint32_t counter = 1; ///< so often since it was last sent
+    uint32_t counter = 1; ///< how often the exception has come since the last report
 
     std::optional<CrashReportException> managedException;
     std::optional<CrashReportNativeCrash> nativeCrash;

@@ -68,7 +68,7 @@ private:
     std::atomic<bool> m_CapturesExceptions{false};
     std::atomic<uint64_t> m_SessionId{0};
 
-    // Whoever logs may wait for this lock: nothing is asked or sent under it that may log, or has a lock of its own.
+    // Logging may wait for this lock. So don't call anything under it that may log, or that has a lock of its own.
     mutable Mutex m_Mutex; // guards all below
     core::string m_UploadUrl;
     core::string m_InstallationIdentifier;

@@ -51,7 +51,7 @@ public:
 
     /// Makes a request. `methodOption` is the option that sets the method, for SetUp.
     static ScriptCurlRequest* Create(const char* method, const char* url, uint32_t& methodOption);
-    /// Lets go of the script's reference, and ends the exchange if need be.
+    /// Releases the script's reference, and aborts the exchange if it still runs.
     void Destroy();
     static void AbortAll();
 
@@ -61,9 +61,9 @@ public:
 
     /// Gives the next piece of the body. A length of 0 ends it.
     void SendMoreBody(const uint8_t* data, uint32_t length, uint32_t mode);
-    /// The oldest piece that has come, or null. The caller frees it, under the label kMemNativeArray.
+    /// Returns the oldest piece that has come, or null. The caller frees it, under the label kMemNativeArray.
     uint8_t* GetMoreBody(uint32_t& length);
-    /// Returns a whole line, which stays until the request goes. Null behind the last.
+    /// Returns a whole line, which stays until the request is destroyed, or null behind the last.
     const char* GetResponseHeader(uint32_t index, uint32_t& length);
 
     Status GetStatus() const { return m_Status; }

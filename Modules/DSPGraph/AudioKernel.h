@@ -39,7 +39,7 @@ private:
 
 /// Zeroed. Null when the calling thread runs no kernel.
 void* AllocateAudioKernelMemory(uint64_t size);
-/// False unless the kernel that runs on the calling thread has allocated it.
+/// Returns false unless the kernel that runs on the calling thread has allocated it.
 bool FreeAudioKernelMemory(void* memory);
 
 /// Runs the first job with the structs of all, on the calling thread, with the memory of the kernel that it is about.

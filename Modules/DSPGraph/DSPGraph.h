@@ -217,7 +217,7 @@ private:
     uint32_t m_FreeConnection = DSPConnection::kNone;
     DSPKeyPool m_Keys{kMemAudio};
     SampleProviderUses m_ProviderUses{kMemAudio};
-    dynamic_array<DSPNode*> m_MixOrder{kMemAudio}; // sources first, the root last. Empty: it has to be found anew.
+    dynamic_array<DSPNode*> m_MixOrder{kMemAudio}; // sources first, the root last. Empty: it has to be found again
     bool m_HasLeaves = false;                      // the order contains nodes whose sound goes nowhere
     uint32_t m_Walk = 0;
     struct Step

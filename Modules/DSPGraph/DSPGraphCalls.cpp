@@ -420,7 +420,7 @@ void BindGraphCalls()
 
 // --- Update requests ---
 
-/// Null, with an exception, when there is none.
+/// Returns null, with an exception, when there is none.
 const DSPGraph::UpdateRequest* FindRequest(Graph graph, const DSPHandle& request, ScriptingExceptionPtr* exception)
 {
     const DSPGraph::UpdateRequest* found = graph->FindUpdateRequest(request);

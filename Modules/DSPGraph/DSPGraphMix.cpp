@@ -97,7 +97,7 @@ void DSPGraph::BuildMixOrder(uint32_t mode)
     }
 }
 
-/// The one that it hears, when they have nobody else: then nothing is won by two jobs.
+/// Returns the only node that this one hears, if nobody else hears that: two jobs would win nothing.
 DSPNode* DSPGraph::FindPartner(const DSPNode& node) const
 {
     DSPNode* source = nullptr;
@@ -178,7 +178,7 @@ void DSPGraph::Execute(DSPNode& node)
         RunKernel(node);
 }
 
-/// The one of the last mix, unless the node needs more by now.
+/// Returns the context of the last mix, or a larger one if the node needs more by now.
 DSPExecuteContext& DSPGraph::GetContextWithRoom(DSPNode& node) const
 {
     const bool isRoot = &node == &m_Root; // its samples are the graph's output
@@ -230,7 +230,7 @@ DSPExecuteContext& DSPGraph::GetContextWithRoom(DSPNode& node) const
     return *context;
 }
 
-/// All but the samples.
+/// Prepares all but the samples.
 void DSPGraph::PrepareExecuteContext(DSPNode& node)
 {
     DSPExecuteContext& context = GetContextWithRoom(node);

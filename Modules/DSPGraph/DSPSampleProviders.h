@@ -52,8 +52,8 @@ public:
     // Adds a use of the stream. A missing stream is ignored.
     void Add(const SampleProviderRef& provider, bool isOwned);
     void Remove(const SampleProviderRef& provider);
-    /// Puts another stream in the place of this one, without telling the producer. The graph keeps the streams that
-    /// belong to it.
+    /// Replaces this stream by another one, without telling the producer. The graph keeps the streams that belong to
+    /// it.
     void Replace(const SampleProviderRef& provider);
 
 private:

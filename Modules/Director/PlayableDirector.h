@@ -65,7 +65,7 @@ public:
     /// Applies the present time without moving it on: now, or later in the frame.
     void Evaluate(ScriptingExceptionPtr* exception);
     void EvaluateNextFrame(ScriptingExceptionPtr* exception);
-    /// Makes the graph anew from the asset, at the time that was last set.
+    /// Rebuilds the graph from the asset, at the time that was last set.
     void RebuildGraph(ScriptingExceptionPtr* exception);
 
     // --- Settings ---

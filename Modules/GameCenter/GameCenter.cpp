@@ -120,7 +120,7 @@ static int s_OpenDialogs;
 
 static void TakeFocus()
 {
-    SetApplicationFocus(false, false);
+    SetApplicationFocus(false);
 }
 
 bool ShowGameCenterDialog(const Host::GameDialog& dialog)
@@ -143,5 +143,5 @@ void GameCenterDialogClosed()
         return;
     if (Host::Application* application = Host::Application::Get())
         application->onBecameActive = {};
-    SetApplicationFocus(true, false);
+    SetApplicationFocus(true);
 }

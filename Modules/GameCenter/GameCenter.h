@@ -6,8 +6,9 @@
 
 #include <memory>
 
-// What the parts of Game Center share. Scripts ask for something, and hear of it by static methods of their class
-// GameCenterPlatform: at once, or at the end of a frame when the last word is the script's own callback.
+// What the parts of Game Center share. Scripts ask for something, and get the answer through static methods of their
+// class GameCenterPlatform: at once, or at the end of a frame when the method goes on to a callback of the script's
+// own.
 //
 //     QueueGameCenterCall("ScoreCallbackWrapper", [callback, isReported](ScriptingArguments& arguments) {
 //         arguments.AddObject(callback.Get());

@@ -115,7 +115,7 @@ public:
             m_Achievements[achievement.identifier] = achievement;
     }
 
-    /// All of them, or one that the player hasn't reached after all.
+    /// Forgets all of them, or one that the player hasn't reached after all.
     void Forget()
     {
         Mutex::AutoLock lock(m_Mutex);

@@ -172,7 +172,7 @@ void EnlightenRuntimeManager::Update()
     Solve();
 }
 
-/// False when the rest of the update waits, so that one frame doesn't do everything.
+/// Returns false when the rest of the update waits, so that one frame doesn't do everything.
 bool EnlightenRuntimeManager::UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping)
 {
     constexpr uint32_t kMostDeferrals = 4;

@@ -30,7 +30,7 @@ void EnlightenThreadGroup::Stop()
     {
         worker.thread.SignalQuit();
         worker.start.Signal();
-        worker.thread.WaitForExit(true);
+        worker.thread.WaitForExit(Thread::kSignalQuit);
     }
     m_Workers.reset();
 }

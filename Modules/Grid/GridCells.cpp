@@ -1,6 +1,8 @@
 #include "Modules/Grid/GridCells.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 Vector3f SwizzleGridVector(GridCellSwizzle swizzle, const Vector3f& v)
 {
@@ -41,7 +43,7 @@ int3_storage ToWhole(const Vector3f& v)
     return {ToWhole(v.x), ToWhole(v.y), ToWhole(v.z)};
 }
 
-/// 1 in the rows that are shifted.
+/// Returns 1 in the rows that are shifted.
 float GetParity(float row)
 {
     return float(ToWhole(row) & 1);
@@ -61,6 +63,11 @@ Vector3f DivideStep(const Vector3f& value, const Vector3f& step)
 Vector3f Floor(const Vector3f& v)
 {
     return Vector3f(std::floor(v.x), std::floor(v.y), std::floor(v.z));
+}
+
+float GetReach(const Vector3f& v)
+{
+    return std::max({std::abs(v.x), std::abs(v.y), std::abs(v.z)});
 }
 
 /// The distance from one row to the next, as a part of a cell's height. Hexagons reach into each other's rows.
@@ -131,12 +138,16 @@ Vector3f GridCells::LocalToCellInterpolated(const Vector3f& local) const
     }
 }
 
-int3_storage GridCells::LocalToCell(const Vector3f& local) const
+int3_storage GridCells::LocalToCell(const Vector3f& local, const Vector3f& origin) const
 {
-    constexpr float kTolerance = 0.00001F; // just below a whole number counts as that number
     const Vector3f cell = LocalToCellInterpolated(local);
-    return layout == kHexagonCells ? FindHexagon(cell)
-                                   : ToWhole(Floor(cell + Vector3f(kTolerance, kTolerance, kTolerance)));
+    if (layout == kHexagonCells)
+        return FindHexagon(cell);
+    // Just below a whole number counts as that number: rounding puts corners there, and farther below when far out.
+    constexpr float kClose = 0.00001F, kFarthest = 0.01F, kRounding = 4 * std::numeric_limits<float>::epsilon();
+    const float reach = GetReach(cell) + GetReach(LocalToCellInterpolated(origin));
+    const float tolerance = std::min(kClose + kRounding * reach, kFarthest);
+    return ToWhole(Floor(cell + Vector3f(tolerance, tolerance, tolerance)));
 }
 
 // --- Boxes ---

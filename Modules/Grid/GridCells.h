@@ -15,8 +15,8 @@ enum GridCellLayout : int32_t
     kGridCellLayoutCount = 4 ///< other numbers count as rectangles
 };
 
-/// The axes of the local space along which a grid's x, y and z run. Known to data and scripts by number; any other
-/// leaves them as they are.
+/// Which axes of the grid run along x, y and z of the local space. Known to data and scripts by number; any other
+/// number leaves the axes as they are.
 enum GridCellSwizzle : int32_t
 {
     kSwizzleXYZ = 0,
@@ -49,17 +49,18 @@ struct GridCells
     Vector3f GetPlaceInCell(const Vector3f& fraction) const;
     /// Finds the place in cells. It is 0 along axes on which cells have no size.
     Vector3f LocalToCellInterpolated(const Vector3f& local) const;
-    int3_storage LocalToCell(const Vector3f& local) const;
+    /// Finds the cell in which the place lies. `origin` is that of the space from which the place was brought here.
+    int3_storage LocalToCell(const Vector3f& local, const Vector3f& origin = Vector3f::kZero) const;
 
     /// A box as large as a cell without the gap, around the point where CellToLocal puts it.
     AABB GetBoundsLocal(const int3_storage& cell) const;
     /// The box around a block of cells.
     AABB GetBoundsLocal(const Vector3f& origin, const Vector3f& size) const;
 
-    /// The corners of a cell, clockwise, around the point where CellToLocal puts it, in cells: neither size nor gap nor
-    /// swizzle count.
+    /// The corners of a cell, clockwise, relative to the point where CellToLocal puts it. They are counted in cells:
+    /// size, gap and swizzle don't matter.
     std::span<const Vector3f> GetCellShape() const;
-    Vector3f GetCellCenter() const; ///< the same
+    Vector3f GetCellCenter() const; ///< relative to the same point, in cells
 
     Vector3f cellSize = Vector3f::kOne;
     Vector3f cellGap = Vector3f::kZero;

@@ -16,13 +16,16 @@ class GridLayout : public Behaviour
 public:
     using Behaviour::Behaviour;
 
-    /// Null while there is no grid.
+    /// Returns null while there is no grid.
     virtual const Grid* GetGrid() const = 0;
 
     /// The cells of the grid. Without a grid, all cells are one point.
     const GridCells& GetCells() const;
     Vector3f CellToWorld(const int3_storage& cell) const { return LocalToWorld(GetCells().CellToLocal(cell)); }
-    int3_storage WorldToCell(const Vector3f& world) const { return GetCells().LocalToCell(WorldToLocal(world)); }
+    int3_storage WorldToCell(const Vector3f& world) const
+    {
+        return GetCells().LocalToCell(WorldToLocal(world), WorldToLocal(Vector3f::kZero));
+    }
     Vector3f LocalToWorld(const Vector3f& local) const;
     Vector3f WorldToLocal(const Vector3f& world) const;
 };

@@ -13,8 +13,7 @@ struct InputEvent;
 ///     ... // (0, 0) is the group's corner, for the mouse, too
 ///     state.clip.Pop(event);
 ///
-/// Besides, there is a matrix, which scripts set, and whoever shows a GUI inside something else pushes parent clips.
-/// Main thread only.
+/// Besides, scripts can set a matrix, and a GUI that is shown inside something else has parent clips. Main thread only.
 class GUIClipState
 {
 public:

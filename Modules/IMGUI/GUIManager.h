@@ -29,7 +29,7 @@ public:
     bool DoOnGUI(int32_t display, const ObjectGUIState& object, int32_t layoutType, int32_t skinMode,
                  ScriptingMethodPtr method, int32_t instanceID);
 
-    /// Returns when the text cursor began to flash, in real time. It begins anew after each key and each click.
+    /// Returns when the text cursor began to flash, in real time. It restarts after each key and each click.
     float GetCursorFlashStart(int32_t display) const { return m_Displays[display].cursorFlashStart; }
 
 private:

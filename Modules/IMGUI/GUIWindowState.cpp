@@ -104,7 +104,7 @@ GUIWindowState::WindowPtr GUIWindowState::FindWindow(int32_t id) const
     return m_ModalWindow && m_ModalWindow->id == id ? m_ModalWindow : nullptr;
 }
 
-/// Null when there can't be another modal one.
+/// Returns null when there can't be another modal one.
 GUIWindowState::WindowPtr GUIWindowState::FindOrAddWindow(int32_t id, int32_t instanceID, bool isModal)
 {
     WindowPtr window = FindWindow(id);

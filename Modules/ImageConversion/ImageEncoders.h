@@ -24,8 +24,8 @@ enum EXRFlags : uint32_t
 };
 
 /// Appends the file to `out`. The image is converted as the kind of file demands: PNG has 8 bits a channel, or 16 of
-/// grey, and JPG 8; EXR has floats. `option` is the quality of a JPG, from 0 to 100, or EXRFlags. False, with nothing
-/// appended, when that is impossible. Any thread may call it.
+/// grey, and JPG 8; EXR has floats. `option` is the quality of a JPG, from 0 to 100, or EXRFlags. Returns false, with
+/// nothing appended, when that is impossible. Any thread may call it.
 ///
 ///     dynamic_array<uint8_t> file;
 ///     if (EncodeImage(image, kEncodeJPG, 75, file))

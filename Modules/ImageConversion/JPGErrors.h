@@ -9,7 +9,7 @@
 /// wants to be destroyed. Its warnings are dropped.
 struct JPGErrors
 {
-    jpeg_error_mgr manager; // the library knows only this, and so the address
+    jpeg_error_mgr manager; // comes first: the library knows only its address
     jmp_buf jump;
 
     explicit JPGErrors(void (*onError)(j_common_ptr))

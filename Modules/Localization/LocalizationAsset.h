@@ -9,7 +9,7 @@
 ///
 ///     core::string text = asset.GetLocalizedString("Play"); // or "Play" itself
 ///
-/// Any thread may ask for texts and set them; all else is for the main thread, and for whoever loads the asset.
+/// Any thread may get and set texts. Everything else is for the main thread, and for the thread that loads the asset.
 class LocalizationAsset final : public NamedObject
 {
     DECLARE_NATIVE_CLASS(LocalizationAsset, NamedObject, 2083778819)

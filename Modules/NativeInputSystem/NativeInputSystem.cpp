@@ -234,7 +234,7 @@ void NativeInputSystem::Initialize()
 
 void NativeInputSystem::Shutdown()
 {
-    m_PollingThread.WaitForExit(true);
+    m_PollingThread.WaitForExit(Thread::kSignalQuit);
 }
 
 void NativeInputSystem::StartPolling()

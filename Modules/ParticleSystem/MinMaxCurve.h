@@ -14,7 +14,7 @@ struct ScriptingMinMaxCurve;
 ///     const float now = size.Evaluate(agePercent * 0.01f, random);
 ///
 /// Times go from 0 to 1, and so do the random values that pick between two constants or two curves. Kernels evaluate
-/// through a MinMaxCurveEvaluator. Any number of threads may read; whoever writes waits for the system's job first.
+/// through a MinMaxCurveEvaluator. Any number of threads may read; writers must wait for the system's job first.
 class MinMaxCurve
 {
 public:
@@ -38,7 +38,7 @@ public:
         Reset(mode, scalar, startValue, endValue);
     }
 
-    /// Both constants become `scalar`. Curves run straight from one value to the other, times `scalar`.
+    /// Sets the mode. Both constants become `scalar`. Curves run straight from one value to the other, times `scalar`.
     void Reset(Mode mode, float scalar, float startValue = 0, float endValue = 1);
 
     Mode GetMode() const { return m_Mode; }

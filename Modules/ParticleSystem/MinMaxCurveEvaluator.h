@@ -17,7 +17,7 @@ enum CurveForm
 ///     for (size_t i = first; i < end; i += 4)
 ///         Add(velocities + i, speed(times(i), randoms(i)));
 ///
-/// Made anew in each call of a kernel, since it remembers where it was last: other threads have their own.
+/// Make one in each call of a kernel: it remembers where it was last, so threads can't share it.
 template <CurveForm kForm = kCurveValue>
 class MinMaxCurveEvaluator
 {

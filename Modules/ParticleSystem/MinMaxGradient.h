@@ -61,7 +61,7 @@ private:
     OnDemand<Gradient> m_Min;
 };
 
-/// Evaluates for the particles of a whole system, four at a time, somewhat more coarsely. Made anew in each call of a
+/// Evaluates for the particles of a whole system, four at a time, somewhat more coarsely. Make one in each call of a
 /// kernel:
 ///
 ///     const MinMaxGradientEvaluator colors(module.gradient);

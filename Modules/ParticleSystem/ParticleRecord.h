@@ -19,7 +19,7 @@ struct ParticleRecord
     float GetNormalizedAge() const
     {
         const float age = (startLifetime - remainingLifetime) / startLifetime;
-        return age > 0 ? age : 0; // also for what is no number
+        return age > 0 ? age : 0; // also for NaN
     }
 
     Vector3f position;

@@ -111,7 +111,7 @@ void ParticleSystem::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void ParticleSystem::Deactivate(DeactivateOperation operation)
 {
-    SyncJobs(true);
+    SyncJobs(kWaitForRendering);
     StopEmitting();
     Clear();
     ParticleSystemManager::Get().Forget(*this);
@@ -120,7 +120,7 @@ void ParticleSystem::Deactivate(DeactivateOperation operation)
 
 void ParticleSystem::MainThreadCleanup()
 {
-    SyncJobs(true);
+    SyncJobs(kWaitForRendering);
     ParticleSystemManager::Get().Forget(*this);
     m_Data->modules.lights.ReleaseLights();
     Super::MainThreadCleanup();

@@ -30,12 +30,12 @@ public:
 ///
 ///     system.Play(true);
 ///     ...
-///     system.SyncJobs(false);                   // the update of this frame may still be running
+///     system.SyncJobs();                        // the update of this frame may still be running
 ///     const size_t count = system.GetParticles().GetCount();
 ///
 /// Once a frame all systems that have something to do get a job, which runs beside the scripts. During that time the
-/// particles, the state and the modules belong to the job: whoever wants to read or change them on the main thread
-/// calls SyncJobs first. What is said here of arguments and results holds after that.
+/// particles, the state and the modules belong to the job: call SyncJobs before you read or change them on the main
+/// thread. The descriptions below assume that.
 class ParticleSystem final : public Component
 {
     DECLARE_NATIVE_CLASS(ParticleSystem, Component, 198)
@@ -65,8 +65,8 @@ public:
         AssertSynced(m_Schedule.fence);
         return m_Data->particles;
     }
-    /// The modules. The job changes no settings, so they may be read meanwhile. Whoever changes them calls
-    /// PrepareChange first.
+    /// The modules. The job changes no settings, so they may be read meanwhile. Call PrepareChange before you change
+    /// them.
     ParticleSystemModules& GetModules() { return m_Data->modules; }
     SharedObjectRef<ParticleSystemData> ShareData() const { return SharedObjectRef<ParticleSystemData>(m_Data); }
     ParticleSystemRenderer* FindRenderer() const;
@@ -76,7 +76,8 @@ public:
     /// Ends the system's job, and tells scripts what has happened in it: they may do anything then, except destroy
     /// systems at once. With `waitForRendering`, it also waits for the last frame's geometry jobs, which may still read
     /// particles that are to be written.
-    void SyncJobs(bool waitForRendering);
+    void SyncJobs(bool waitForRendering = false);
+    static constexpr bool kWaitForRendering = true;
     /// Waits for the job, but tells scripts nothing. What it has done to bodies counts from here on.
     void AwaitJob();
     /// The last job that works on the particles. Scripts add jobs of their own behind it.
@@ -142,7 +143,7 @@ public:
     void Simulate(uint32_t flags, float time);
     /// Lets the system play for particles that come from elsewhere: it emits nothing by itself.
     void EnsurePlayingForEmission();
-    /// Ends the emission; the next one begins anew. Particles live on.
+    /// Ends the emission; the next one starts over. Particles live on.
     void StopEmitting();
     /// Removes the particles of this system alone. Emission goes on.
     void Clear();
@@ -172,7 +173,7 @@ public:
     // says so. ---
 
     void SimulateHierarchy(bool withChildren, uint32_t flags, float time);
-    void PlayHierarchy(bool withChildren);
+    void PlayHierarchy(bool withChildren = true);
     void PauseHierarchy(bool withChildren);
     /// Stops the system. With `clears`, its particles go, and otherwise they live on.
     void StopHierarchy(bool withChildren, bool clears);

@@ -51,8 +51,8 @@ struct ParticleSystemForceFieldSettings
     VectorFieldPixels vectorFieldPixels;
 };
 
-/// The settings of a force field, which components and the updates of particle systems share. Whoever changes them has
-/// the only reference, or makes a copy.
+/// The settings of a force field, which components and the updates of particle systems share. Only the holder of the
+/// single reference may change them; otherwise make a copy.
 class ParticleSystemForceFieldParameters final : public SharedObject, public ParticleSystemForceFieldSettings
 {
 public:

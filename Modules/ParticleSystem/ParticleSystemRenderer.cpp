@@ -93,7 +93,7 @@ static void UpdateTransforms(void* record, uint32_t, const TransformChangeRecord
 static void SyncSystem(Renderer& renderer)
 {
     if (auto* const system = renderer.GetGameObject().GetComponent<ParticleSystem>())
-        system->SyncJobs(false);
+        system->SyncJobs();
 }
 
 void ParticleSystemRenderer::InitializeClass()

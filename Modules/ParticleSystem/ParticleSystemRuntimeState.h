@@ -79,7 +79,7 @@ struct ParticleSystemRuntimeState
     uint32_t drivenFrame = 0; ///< the last one in which another system drove it, as the manager counts
 
     ParticleSystemPlayState playState = ParticleSystemPlayState::kStopped;
-    bool needsRestart = true;  ///< the next Play begins anew
+    bool needsRestart = true;  ///< the next Play starts over
     bool stopEmitting = false; ///< it ends with its last particle
     bool justStarted = true;   ///< no update since Play
     bool culled = false;       ///< out of sight, and at rest

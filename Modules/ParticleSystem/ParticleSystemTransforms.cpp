@@ -151,7 +151,7 @@ EmitterBody FindBody(const GameObject& start)
     return {};
 }
 
-/// False for bodies that others move.
+/// Returns false for bodies that others move.
 bool GetBodyVelocity(const EmitterBody& body, Vector3f& velocity)
 {
     if (body.kind == ParticleSystemBodyKind::k3D)

@@ -15,7 +15,7 @@ public:
     void AddFrame(float deltaTime, int64_t drawCalls, int64_t batches, int32_t targetFrameRate);
 
     void Write(JSONWrite& parameters, int32_t targetFrameRate) const;
-    /// Begins anew, but keeps the totals.
+    /// Starts over, but keeps the totals.
     void Reset();
 
 private:

@@ -18,7 +18,7 @@ struct SceneLoadTimings;
 /// somebody plays, if the project wants it and neither a script nor the server has switched it off.
 ///
 /// The server also says which of the events it wants: it has to name "perf.renderingInfo.v3" and
-/// "perf.sceneLoadingTime.v1". Main thread only, but for what it says.
+/// "perf.sceneLoadingTime.v1". Main thread only, except where it says otherwise.
 class PerformanceReporting
 {
 public:
@@ -29,7 +29,7 @@ public:
     // There is one in the process, from the start of its module to the end.
     static void Create();
     static void Destroy();
-    static PerformanceReporting* Get(); ///< else null
+    static PerformanceReporting* Get(); ///< null outside that time
 
     bool IsActive() const;
     void SetEnabled(bool isEnabled);

@@ -31,7 +31,7 @@ void ReconnectJoints(const IntrusiveList<Joint>& joints);
 void ApplyCollisionDetectionModeToBody(PxRigidBody& actor, int32_t mode, bool isKinematic);
 void ApplyCollisionDetectionModeToColliders(const PxRigidActor* actor, int32_t mode);
 
-/// Judges the actor's contacts anew, after a change of what decides about them. Null does nothing.
+/// Decides again about the actor's contacts, after a change of what they depend on. Null does nothing.
 void RefilterActorShapes(const PxRigidActor* actor);
 
 /// Called when the body's game object answers other messages than before.
@@ -46,7 +46,7 @@ void SetMassCenter(PxRigidBody& actor, const PxVec3& center);
 void KeepPointVelocities(PxRigidBody& actor, const PxVec3& lastMassCenter);
 void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation);
 
-/// Repairs what a body's file says of where its mass lies. If that is no number, the mass follows from the shapes.
+/// Repairs what a body's file says of where its mass lies. If that is NaN, the mass follows from the shapes.
 void RepairMassCenter(Vector3f& center, bool& isAutomatic);
 void RepairInertia(Vector3f& tensor, Quaternionf& rotation, bool& isAutomatic);
 

@@ -7,7 +7,7 @@
 class Collider;
 
 /// What a collider writes into the four filter words that PhysX keeps with its shape, for contacts and for queries
-/// alike. Whoever decides about a pair of shapes reads all that it needs here:
+/// alike. They hold everything that decides about a pair of shapes:
 ///
 ///     word0   0-7 the layer; from 8 on the PxPairFlags that the collider wants for each of its pairs
 ///     word1   the collider's address, low half
@@ -63,8 +63,8 @@ inline void SetTraits(PxFilterData& words, uint32_t mask, uint32_t traits)
 }
 } // namespace CollisionFilterWords
 
-/// Has PhysX decide anew about all pairs of the shape. Call it when something has changed that the decision depends on.
-/// Null does nothing.
+/// Has PhysX decide again about all pairs of the shape. Call it when something has changed that the decision depends
+/// on. Null does nothing.
 inline void RefilterShape(PxShape* shape)
 {
     if (shape)

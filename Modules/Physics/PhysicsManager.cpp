@@ -405,7 +405,7 @@ static core::string DescribeObject(const Object& object)
 
 void PhysicsManager::FlushDeferredMessages()
 {
-    IntrusiveList<DeferredPhysicsMessage> messages; // whoever listens to the log may queue more
+    IntrusiveList<DeferredPhysicsMessage> messages; // listeners of the log may queue more
     messages.Append(m_DeferredMessages);
     while (!messages.IsEmpty())
     {

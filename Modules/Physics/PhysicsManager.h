@@ -67,7 +67,7 @@ struct PhysicsSettings
 ///     const float offset = GetPhysicsManager().GetSettings().defaultContactOffset;
 ///     GetPhysicsManager().SetGravity(Vector3f(0, -1.6f, 0));
 ///
-/// Settings reach what exists already only where the setter says so. Main thread only, save for reading.
+/// Settings reach what exists already only where the setter says so. Main thread only, except for reading.
 class PhysicsManager final : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(PhysicsManager, GlobalGameManager, 55)
@@ -106,7 +106,7 @@ public:
     /// Gives the material of shapes without one the values of the project's default material.
     void ApplyDefaultMaterial();
 
-    /// Divides the world anew for the broadphase. Only projects that divide it need this.
+    /// Divides the world again for the broadphase. Only projects that divide it need this.
     void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
 
     // --- Which layers collide ---

@@ -13,7 +13,7 @@ struct PhysicsSettings;
 //
 //     if (PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle))
 //
-// Jobs may look scenes up, too: whoever makes or releases one waits for the queries.
+// Jobs may look scenes up, too: making and releasing one waits for the queries.
 
 constexpr uint32_t kNoPhysicsScene = 0xFFFFFFFF;
 
@@ -26,7 +26,7 @@ uint32_t GetDefaultPhysicsScene(); ///< kNoPhysicsScene while there is no physic
 PhysicsSceneRecord* GetPhysicsSceneRecord(uint32_t handle);
 
 uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject);
-/// Finds the physics scene of a game object. Null when it is gone.
+/// Finds the physics scene of a game object. Returns null when it is gone.
 PhysicsSceneRecord* GetPhysicsSceneForGameObject(const GameObject& gameObject);
 /// Finds the physics of a scene by the scene's handle. kNoPhysicsScene when there is no such scene.
 uint32_t GetPhysicsSceneOfScene(int32_t sceneHandle);

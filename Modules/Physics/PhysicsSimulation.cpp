@@ -57,10 +57,13 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                         for (size_t i = first; i < end; ++i)
                         {
                             InterpolationEntry& entry = entries[i];
-                            const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-                            entry.isRestarted = entry.isShown = false;
-                            entry.position = FromPx(pose.p);
-                            entry.rotation = FromPx(pose.q);
+                            if (entry.isRestarted || !entry.isStartKnown)
+                            {
+                                const PxTransform pose = entry.body->GetActor()->getGlobalPose();
+                                entry.position = FromPx(pose.p);
+                                entry.rotation = FromPx(pose.q);
+                            }
+                            entry.isRestarted = entry.isStartKnown = entry.isShown = false;
                         }
                     });
 }

@@ -15,8 +15,8 @@ struct Pose2D
     Quaternionf rotation = Quaternionf::kIdentity;
 };
 
-/// Knows where a Rigidbody2D shall go in the next step, and what its transform shows between two steps. The scene lists
-/// those that may move, so that jobs can go through them: each touches only its own body.
+/// Knows where a Rigidbody2D should go in the next step, and what its transform shows between two steps. The scene
+/// lists those that may move, so that jobs can go through them: each touches only its own body.
 struct MovementState2D
 {
     explicit MovementState2D(Rigidbody2D& body) : owner(body) {}

@@ -111,16 +111,16 @@ void Physics2DSettings::Publish() const
     solver.contactOffset = m_Tuning.defaultContactOffset;
     solver.velocityThreshold = m_Tuning.velocityThreshold;
     solver.maxLinearCorrection = m_Tuning.maxLinearCorrection;
-    solver.maxAngularCorrection = m_Tuning.maxAngularCorrection * kDegreesToRadians2D;
+    solver.maxAngularCorrection = m_Tuning.maxAngularCorrection * kDegreesToRadians;
     solver.maxTranslationSpeed = m_Tuning.maxTranslationSpeed;
     solver.maxTranslationSpeedSquared = solver.maxTranslationSpeed * solver.maxTranslationSpeed;
-    solver.maxRotationSpeed = m_Tuning.maxRotationSpeed * kDegreesToRadians2D;
+    solver.maxRotationSpeed = m_Tuning.maxRotationSpeed * kDegreesToRadians;
     solver.maxRotationSpeedSquared = solver.maxRotationSpeed * solver.maxRotationSpeed;
     solver.baumgarteScale = m_Tuning.baumgarteScale;
     solver.baumgarteTimeOfImpactScale = m_Tuning.baumgarteTimeOfImpactScale;
     solver.timeToSleep = m_Tuning.timeToSleep;
     solver.linearSleepTolerance = m_Tuning.linearSleepTolerance;
-    solver.angularSleepTolerance = m_Tuning.angularSleepTolerance * kDegreesToRadians2D;
+    solver.angularSleepTolerance = m_Tuning.angularSleepTolerance * kDegreesToRadians;
     solver.jobOptions = m_JobOptions;
 }
 
@@ -215,7 +215,7 @@ uint32_t Physics2DSettings::GetLayerCollisionMask(int32_t layer) const
     return UINT32_MAX;
 }
 
-/// Has the contacts of all colliders on these layers judged anew.
+/// Decides again about the contacts of all colliders on these layers.
 void Physics2DSettings::RefilterLayers(uint32_t layers)
 {
     Physics2DManager* manager = GetPhysics2DManager();

@@ -288,7 +288,7 @@ void Rigidbody2D::UpdateParentBody(const Rigidbody2D* ignored)
     m_ParentBody = parent && !IsStatic() ? FindAttachedRigidbody(parent->GetGameObject(), ignored) : nullptr;
 }
 
-/// Lets the nearest bodies below find their parent anew. Bodies further down have those as their parents.
+/// Lets the nearest bodies below find their parent again. Bodies further down have those as their parents.
 void Rigidbody2D::UpdateParentOfDescendants(const Rigidbody2D* ignored)
 {
     const auto visit = [&](const auto& self, const Transform& parent) -> void
@@ -391,7 +391,7 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
         CompositeCollider2D::MergeChanged(); // a dynamic body needs their mass
         RejoinScene();
     }
-    // What touches goes on touching, although its contacts begin anew.
+    // What touches goes on touching, although its contacts begin again.
     const dynamic_array<Collider2D*> colliders = GetAttachedColliders();
     for (Collider2D* collider : colliders)
         collider->FlagContactsForRecreation();
@@ -474,7 +474,7 @@ void Rigidbody2D::SetMass(float mass)
         return;
     m_Body->ResetMassData();
     if (changes)
-        m_Body->WakeUp(); // scales that it sleeps on shall notice
+        m_Body->WakeUp(); // scales that it sleeps on should notice
 }
 
 void Rigidbody2D::SetUseAutoMass(bool use)

@@ -97,10 +97,10 @@ public:
 
     /// The colliders of the body, in the order of their instance IDs.
     dynamic_array<Collider2D*> GetAttachedColliders() const;
-    /// Judges the contacts of all its colliders anew.
+    /// Decides again about the contacts of all its colliders.
     void RecalculateContacts();
 
-    // --- Settings. Each setter tells whoever follows changes. ---
+    // --- Settings. Each setter tells those who follow changes. ---
 
     RigidbodyType2D GetBodyType() const { return m_BodyType; }
     bool IsStatic() const { return m_BodyType != kDynamicRigidbody && m_BodyType != kKinematicRigidbody; }
@@ -192,7 +192,7 @@ public:
     // --- For the Physics2DManager ---
 
     /// Called when the transform was moved, turned, scaled or animated since the last step. Joints that have to be
-    /// built anew are left to the caller, since their other body may be about to follow, too.
+    /// rebuilt are left to the caller, since their other body may be about to follow, too.
     void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
                          dynamic_array<Joint2D*>& jointsToRebuild);
     /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
@@ -231,7 +231,7 @@ private:
     /// Puts the body where the solver has the leader, if that one is seen elsewhere. The body is shown as if it had
     /// always been there.
     bool GoBeside(const Rigidbody2D& leader);
-    /// Called when somebody lets go of the body: until now its transform has said where it is.
+    /// Called when the body is released: until now its transform has said where it is.
     void FlyOff();
     void FinishJump(bool hasMoved, bool hasTurned); ///< puts the body where a script has placed its transform
     void ResetInvalidPose();

@@ -36,10 +36,18 @@ static Vector2f ToVector2(const Vector3f& v)
     return Vector2f(v.x, v.y);
 }
 
-static bool HasMoved(const Vector3f& position, const Vector3f& from)
+constexpr float kSmallestMove = 0.0001F;
+
+static bool HasMoved(const Vector3f& position, const Vector3f& from, float least = kSmallestMove)
 {
-    constexpr float kSmallestMove = 0.0001F;
-    return std::abs(position.x - from.x) > kSmallestMove || std::abs(position.y - from.y) > kSmallestMove;
+    return std::abs(position.x - from.x) > least || std::abs(position.y - from.y) > least;
+}
+
+/// What the way through parents may add. Scripts that move a door slowly move it farther in each frame.
+static float GetRounding(const Vector3f& position)
+{
+    constexpr float kRounding = 5e-7F, kNearby = 10;
+    return std::min(kRounding * (kNearby + std::max(std::abs(position.x), std::abs(position.y))), kSmallestMove);
 }
 
 static bool HasTurned(const Quaternionf& rotation, const Quaternionf& from)
@@ -81,7 +89,7 @@ Vector2f Rigidbody2D::GetPosition() const
 float Rigidbody2D::GetRotation() const
 {
     SyncIfAutomatic();
-    return kRadiansToDegrees2D *
+    return kRadiansToDegrees *
            (m_Body ? m_Body->GetAngle() : GetAngle2D(GetGameObject().GetTransform()->GetRotation()));
 }
 
@@ -130,7 +138,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     ResetPoses();
 }
 
-/// `rotation` is what the transform shall show.
+/// `rotation` is what the transform should show.
 void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
@@ -144,7 +152,7 @@ void Rigidbody2D::SetRotation(float degrees)
 {
     if (!m_Body || !std::isfinite(degrees))
         return;
-    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians2D;
+    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians;
     TurnTo(angle, WithAngle2D(GetGameObject().GetTransform()->GetRotation(), angle));
 }
 
@@ -202,7 +210,7 @@ void Rigidbody2D::MoveToAngle(float angle)
 
 void Rigidbody2D::MoveRotation(float degrees)
 {
-    MoveToAngle(degrees * kDegreesToRadians2D);
+    MoveToAngle(degrees * kDegreesToRadians);
 }
 
 void Rigidbody2D::MoveRotationFromQuaternion(const Quaternionf& rotation)
@@ -271,7 +279,8 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
 {
     MovementState2D& state = m_MovementState;
     const Vector3f &to = shown.position, &from = state.shown.position;
-    const bool isPushedAlongX = HasMoved({to.x, from.y, 0}, from), isPushedAlongY = HasMoved({from.x, to.y, 0}, from);
+    const float rounding = GetRounding(from);
+    const bool isPushedAlongX = std::abs(to.x - from.x) > rounding, isPushedAlongY = std::abs(to.y - from.y) > rounding;
     // Where it is shown ahead, it was elsewhere in the last step.
     constexpr float kJump = 10; // times as far: that is no push, and the body is to be just there
     const Pose2D ahead = GetPoseAhead(state);
@@ -312,11 +321,10 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             state.isAhead = true; // there is no such place: the transform comes back
             return;
         }
-        // Whoever changes only the depth of a body that is shown on its way, or its parent, doesn't mean to hold it
-        // back.
+        // Changing only the depth of a body that is shown on its way, or its parent, isn't meant to hold it back.
         if (state.isPreviousValid)
         {
-            hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
+            hasMoved = hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
             hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
         }
         if (!isAnimated && (hasMoved || hasTurned))
@@ -464,6 +472,13 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
         return;
     const float angle = GetAngle2D(motion->targetRotation);
+    const auto turn = [&]
+    {
+        // The last move may still wait for its step, and the transform doesn't show it yet.
+        const float from = m_MovementState.isMovingRotation ? m_MovementState.targetAngle : m_Body->GetAngle();
+        const float seen = GetAngle2D(GetGameObject().GetTransform()->GetRotation());
+        MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
+    };
     if (m_BodyType == kKinematicRigidbody && motion->teleport)
     {
         // It is seen there at once.
@@ -480,10 +495,11 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
         const Vector2f from =
             m_MovementState.isMovingPosition ? m_MovementState.targetPosition : m_Body->transform.position;
         MovePosition(from + ToVector2(motion->deltaPosition));
-        MoveToAngle(angle);
+        turn();
     }
     else
     {
+        GetPhysics2DManager()->SyncTransforms(); // as above
         if (m_GravityScale > 0 && m_Body->IsDynamic())
         {
             const Physics2DSettings* settings = GetPhysics2DSettings();
@@ -503,7 +519,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
             velocity.y += (RotateVectorByQuat(inverse, present).y - velocity.y) * motion->gravityWeight;
             m_Body->linearVelocity = ToVector2(RotateVectorByQuat(rotation, velocity));
         }
-        MoveToAngle(angle);
+        turn();
     }
     m_Body->WakeUp();
     motion->applied = true;
@@ -529,7 +545,7 @@ void Rigidbody2D::SetVelocity(const Vector2f& velocity)
 
 float Rigidbody2D::GetAngularVelocity() const
 {
-    return m_Body && !IsStatic() ? m_Body->angularVelocity * kRadiansToDegrees2D : 0;
+    return m_Body && !IsStatic() ? m_Body->angularVelocity * kRadiansToDegrees : 0;
 }
 
 void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
@@ -540,7 +556,7 @@ void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
         return;
     if (degreesPerSecond != 0)
         m_Body->WakeUp();
-    m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians2D;
+    m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians;
 }
 
 Vector2f Rigidbody2D::GetPointVelocity(const Vector2f& worldPoint) const

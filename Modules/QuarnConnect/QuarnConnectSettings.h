@@ -46,7 +46,7 @@ public:
     void Reset() override; ///< the address stays
 
     const core::string& GetEventUrl() const { return m_EventUrl; }
-    uint32_t GetLogBufferSize() const { return m_LogBufferSize; } ///< messages that a report tells
+    uint32_t GetLogBufferSize() const { return m_LogBufferSize; } ///< how many messages a report has
 
 private:
     core::string m_EventUrl;
@@ -191,7 +191,7 @@ private:
     PerformanceReportingSettings m_PerformanceReporting{*this};
 };
 
-/// Null in games without these settings: all services are off then.
+/// Returns null in games without these settings: all services are off then.
 inline QuarnConnectSettings* GetQuarnConnectSettings()
 {
     return static_cast<QuarnConnectSettings*>(GetManagerFromContext(kQuarnConnectSettings));

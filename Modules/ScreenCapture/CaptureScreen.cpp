@@ -105,7 +105,7 @@ public:
             if (!camera)
                 continue;
             camera->RestoreMatrixState(saved.state);
-            const Rectf pixels = camera->GetPixelRect(false);
+            const Rectf pixels = camera->GetPixelRect();
             const float shiftX = x / (pixels.width * 0.5F), shiftY = y / (pixels.height * 0.5F);
             Matrix4x4f projection = camera->GetProjectionMatrix();
             if (camera->m_Orthographic)

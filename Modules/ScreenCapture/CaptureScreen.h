@@ -4,7 +4,7 @@
 
 #include <memory>
 
-/// Takes a picture of the main display in this frame, as RGBA8, or null. To be called between the frame's drawing and
-/// its end. With a factor above 1 the image is so many times as wide and as high: the cameras draw it anew, point by
-/// point. `stereoMode` says which eyes a head-mounted display gives.
+/// Returns a picture of the main display in this frame, as RGBA8, or null when that fails. Call it between the frame's
+/// drawing and its end. With a factor above 1 the image is so many times as wide and as high: the cameras draw it again
+/// at that size. `stereoMode` says which eyes a head-mounted display gives.
 std::unique_ptr<Image> CaptureScreen(int32_t superSize, int32_t stereoMode);

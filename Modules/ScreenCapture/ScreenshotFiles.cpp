@@ -28,9 +28,9 @@ bool WriteWhole(const Image& image, const core::string& path)
     const core::string unfinished = path + ".new";
     if (!EncodeImageToPNGFile(image, unfinished))
         return false;
-    if (MoveFileReplacing(unfinished, path, true))
+    if (MoveFileReplacing(unfinished, path))
         return true;
-    DeleteIfExists(unfinished, false);
+    DeleteIfExists(unfinished);
     return false;
 }
 
@@ -73,5 +73,5 @@ void ScreenshotFiles::Update()
 
 void ScreenshotFiles::Wait()
 {
-    GetWriter().WaitForExit(false);
+    GetWriter().WaitForExit();
 }

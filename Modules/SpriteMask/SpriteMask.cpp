@@ -351,13 +351,13 @@ bool SpriteMask::FinishNode(RenderNode& node, End end, RenderNodeMemory& memory)
     return true;
 }
 
-/// False when there is nothing to draw.
+/// Returns false when there is nothing to draw.
 bool SpriteMask::PrepareSprite()
 {
     const uint32_t count = GetDestroyedTextureCount();
     if (std::exchange(m_DestroyedTextureCount, count) != count)
         UpdateProperties(); // if it was only unloaded, it is loaded again
-    return m_CachedSprite && m_CachedSprite->RefreshRenderData(true);
+    return m_CachedSprite && m_CachedSprite->RefreshRenderData(Sprite::kUploadBuffers);
 }
 
 int32_t SpriteMask::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)

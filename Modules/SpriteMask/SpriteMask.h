@@ -4,8 +4,8 @@
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 
-/// Hides or shows parts of other sprites: see SpriteMaskInteraction. It counts up the stencil where its sprite is,
-/// before they are drawn, and down again behind them.
+/// Hides or shows parts of other sprites: see SpriteMaskInteraction. It counts up the stencil where its sprite is
+/// before they are drawn, and down again afterwards.
 ///
 ///     mask.SetSprite(keyhole);
 ///     lantern.SetMaskInteraction(kSpriteVisibleInsideMask);
@@ -45,7 +45,7 @@ public:
     SpriteSortPoint GetSpriteSortPoint() const { return m_SpriteSortPoint; }
     void SetSpriteSortPoint(SpriteSortPoint point);
 
-    // These choose the range. Its back never lies before its front.
+    // These choose the range. A back that would be drawn after the front is moved to it.
 
     bool IsCustomRangeActive() const { return m_IsCustomRangeActive; }
     void SetCustomRangeActive(bool isActive);
@@ -99,7 +99,7 @@ private:
     Sprite* m_CachedSprite = nullptr;     // the one that we listen to
     uint32_t m_DestroyedTextureCount = 0; // up to then the properties are right
     float m_MaskAlphaCutoff = 0.2F;
-    int32_t m_StoredLayerIDs[kEndCount] = {}; // the layers in the range count
+    int32_t m_StoredLayerIDs[kEndCount] = {}; // only for files: m_Range has the layers that count
     bool m_IsCustomRangeActive = false;
     SpriteSortPoint m_SpriteSortPoint = kSpriteSortsByCenter;
     RangeEnd m_Range[kEndCount];

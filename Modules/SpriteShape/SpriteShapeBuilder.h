@@ -104,15 +104,16 @@ struct ShapeVertex
 ///     for (const int32_t bucket : builder.WriteMesh(mesh))
 ///         ... builder.GetSprite(bucket) ...                         // the texture of each part
 ///
-/// Each sprite has a bucket of triangles, and so has the inside. Of a shape with more vertices than 16 bits can count,
-/// the rest is left out.
+/// Each sprite has a bucket of triangles, and so has the inside. A shape can have as many vertices as 16 bits can
+/// count; the rest is left out.
 class SpriteShapeBuilder
 {
 public:
     static constexpr uint32_t kCornerCount = 8;
     static constexpr int32_t kFill = 0; ///< the bucket of the inside
 
-    /// Makes a builder. The ranges tell which edge sprites are whose. There are 8 corner sprites, or none.
+    /// Makes a builder. `edges` has the sprites of all ranges, one range after the other. There are 8 corner sprites,
+    /// or none.
     SpriteShapeBuilder(const SpriteShapeBuildSettings& settings, std::span<const ShapeBuildPoint> points,
                        std::span<const ShapeAngleRange> ranges, std::span<const ShapeSpriteInfo> edges,
                        std::span<const ShapeSpriteInfo> corners);

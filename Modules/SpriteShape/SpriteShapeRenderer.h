@@ -12,7 +12,7 @@ class SpriteShapeBuilder;
 struct RenderNodeQueuePrepareContext;
 
 /// Draws a shape that a line describes: its inside with the first material, the sprites along the line with the second.
-/// Scripts say what it looks like, anew after each load. Either the engine makes the triangles, in a job,
+/// Scripts must describe the shape again after each load. Either the engine makes the triangles, in a job,
 ///
 ///     renderer.SetTextures(fillTexture, sprites);
 ///     renderer.SetGeometry(builder);
@@ -47,12 +47,12 @@ public:
 
     /// Sets the textures of the inside, and of all that lies along the line.
     void SetTextures(PPtr<Texture2D> shapeTexture, const dynamic_array<PPtr<Sprite>>& sprites);
-    /// Has a job run the builder, which the call takes over. Without a line, the old shape stays.
+    /// Has a job run the builder, which the call takes over. If the builder is empty, the old shape stays.
     void SetGeometry(SpriteShapeBuilder&& builder);
 
     /// The arrays for scripts. Waits for the jobs that fill them.
     ScriptedShape& GetScriptedShape();
-    /// The size of the shape, which scripts write into.
+    /// The bounds of the shape, for scripts to write. Waits for the jobs that do so.
     AABB& GetLocalAABBForWriting();
     /// Draws the shape that scripts write, as soon as their job is done.
     void Prepare(const JobFence& fence, PPtr<Texture2D> shapeTexture, const dynamic_array<PPtr<Sprite>>& sprites);

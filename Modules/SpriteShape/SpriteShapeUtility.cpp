@@ -141,7 +141,7 @@ dynamic_array<int32_t> SpriteShapeUtility::Generate(Mesh* mesh, const ScriptShap
         builder.Build();
         parts = builder.WriteMesh(mesh->UnshareMeshData());
     }
-    mesh->SetChannelsDirty(mesh->GetAvailableChannels(), true);
+    mesh->SetChannelsDirty(mesh->GetAvailableChannels(), Mesh::kIndicesChanged);
     mesh->UploadMeshData(false);
     return parts;
 }

@@ -55,7 +55,7 @@ static_assert(sizeof(ScriptPointMetaData) == 20);
 
 struct ScriptAngleRange
 {
-    float start; ///< 0 is to the right, 90 is up
+    float start; ///< the direction of the line in degrees: 0 is to the right, 90 is down
     float end;
     uint32_t order;
     ScriptingArrayPtr sprites; ///< numbers of sprites
@@ -78,8 +78,8 @@ namespace SpriteShapeUtility
 {
 PPtr<Texture2D> GetFillTexture(const ScriptShapeParameters& parameters);
 
-/// Makes the mesh at once. Returns what each part of it shows: 0 is the inside, then come the sprites of the angle
-/// ranges, in their order, then the corners.
+/// Makes the mesh at once. Returns the number of the sprite that each part of it shows: 0 is the inside, then come the
+/// sprites of the angle ranges, in their order, then the corners.
 dynamic_array<int32_t> Generate(Mesh* mesh, const ScriptShape& shape, ScriptingExceptionPtr* exception);
 /// Makes the shape in a job.
 void GenerateSpriteShape(SpriteShapeRenderer* renderer, const ScriptShape& shape, ScriptingExceptionPtr* exception);

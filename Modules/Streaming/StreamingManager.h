@@ -27,7 +27,7 @@ private:
     dynamic_array<int32_t> m_ControllerIDs{kMemStreamingManager};
 };
 
-/// Null in games that don't have it.
+/// Returns null in games that don't have it.
 inline StreamingManager* GetStreamingManagerPtr()
 {
     return static_cast<StreamingManager*>(GetManagerFromContext(kStreamingManager));

@@ -98,7 +98,7 @@ public:
     virtual std::unique_ptr<SubsystemInstance> CreateInstance() const = 0;
     /// Reads all descriptors of this kind in a manifest: see ReadSubsystemDescriptors.
     virtual std::unique_ptr<SubsystemDescriptorList> ParseDescriptors(JSONRead& manifest) const = 0;
-    /// Null when scripts don't know the kind.
+    /// Returns null when scripts don't know the kind.
     virtual ScriptingClassPtr GetScriptingClass() const = 0;
     /// Offers plug-ins the functions of this kind.
     virtual void RegisterPluginInterfaces() const = 0;
@@ -131,7 +131,7 @@ public:
     virtual SubsystemDescriptor& GetDescriptor(uint32_t index) = 0;
 };
 
-/// Makes a descriptor for ParseDescriptors.
+/// Reads the list of descriptors under the key. For ParseDescriptors.
 template <class Descriptor>
 std::unique_ptr<SubsystemDescriptorList> ReadSubsystemDescriptors(JSONRead& manifest, const char* key)
 {

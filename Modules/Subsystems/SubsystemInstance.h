@@ -15,7 +15,7 @@ public:
 
     // Classes that override these call them, and they call the plug-in. 0 is success.
     virtual int32_t Initialize();
-    virtual int32_t Start(); ///< nothing happens when it runs
+    virtual int32_t Start(); ///< does nothing when it runs already
     virtual void Stop();
     virtual void Shutdown(); ///< stops it first
 
@@ -27,7 +27,7 @@ public:
     /// Call it before the subsystem is initialised.
     void SetDescriptor(SubsystemDescriptor& descriptor) { m_Descriptor = &descriptor; }
 
-    /// The object that stands for it in scripts, which it doesn't keep alive.
+    /// Sets the object that stands for the subsystem in scripts. The subsystem doesn't keep it alive.
     void SetScriptingObject(ScriptingObjectPtr object);
     ScriptingObjectPtr GetScriptingObject() const { return m_ScriptingObject.Resolve(); } ///< may be null
 

@@ -92,7 +92,7 @@ void SubsystemRegistry::DiscoverSubsystems()
     const string folder = AppendPathName(GetDataFolder(), "QuarnSubsystems");
     std::set<string> entries;
     if (IsDirectoryCreated(folder))
-        GetFolderContentsAtPath(folder, entries, kFullNames, "", false);
+        GetFolderContentsAtPath(folder, entries, kFullNames, "");
     PrintfConsole("[Subsystems] Discovering subsystems at path %s\n", folder.c_str());
     for (const string& entry : entries)
         DiscoverPlugin(AppendPathName(entry, "QuarnSubsystemsManifest.json"));

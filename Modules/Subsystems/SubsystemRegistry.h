@@ -24,7 +24,7 @@ public:
     /// Adds a kind of subsystems. Its prototype reads the descriptors.
     void RegisterSubsystemType(std::unique_ptr<SubsystemDescriptor> prototype);
 
-    /// Reads all manifests. Subsystems and descriptors that there were are gone.
+    /// Reads all manifests again. Destroys the subsystems and descriptors that there were.
     void DiscoverSubsystems();
     bool HasDisplayDescriptors() const { return m_HasDisplayDescriptors; }
     /// The descriptors of everything that can be created, in the order in which they were found.
@@ -32,7 +32,7 @@ public:
     const dynamic_array<std::unique_ptr<SubsystemPluginRecord>>& GetPlugins() const { return m_Plugins; }
 
     /// Makes a subsystem, and loads its plug-in if need be. Returns null, with the reason on the console, when that
-    /// fails. There is one subsystem for each descriptor: whoever asks again gets the same.
+    /// fails. There is one subsystem for each descriptor: asking again returns the same one.
     SubsystemInstance* CreateSubsystemInstance(SubsystemDescriptor& descriptor);
     /// Destroys a subsystem. Nothing happens for null, and for one that is gone.
     void DestroySubsystemInstance(SubsystemInstance* instance);

@@ -18,9 +18,9 @@ struct SubsystemScriptingClasses
     ScriptingMethodPtr SubsystemDescriptorStore_InitializeManagedDescriptor;
 };
 
-/// Null while there are no scripts.
+/// Returns null while there are no scripts.
 ScriptingClassPtr GetSubsystemScriptingClass(ScriptingClassPtr SubsystemScriptingClasses::*scriptClass);
-/// Nothing happens while there are no scripts.
+/// Calls a script. Nothing happens while there are no scripts.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method);
 /// Calls a script with something native and a new object that is to stand for it.
 void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method, void* native,

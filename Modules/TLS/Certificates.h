@@ -48,8 +48,8 @@ inline mbedtls_pk_context* FromReference(quarntls_key_ref key)
     return reinterpret_cast<mbedtls_pk_context*>(key.handle);
 }
 
-/// Decodes the first block of a text between "-----BEGIN " and "-----END ", whatever it is. Returns the length; at most
-/// as many bytes come as the text has characters.
+/// Decodes the first block of a text between "-----BEGIN " and "-----END ", whatever its kind. Returns its length,
+/// which is never more than that of the text.
 size_t quarntls_pem_decode(uint8_t* output, size_t capacity, const char* text, size_t length,
                            quarntls_errorstate* error);
 

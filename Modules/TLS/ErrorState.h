@@ -2,8 +2,8 @@
 
 #include "Modules/TLS/quarntls.h"
 
-/// The way into every function that gets an error state. Bad arguments are raised. True if nothing is wrong, and the
-/// function may do its work.
+/// Every function that gets an error state calls this first. Invalid arguments raise an error. Returns whether the
+/// function may go on, which it mustn't after any earlier error.
 inline bool CanBegin(quarntls_errorstate* error, bool areArgumentsValid = true)
 {
     if (!areArgumentsValid)

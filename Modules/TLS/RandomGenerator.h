@@ -5,13 +5,13 @@
 #include <mbedtls/ctr_drbg.h>
 #include <mbedtls/entropy.h>
 
-/// Gives all sessions, and everybody else, unpredictable numbers. Any thread.
+/// Generates unpredictable numbers for TLS sessions and for scripts. Any thread may call it.
 class RandomGenerator
 {
 public:
     static RandomGenerator& Get();
 
-    /// Fills the buffer. Returns the TLS library's error: then nobody may use the bytes.
+    /// Fills the buffer. Returns the TLS library's error, or 0. After an error, the bytes must not be used.
     int Fill(uint8_t* buffer, size_t length);
 
     /// Fills the buffer as the TLS library wants it, with the generator as the first argument.

@@ -95,7 +95,7 @@ static quarntls_tlsctx* Create(int endpoint, quarntls_tlsctx_protocolrange proto
     return context;
 }
 
-/// Null, and the context gone, if something has gone wrong.
+/// Returns null if something has gone wrong. The context is gone then.
 static quarntls_tlsctx* Finish(quarntls_tlsctx* context, quarntls_errorstate* error)
 {
     if (CanBegin(error))

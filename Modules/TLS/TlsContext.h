@@ -120,9 +120,10 @@ void quarntls_tlsctx_set_read_timeout(quarntls_tlsctx* context, uint32_t msec);
 void quarntls_tlsctx_set_handshake_timeout(quarntls_tlsctx* context, uint32_t minMsec, uint32_t maxMsec);
 /// Switches the timers on, which datagrams need.
 void quarntls_tlsctx_enable_timers(quarntls_tlsctx* context);
-/// Tells a server's clients apart before they have shown that they get its datagrams.
+/// Sets the address that a server's cookies are made for: a client shows by its cookie that datagrams to that address
+/// reach it.
 void quarntls_tlsctx_set_client_transport_id(quarntls_tlsctx* context, const void* id, size_t length);
-/// Makes the next handshake begin anew.
+/// Resets the session, so that the next handshake starts from the beginning.
 void quarntls_tlsctx_reset_session(quarntls_tlsctx* context);
 
 quarntls_x509verify_result quarntls_tlsctx_process_handshake_ex(quarntls_tlsctx* context, quarntls_errorstate* error,

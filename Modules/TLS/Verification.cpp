@@ -79,7 +79,7 @@ quarntls_x509verify_result quarntls_x509verify_explicit_ca(quarntls_x509list_ref
     return CanBegin(error) ? verifyResult : QUARNTLS_X509VERIFY_FATAL_ERROR;
 }
 
-/// Read once, by whoever needs it first. It stays until the end.
+/// Reads the certificates once, when they are first needed. They stay until the end.
 static quarntls_x509list_ref GetTrustedCertificates(quarntls_errorstate* error)
 {
     static Mutex s_Mutex;

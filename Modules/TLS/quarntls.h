@@ -1,5 +1,5 @@
 /*
- * The engine's TLS, as a table of plain functions. Curl's https connections and scripts get it handed over:
+ * The engine's TLS as a table of plain functions, for curl's https connections and for scripts:
  *
  *     quarntls_errorstate error = tls->errorstate_create();
  *     quarntls_x509list* list = tls->x509list_create(&error);
@@ -7,8 +7,8 @@
  *     if (error.code != QUARNTLS_SUCCESS)
  *         ...
  *
- * The first failure stays in the error state, and from then on every function that gets that state does nothing but
- * answer its failure value. So a row of calls needs one look at the end. Whoever wants to go on takes a new state.
+ * The first failure stays in the error state, and from then on every function that gets that state only returns its
+ * failure value. So a row of calls needs a single check at the end. To go on after an error, create a new state.
  *
  * An error state, a key, a list and a context are each used by one thread at a time.
  */

@@ -91,7 +91,7 @@ void Terrain::OnTreeInstanceChanged(int32_t index)
         m_PendingChanges |= kTreeInstancesChanged;
 }
 
-/// Makes the ground's renderer anew. Those who still draw with the old one keep it as it is.
+/// Remakes the ground's renderer. Those who still draw with the old one keep it as it is.
 void Terrain::ReloadGround()
 {
     for (TerrainRendererSet& set : m_RendererSets)

@@ -55,7 +55,7 @@ struct TerrainSettings
     bool keepUnusedRenderingResources = false;
 };
 
-/// The renderers that draw a terrain for one camera. Whoever draws holds references to the parts.
+/// The renderers that draw a terrain for one camera. Draws hold references to the parts.
 struct TerrainRendererSet
 {
     int32_t camera; ///< instance ID
@@ -187,7 +187,7 @@ public:
     void PrepareRendererSets();
     /// The renderers for a camera, which are made if need be. Null without data. Holds until the next call.
     TerrainRendererSet* GetOrCreateRendererSet(int32_t cameraID);
-    void Flush(); ///< the renderers are made anew
+    void Flush(); ///< the renderers are rebuilt
 
     // Renderers are kept for these cameras. Those of others go when they have not been used for a while.
     bool GetKeepsRenderersFor(int32_t cameraID) const { return m_KeptCameras.count(cameraID) != 0; }

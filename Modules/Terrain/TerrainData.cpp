@@ -70,7 +70,7 @@ public:
             data->SetHideFlags(m_HideFlags);
     }
 
-    /// Null when it was unloaded all the same, or is on its way out.
+    /// Returns null when it was unloaded all the same, or is on its way out.
     TerrainData* Find() const { return static_cast<TerrainData*>(Object::FindLoaded(m_InstanceID)); }
 
 private:

@@ -40,8 +40,8 @@ public:
     TreeDatabase& GetTreeDatabase() { return m_TreeDatabase; }
     const TreeDatabase& GetTreeDatabase() const { return m_TreeDatabase; }
 
-    /// Finds a shader by its name. One that the asset brings along comes before those of the game. Null when there is
-    /// none.
+    /// Finds a shader by its name. One that the asset brings along comes before those of the game. Returns null when
+    /// there is none.
     Shader* FindShader(core::string_ref name) const;
 
     /// A factor by which patches seem larger to cameras, for shaders that move the ground.

@@ -260,7 +260,7 @@ void BindPrototypes()
 
 // --- Rectangles of numbers ---
 
-/// Null, or what is wrong with it. `valuesEach` are the values for each place.
+/// Returns null, or what is wrong with it. `valuesEach` are the values for each place.
 ScriptingExceptionPtr CheckRectangle(const RectInt& rectangle, int32_t side)
 {
     const auto fits = [side](int32_t first, int32_t count)

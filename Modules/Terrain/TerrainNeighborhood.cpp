@@ -36,7 +36,7 @@ TerrainNeighborhood Terrain::GetNeighborhood(bool forDrawing) const
     findCorner(N::kBottomLeft, N::kBottom, &Neighbors::left, N::kLeft, &Neighbors::bottom);
     findCorner(N::kBottomRight, N::kBottom, &Neighbors::right, N::kRight, &Neighbors::bottom);
 
-    if (!forDrawing) // also asked while the data goes: whoever looks for it then loads it again
+    if (!forDrawing) // also asked while the data goes: looking for it would load it again
         return found;
     const TerrainData* const own = GetTerrainData();
     if (!own)

@@ -301,7 +301,7 @@ uint64_t TerrainCollider::ComputeHash(const dynamic_array<TreeShape>& shapes, co
     return hash;
 }
 
-/// Tells which parts are to be made anew.
+/// Tells which parts have to be rebuilt.
 dynamic_array<bool> TerrainCollider::ReleaseChangedParts(const dynamic_array<uint64_t>& hashes)
 {
     if (m_TreeParts.size() != hashes.size())
@@ -320,7 +320,7 @@ dynamic_array<bool> TerrainCollider::ReleaseChangedParts(const dynamic_array<uin
     return isNew;
 }
 
-/// Scripts may let trees grow in every frame: only parts whose trees have changed are made anew.
+/// Scripts may let trees grow in every frame: only parts whose trees have changed are rebuilt.
 void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
 {
     const TreeDatabase& trees = data.GetTreeDatabase();

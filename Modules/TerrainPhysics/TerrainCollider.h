@@ -7,9 +7,8 @@ class TerrainData;
 struct TreeDatabase;
 
 /// The ground of a terrain, and its trees. The ground is a height field, which never turns or scales with the
-/// transform. The trees get the boxes, spheres and capsules of their prefabs: shapes that lie on static actors of their
-/// own, one for each part of the terrain, and that pass for the terrain's. When trees change, their parts are made
-/// anew.
+/// transform. The trees get the boxes, spheres and capsules of their prefabs: shapes on static actors of their own, one
+/// for each part of the terrain, which count as the terrain's. When trees change, only their parts are rebuilt.
 class TerrainCollider final : public Collider, HeightmapUser
 {
     DECLARE_NATIVE_CLASS(TerrainCollider, Collider, 154)
@@ -32,7 +31,8 @@ public:
     PPtr<TerrainData> GetTerrainData() const { return m_TerrainData; }
     void SetTerrainData(PPtr<TerrainData> data);
 
-    /// Does what Collider::Raycast does. The ray may also meet the ground that is missing where the terrain has holes.
+    /// Does what Collider::Raycast does. With `includesHoles`, the ray also hits the ground that is missing in the
+    /// terrain's holes.
     bool Raycast(const Ray& ray, bool includesHoles, float distance, RaycastHit& hit) const;
 
     /// Makes PhysX look at the height field again, whose samples have changed.

@@ -24,8 +24,8 @@ enum FontErrorFlags : uint32_t
 ///     font.CacheFontForText(text, length, size, style);
 ///     float width = font.GetCharacterAdvance('A', size, style);
 ///
-/// That may make the texture anew: then all texts that show the font are laid out again, and scripts are told. A size
-/// of 0 means the font's own. With a scale, letters are drawn larger, but measured as before. Main thread only.
+/// That may rebuild the texture: then all texts that show the font are laid out again, and scripts are told. A size of
+/// 0 means the font's own. With a scale, letters are drawn larger, but measured as before. Main thread only.
 class FontImpl
 {
 public:
@@ -93,7 +93,7 @@ public:
     bool LoadFontDataFromFile(core::string_ref path);
     /// Returns the families from which characters are taken. That of the font's own file comes first.
     const dynamic_array<core::string>& GetFontNames() const { return m_FontNames; }
-    /// Sets the families. If they have changed, the texture of a dynamic font begins anew.
+    /// Sets the families. If they have changed, the texture of a dynamic font starts over.
     void SetFontNames(const dynamic_array<core::string>& names);
     void ReplaceFontNames(const dynamic_array<core::string>& names) { m_FontNames = names; }
     const dynamic_array<PPtr<Font>>& GetFallbackFonts() const { return m_FallbackFonts; }
@@ -193,8 +193,7 @@ private:
 /// Lays out all texts of a font again. Call it when the font has another texture, or its letters lie elsewhere. Null
 /// stands for all fonts.
 void RebuildTextsOfFonts(const Font* font = nullptr);
-/// Once textures of fonts were destroyed, the texts that show them are laid out again. What was only unloaded is loaded
-/// again for them.
+/// Lays out texts again whose font textures were destroyed. What was only unloaded is loaded again for them.
 void RestoreLostTexts();
 /// Tells scripts that a font's texture has changed.
 void InvokeFontTextureRebuilt(Font& font);

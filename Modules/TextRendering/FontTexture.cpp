@@ -173,7 +173,7 @@ bool FontImpl::CacheFontForText(const uint16_t* text, size_t length, int32_t siz
     return success;
 }
 
-/// The others make room when the texture begins anew.
+/// The others make room when the texture starts over.
 void FontImpl::KeepCharactersOfThisFrame(NeededCharacters& needed) const
 {
     const uint32_t frame = GetTimeManager().GetRenderFrameCount();

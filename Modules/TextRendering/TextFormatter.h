@@ -66,7 +66,8 @@ public:
     TextFormatStack(const TextFormat& format, MemLabelId label) : m_Formats(label) { m_Formats.push_back(format); }
 
     const TextFormat& GetTop() const { return m_Formats.back(); }
-    /// An opening tag lays a format on top, and a closing one takes it away. Markup has as many of one as of the other.
+    /// Applies a tag. An opening tag lays a format on top, and a closing one takes it away. Markup has as many of one
+    /// as of the other.
     void Apply(const MarkupTag& tag);
 
 private:
@@ -120,7 +121,7 @@ static_assert(sizeof(UILineInfo) == 16);
 ///     formatter.Format();
 ///     formatter.GroupByMaterial(); // leaves the letters that are seen
 ///
-/// Prepare may make the font's texture anew, which has other texts laid out and scripts called. Main thread only.
+/// Prepare may rebuild the font's texture, which has other texts laid out and scripts called. Main thread only.
 class TextFormatter
 {
 public:

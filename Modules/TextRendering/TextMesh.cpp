@@ -210,5 +210,5 @@ void TextMesh::FillMesh(Mesh& mesh, const CachedText& text, float scale, const V
         mesh.RecalculateSubMeshBounds(i, kQuietly);
         firstVertex += quadCount * 4;
     }
-    mesh.SetChannelsDirty(kChannels, true);
+    mesh.SetChannelsDirty(kChannels, Mesh::kIndicesChanged);
 }

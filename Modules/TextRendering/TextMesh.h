@@ -12,7 +12,7 @@ class CachedText;
 class Mesh;
 
 /// A text in the scene. It becomes a mesh, with a part for each of the text's materials, which the MeshRenderer beside
-/// it draws. Every change makes the mesh anew:
+/// it draws. Every change rebuilds the mesh:
 ///
 ///     textMesh.SetText("Exit");
 ///     textMesh.SetCharacterSize(0.1F);
@@ -55,9 +55,9 @@ public:
     void SetColor(const ColorRGBA32& color) { Set(m_Color, color); }
 
     void UpdateMesh();
-    /// Letters lie elsewhere in the texture of a font, or, with null, of any.
+    /// Called when letters lie elsewhere in the texture of a font. Null stands for all fonts.
     void OnFontRebuilt(const Font* font);
-    /// If their texture was destroyed.
+    /// Makes the mesh again if the texture with its letters was destroyed.
     void RestoreLostLetters();
 
     static void InitializeClass();

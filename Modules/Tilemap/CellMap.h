@@ -150,7 +150,7 @@ std::pair<T&, bool> CellMap<T>::Insert(const int3_storage& cell, T value)
         block = &m_Blocks.emplace_back(m_Blocks.get_label());
     if (block->size() == kBlockSize)
     {
-        // Whoever fills a map in order leaves full blocks behind.
+        // Filling a map in order thus leaves full blocks behind.
         const size_t half = index == kBlockSize && block == &m_Blocks.back() ? kBlockSize : kBlockSize / 2;
         block = m_Blocks.emplace(block + 1, m_Blocks.get_label()) - 1;
         block[1].reserve(kBlockSize);

@@ -29,7 +29,7 @@ void Tilemap::SetTileAsset(const int3_storage& cell, PPtr<Object> asset)
         GrowBounds(cell);
 }
 
-/// False when it is there already.
+/// Returns false when it is there already.
 bool Tilemap::ReplaceAsset(const int3_storage& cell, PPtr<Object> asset)
 {
     const Tile* tile = m_Tiles.Find(cell);
@@ -45,7 +45,7 @@ bool Tilemap::ReplaceAsset(const int3_storage& cell, PPtr<Object> asset)
     return true;
 }
 
-/// All but the asset goes.
+/// Removes all that belongs to a tile but its asset.
 void Tilemap::ReleaseTileData(const int3_storage& cell)
 {
     RemoveInstantiatedObject(cell); // whose scripts may change the map
@@ -282,7 +282,7 @@ void Tilemap::FloodFill(const int3_storage& cell, PPtr<Object> asset)
 
 static constexpr int32_t int3_storage::*kAxes[] = {&int3_storage::x, &int3_storage::y, &int3_storage::z};
 
-/// Within the bounds, and along one axis. What shall go is in the first range, what shall move in the second.
+/// Within the bounds, and along one axis. What should go is in the first range, what should move in the second.
 void Tilemap::ShiftTiles(int axis, const CellRange& removed, const CellRange& moved, int32_t distance)
 {
     dynamic_array<int3_storage> cells(kMemTempAlloc);

@@ -99,7 +99,7 @@ private:
     ScriptingObjectPtr m_Outer = nullptr;
 };
 
-/// False, and it is in the log, when it has thrown.
+/// Returns false when the script has thrown. Then the log tells.
 bool Invoke(ScriptingInvocation& invocation, const Object& context, const char* failure)
 {
     if (!invocation.method)
@@ -121,7 +121,7 @@ struct TileScript
     {
     }
 
-    /// Null if only the base of all tiles has it.
+    /// Returns null if only the base of all tiles has it.
     ScriptingMethodPtr FindOverride(const char* name) const
     {
         return object ? FindScriptingMethodUpTo(name, asset->GetScriptClass(), GetClasses().tileBase) : nullptr;

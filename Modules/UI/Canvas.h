@@ -12,7 +12,7 @@ class Material;
 class RectTransform;
 class Transform;
 
-/// The message after which canvases and their renderers look anew for the canvas that they are in.
+/// The message after which canvases and their renderers look again for the canvas that they are in.
 inline MessageIdentifier kOnCanvasHierarchyChanged("OnCanvasHierarchyChanged", kMessageToScripts);
 
 /// Draws the canvas renderers below its game object: over everything else, in front of a camera, or as a thing in the
@@ -161,7 +161,7 @@ public:
 private:
     friend class CanvasManager;
 
-    /// The values that were applied last. When the fields differ from them, they are applied anew.
+    /// The values that were applied last. When the fields differ from them, they are applied again.
     struct AppliedValues
     {
         float planeDistance = 100;

@@ -95,7 +95,7 @@ struct CanvasBatch
     uint32_t subBatchCount = 0;
 };
 
-/// The data that a canvas is drawn with. Jobs fill it: whoever reads calls Sync first.
+/// The data that a canvas is drawn with. Jobs fill it: call Sync before reading.
 struct CanvasBatchOutput
 {
     /// Waits for the jobs. Batches and buffers are final then, until the next batching. Main thread.
@@ -148,7 +148,7 @@ public:
     static void RemoveInstruction(CanvasRendererHandle& handle);
     /// Hides the instruction: the handle keeps its place, and can show it again.
     static void HideInstruction(CanvasRendererHandle& handle);
-    /// Gives access to an instruction that changes. Batching looks at it anew.
+    /// Gives access to an instruction that changes. Batching looks at it again.
     CanvasRenderInstruction& ChangeInstruction(CanvasRendererHandle& handle);
     /// Waits for the jobs, and detaches all handles.
     void Clear();

@@ -16,7 +16,7 @@ struct CameraPlane
 {
     CameraPlane(Camera& camera, float distance)
     {
-        const Rectf pixels = camera.GetPixelRect(true);
+        const Rectf pixels = camera.GetPixelRect(Camera::kScaled);
         size = Vector2f(pixels.width, 0);
         if (pixels.height == 0)
             return;
@@ -105,7 +105,7 @@ void Canvas::AlignWithCamera()
 Rectf Canvas::GetPixelRect() const
 {
     if (GetRenderMode() == kScreenSpaceCamera)
-        return static_cast<Camera*>(GetWorldCamera())->GetPixelRect(true);
+        return static_cast<Camera*>(GetWorldCamera())->GetPixelRect(Camera::kScaled);
     const Vector2f size = GetCanvasManager()->GetDisplaySize(m_TargetDisplay);
     return Rectf(0, 0, size.x, size.y);
 }

@@ -43,7 +43,7 @@ public:
     Mesh* GetMesh();
     const ColorRGBAf& GetColor() const { return m_Color; }
     void SetColor(const ColorRGBAf& color);
-    void SetTexture(Texture* texture); ///< in the place of the material's. Null: none.
+    void SetTexture(Texture* texture); ///< instead of the material's. Null: none.
     void SetAlphaTexture(Texture* texture);
     /// Forgets materials and textures.
     void Clear();

@@ -13,7 +13,7 @@ struct UIToolkitScriptingClasses
     ScriptingMethodPtr Runtime_RepaintOverlayPanels;
     ScriptingMethodPtr Runtime_RepaintOffscreenPanels;
 
-    ScriptingMethodPtr Utility_RaiseGraphicsResourcesRecreate; ///< true: the resources go. False: they are made anew.
+    ScriptingMethodPtr Utility_RaiseGraphicsResourcesRecreate; ///< true: the resources go. False: they are recreated
     ScriptingMethodPtr Utility_RaiseFlushPendingResources;
     ScriptingMethodPtr Utility_RaiseRegisterIntermediateRenderers; ///< gets the camera
     // These are called for an intermediate renderer's node. They get the address of its user data.

@@ -81,7 +81,7 @@ IMPLEMENT_OBJECT_TRANSFER(VisualEffect)
 
 void VisualEffect::MainThreadCleanup()
 {
-    ReleaseRuntime(true, false);
+    ReleaseRuntime(kClearValues, kKeepRenderer);
     Super::MainThreadCleanup();
 }
 
@@ -93,7 +93,7 @@ void VisualEffect::Reset()
     m_InitialEventName.SetName("OnPlay");
     m_PropertySheet.Clear();
     if (m_Flags.state != kNotInitialized)
-        ReleaseRuntime(true, IsAddedToManager());
+        ReleaseRuntime(kClearValues, IsAddedToManager());
     m_Flags.state = kNotInitialized;
     m_Flags.resetSeedOnPlay = true;
     m_Flags.initialEventNameOverridden = false;
@@ -104,7 +104,7 @@ void VisualEffect::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     if (m_Flags.state == kNotInitialized && GetVFXManager())
     {
-        ReleaseRuntime(true, true);
+        ReleaseRuntime(kClearValues, kDetachRenderer);
         CreateSystems();
         ResetSimulation(m_PropertySheet, true);
         m_Flags.state = kInitialEventQueued;
@@ -241,7 +241,7 @@ void VisualEffect::AttachRenderer()
     m_Renderer->batchInstanceIndex = location.slot;
 }
 
-// --- Beginning anew ---
+// --- Starting over ---
 
 VFXPropertySheet VisualEffect::GetPresentValues() const
 {
@@ -289,7 +289,7 @@ void VisualEffect::SetVisualEffectAsset(VisualEffectAsset* asset)
     if (WaitForUpdate(kNewAsset))
         return;
     const VFXPropertySheet sheet = GetPresentValues();
-    ReleaseRuntime(true, true);
+    ReleaseRuntime(kClearValues, kDetachRenderer);
     CreateSystems();
     ResetSimulation(sheet, true);
     AttachRenderer();
@@ -315,7 +315,7 @@ void VisualEffect::RecreateData()
 {
     if (WaitForUpdate(kRecreateData))
         return;
-    ReleaseRuntime(true, true);
+    ReleaseRuntime(kClearValues, kDetachRenderer);
     CreateSystems();
     ResetSimulation(m_PropertySheet, true);
     AttachRenderer();
@@ -381,7 +381,7 @@ void VisualEffect::ResetOverride(FastPropertyName name)
 
 // --- What scripts ask of its systems ---
 
-/// kVFXSystemTypeCount: of any kind.
+/// The type kVFXSystemTypeCount stands for any.
 VFXSystem* VisualEffect::FindSystem(FastPropertyName name, VFXSystemType type) const
 {
     for (VFXSystem* system : m_Systems)

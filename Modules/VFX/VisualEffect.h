@@ -84,7 +84,7 @@ public:
     bool HasAnySystemAwake() const;
 
     const dynamic_array<VFXSystem*>& GetSystems() const { return m_Systems; }
-    /// Finds a system by its place in the asset. Null when its description was wrong.
+    /// Finds a system by its place in the asset. Returns null when its description was wrong.
     VFXSystem* FindSystemByIndex(uint32_t index) const;
 
     // --- Its part of a batch ---
@@ -120,6 +120,8 @@ public:
     AABB GetBounds() const { return m_Bounds.ToAABB(); } ///< in its own space
     /// Lets go of its systems, and of its place in the batch.
     void ReleaseRuntime(bool clearValues, bool detachRenderer);
+    static constexpr bool kKeepValues = false, kClearValues = true;
+    static constexpr bool kKeepRenderer = false, kDetachRenderer = true;
 
 private:
     friend class VFXManager;

@@ -60,8 +60,8 @@ void VisualEffect::ClearCommands()
     m_Flags.forcedStepPending = false;
 }
 
-/// Whether the effect takes commands now. Commands that nobody reads would pile up: an effect that has played begins
-/// anew when it is switched on again, and one that nobody ever updates never reads them.
+/// Whether the effect takes commands now. Commands that nobody reads would pile up: an effect that has played starts
+/// over when it is switched on again, and one that nobody ever updates never reads them.
 bool VisualEffect::TakesCommands() const
 {
     constexpr size_t kMostBytes = 1 << 20;

@@ -56,7 +56,7 @@ public:
     /// Puts the cameras back to where the scene had them.
     void ForgetTrackedCameras();
 
-    /// The plug-in that is seen and heard by all parts of the device.
+    /// The table through which all parts of the device talk to the plug-in.
     VRDeviceSDKTable& GetSDKTable() { return m_SDK; }
     LegacyVRInputManager* GetInputManager() const { return m_InputManager.get(); }
     void SendEvent(VRDeviceEvent event, uint32_t data = 0) const;
@@ -233,7 +233,7 @@ private:
 
     void RegisterFrameCallbacks(bool isRegistered);
     void SyncRenderThread() const;
-    /// Lets the plug-in use the graphics device now.
+    /// Waits for the render thread, and then tells the plug-in that it may use the graphics device.
     void ResetRenderState() const;
     void UpdateUserPresence();
     bool ShouldPause() const;

@@ -127,7 +127,7 @@ void VRDeviceManager::UnloadForGood()
     UnloadDevice();
 }
 
-/// True when the player ends.
+/// Returns true when the player ends.
 bool VRDeviceManager::CheckQuitAndPause()
 {
     if (!m_Device)

@@ -6,13 +6,13 @@
 
 class VRDevice;
 
-/// Chooses the head-mounted display among those that are registered, and sees to its life. Games name the displays that
-/// they were built for, and "-vrmode" on the command line others that come first; the first one that works is taken.
+/// Chooses the head-mounted display among those that are registered, and owns it. Games name the displays that they
+/// were built for, and "-vrmode" on the command line names others that come first; the first one that works is taken.
 /// Scripts may ask for another one later, which is then loaded when the next frame begins:
 ///
 ///     VRDeviceManager::RequestLoad({"MockHMD"}, true, true);
 ///
-/// Scales of the eyes' pictures come back with the display. Main thread only.
+/// A display that is loaded again gets back the scales of its eyes' pictures. Main thread only.
 class VRDeviceManager final : public XRDeviceLoaderInterface
 {
 public:
@@ -32,7 +32,7 @@ public:
     void LoadDeviceByName(const dynamic_array<core::string>& names) override;
     /// The devices in the order in which they are tried. "None" stands for no display.
     dynamic_array<core::string> GetSupportedDevices() override;
-    /// Whether cameras draw for the display.
+    /// Sets whether cameras draw for the display.
     void SetEnabled(bool isEnabled) override;
 
 private:

@@ -7,7 +7,7 @@ struct GUID;
 struct VRDeviceSDKTable;
 
 /// What a plug-in for a head-mounted display registers: a name, what it can do, and plain C functions, any of which may
-/// be null. All zero is a display that does nothing. Fields that are named by their place are the plug-in's own.
+/// be null. A record of zeros is a display that does nothing. Fields like `own128` are the plug-in's own.
 struct VRDeviceRecord
 {
     char name[64]; ///< by which games ask for it
@@ -18,7 +18,7 @@ struct VRDeviceRecord
     uint8_t own784;
     bool capability1;
     bool capability2;
-    bool usesSeparateEyeCameras; ///< each eye is drawn into a target of its own, for which the plug-in sees to
+    bool usesSeparateEyeCameras; ///< each eye is drawn into a target of its own, which the plug-in provides
     bool capability4;
     bool capability5;
     bool capability6;

@@ -31,7 +31,7 @@ enum VREyeTextureFlags : uint32_t
     kVREyeTexturesAlwaysCopied = 1, ///< cameras draw into textures of the engine's own, which are copied
     kVREyeTexturesMultiview = 2,    ///< multiview draws into an array
     kVREyeTexturesNeverSRGB = 4,    ///< also where the game's colours are linear
-    kVREyeTexturesKeepSize = 8,     ///< of the display, at any render scale: what differs is copied
+    kVREyeTexturesKeepSize = 8,     ///< at any render scale: pictures of another size are copied
     kVREyeTexturesHaveDepth = 16,   ///< the display takes the depth, too
     kVREyeTexturesShareDepth = 32   ///< all sets have the first one's depth
 };
@@ -124,9 +124,9 @@ struct VREyeViewport
 };
 
 /// A head-mounted display, as its plug-in describes and serves it. VRDeviceRecord::Initialize fills the table, and may
-/// keep its address: the plug-in changes values whenever it likes. All functions may be null; the engine calls them on
-/// the main thread, but for OnRenderEvent and those that make and release the eyes' textures. Fields that are named by
-/// their place are the plug-in's own.
+/// keep its address: the plug-in changes values whenever it likes. All functions may be null. The engine calls them on
+/// the main thread, except for OnRenderEvent and those that make and release the eyes' textures. Fields like `own232`
+/// are the plug-in's own.
 struct VRDeviceSDKTable
 {
     char modelName[64];

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstdint>
 
-/// How long something takes, of late: newer measurements count more. Any thread may add and ask.
+/// How long something took recently, as an average: newer measurements count more. Any thread may add and ask.
 ///
 ///     const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
 ///     ...

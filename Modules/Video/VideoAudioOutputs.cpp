@@ -109,7 +109,7 @@ void VideoAudioOutputs::Update(bool isPlaying)
 
 void VideoAudioOutputs::UpdateTrack(Track& track, const DirectSound& direct, bool isPlaying)
 {
-    if (!track.channel->GetChannel()) // the sound system began anew
+    if (!track.channel->GetChannel()) // the sound system has restarted
     {
         DropChannel(track);
         Connect(track);

@@ -47,7 +47,7 @@ private:
     };
 
     const Track* Find(uint16_t track) const;
-    static void Connect(Track& track); ///< with whoever plays what its provider gets
+    static void Connect(Track& track); ///< with the player of what its provider gets
     static void DropChannel(Track& track);
     static void Disconnect(Track& track);
     void UpdateTrack(Track& track, const DirectSound& direct, bool isPlaying);

@@ -61,7 +61,7 @@ public:
     virtual bool OpenRange(const core::string& path, uint64_t offset, uint64_t size,
                            const VideoMediaRequest& request) = 0;
     virtual bool FinishOpen() { return true; } ///< does the rest, on the main thread
-    /// Closes the film. It may be opened anew.
+    /// Closes the film. It may be opened again.
     virtual void Close() = 0;
 
     // --- Reading ---

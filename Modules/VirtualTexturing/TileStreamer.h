@@ -80,7 +80,7 @@ public:
 
     void CreateGpuCacheRT(const TileKit::GpuCacheParams& params, TileCacheKind kind, TextureID texture);
     void DestroyGpuCacheRT(TextureID texture);
-    /// Makes the cache anew in another size. Shaders find it under the same number as before.
+    /// Recreates the cache in another size. Shaders find it under the same number as before.
     void ResizeGpuCacheRT(const TileKit::GpuCacheParams& params, TileCacheKind kind, TextureID texture);
     void FlushGpuCaches();
     void SetCpuCacheSizeRT(TileCacheKind kind, uint32_t megabytes);

@@ -9,5 +9,5 @@ class VirtualTexturingManager;
 void BindVirtualTexturing();
 void BindProceduralStacks();
 
-/// Null, with an exception, when the project doesn't use virtual texturing.
+/// Returns null, with an exception, when the project doesn't use virtual texturing.
 VirtualTexturingManager* GetEnabledVirtualTexturing(ScriptingExceptionPtr* exception);

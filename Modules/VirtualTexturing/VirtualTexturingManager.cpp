@@ -190,7 +190,7 @@ void VirtualTexturingManager::ReleaseGraphics()
     if (!m_Streamer)
         return;
     ReleasePendingReferences();
-    // Whoever still has handles finds that they are closed.
+    // Remaining handles find that they are closed.
     for (const auto& [name, tileSet] : m_TileSets)
         if (tileSet->pool)
             tileSet->pool->MarkDeleted();

@@ -59,19 +59,19 @@ public:
 
     void Initialize() override;
     bool IsInitialized() const override { return m_IsInitialized; }
-    /// Once a frame, by scripts.
+    /// Called by scripts, once a frame.
     void Update();
 
     // --- Stacks ---
 
     dynamic_array<core::string> GetTileSetTextureNames(core::string_ref path) const;
-    /// 0 when there is no such file or stack. A relative path lies under "StreamingAssets".
+    /// Returns 0 when there is no such file or stack. A relative path lies under "StreamingAssets".
     TextureStackHandle FindTextureStackHandle(core::string_ref path, core::string_ref stack);
-    /// 0 when it can't be made, which is logged.
+    /// Returns 0 when it can't be made, which is logged.
     TextureStackHandle CreateProceduralStack(const ProceduralStackParams& params);
     void ReleaseTextureStackHandle(TextureStackHandle handle);
     bool GetShaderParametersHandle(TextureStackHandle handle, TextureStackBindingParams& params);
-    /// The parameters for when there is no stack: a plain colour.
+    /// Gives the parameters for when there is no stack: a plain colour.
     void GetDefaultShaderParameters(int32_t layerCount, TextureStackBindingParams& params) const;
 
     TextureStackReference* CreateTextureStackReference(const BuildTextureStackReference& stack) override;
@@ -240,7 +240,7 @@ private:
     bool m_FlushesEveryTick = false;
 };
 
-/// Null without the module.
+/// Returns null without the module.
 VirtualTexturingManager* GetVirtualTexturingManager();
 void CreateVirtualTexturingManager();
 void DestroyVirtualTexturingManager();

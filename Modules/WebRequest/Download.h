@@ -4,6 +4,6 @@
 
 class IWWWStream;
 
-/// Begins to load what lies at an address, and returns the stream with a reference for the caller. Null, with an error
-/// in the log, when it can't even begin. Any thread.
+/// Begins to load what lies at an address, and returns the stream with a reference for the caller. Returns null, with
+/// an error in the log, when it can't even begin. Any thread.
 IWWWStream* StartDownload(const core::string& address);

@@ -11,8 +11,8 @@
 
 class WebHeaderList;
 
-/// Takes what a web request brings, and makes something of it. Its request, its script object and whoever else uses it
-/// have a reference each.
+/// Takes what a web request brings, and makes something of it. Its request, its script object and all other users have
+/// a reference each.
 ///
 /// The request calls it in this order: OnStartDownload; OnReceiveContentLength, when the server tells the length;
 /// OnReceiveHeaders, and OnReceiveData again and again; in the end OnContentReceived and CompleteContent, or OnAbort.

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// A download that may still be running. Whoever keeps it has a reference. Any thread may use it. Data that have
-/// arrived may be read between Lock and Unlock.
+/// A download that may still be running. Its users have a reference each. Any thread may use it. Data that have arrived
+/// may be read between Lock and Unlock.
 class IWWWStream
 {
 public:

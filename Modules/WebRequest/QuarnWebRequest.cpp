@@ -178,7 +178,7 @@ void QuarnWebRequest::PrepareStep()
         }
     Transport* const transport = CreateTransport(GetURL()).release();
     m_Transport = transport;
-    if (IsFailure(m_Error)) // whoever aborted may not have seen it
+    if (IsFailure(m_Error)) // the caller of Abort may not have seen it
         transport->Abort();
 }
 

@@ -7,7 +7,7 @@
 
 #include <span>
 
-/// Gives what a web request sends. Its request, its script object and whoever else uses it have a reference each.
+/// Provides what a web request sends. Its request, its script object and all other users have a reference each.
 class UploadHandler : public SharedObject
 {
 public:
@@ -25,7 +25,7 @@ public:
     virtual uint64_t GetBytesSent() const = 0;
     virtual float GetProgress() const = 0;
 
-    /// Copies data that it only borrows. Call it before their owner lets go of them.
+    /// Copies data that it only borrows. Call it before their owner releases them.
     virtual void KeepData() {}
 
     core::string contentType{kMemWebRequest}; ///< has to be set before the request begins

@@ -23,7 +23,7 @@ DownloadHandlerAssetBundle::~DownloadHandlerAssetBundle()
             [](void* id)
             {
                 if (auto* const bundle = static_cast<AssetBundle*>(Object::FindLoaded(int32_t(intptr_t(id)))))
-                    UnloadAssetBundle(*bundle, false);
+                    UnloadAssetBundle(*bundle, kKeepLoadedObjects);
             },
             reinterpret_cast<void*>(intptr_t(m_Bundle.GetInstanceID())));
 }

@@ -63,7 +63,7 @@ private:
 
     AssetBundleLoadFromDownloadOperation* m_Operation; // with a reference
     PPtr<AssetBundle> m_Bundle;
-    bool m_IsTaken = false; // else one that an aborted request still loaded goes with the handler
+    bool m_IsTaken = false; // a script has the bundle. Otherwise it is unloaded when an aborted request goes
     std::atomic<Stage> m_Stage{kCreated};
     std::atomic<uint32_t> m_Flags{0};
     mutable Mutex m_ErrorMutex;

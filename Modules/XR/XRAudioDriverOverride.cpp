@@ -53,7 +53,7 @@ bool XRAudioDriverOverride::SetAudioOutputDriver(const GUID* id)
     AudioModuleInterface* const audio = GetWorkingAudio();
     if (!audio)
         return false;
-    m_IsOutputSet = false; // first: the change configures the sound anew
+    m_IsOutputSet = false; // first: the change configures the sound again
     m_OutputDriver = {};
     audio->SelectOutputDriver(nullptr);
     return true;

@@ -3,7 +3,7 @@
 #include "Runtime/Core/GUID.h"
 
 /// Lets an XR plug-in choose the devices through which the game is heard, and from which it records: a headset has
-/// devices of its own. The choice is applied anew whenever the sound is configured. Main thread only.
+/// devices of its own. The choice is applied whenever the sound is configured. Main thread only.
 class XRAudioDriverOverride
 {
 public:

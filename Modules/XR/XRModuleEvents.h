@@ -6,7 +6,7 @@
 ///
 ///     XRModuleEvents::Get().update.Register(&UpdateTrackedNodes);
 ///
-/// Whoever asks first puts them into the player loop, where they stay. Main thread only.
+/// The first call adds them to the player loop, where they stay. Main thread only.
 struct XRModuleEvents
 {
     static XRModuleEvents& Get();
@@ -16,7 +16,7 @@ struct XRModuleEvents
     CallbackArray<> update;
     CallbackArray<> fixedUpdate;
     CallbackArray<> postLateUpdate;
-    CallbackArray<> frameStarted;       ///< the frame's scripts are through, and rendering begins
+    CallbackArray<> frameStarted;       ///< the frame's scripts are done, and rendering begins
     CallbackArray<> frameComplete;      ///< only in frames that render, as the next
     CallbackArray<> framePostPresent;   ///< the frame is shown
     CallbackArray<> beforeFrameStarted; ///< the render thread may still be busy with the last frame

@@ -11,7 +11,7 @@ enum XRResult : uint32_t
     kXRNotSupported = 3
 };
 
-/// Stands in the place of functions that a plug-in lacks, and fails.
+/// Stands for a function that a plug-in lacks, and fails.
 template <class... Arguments>
 void SetProviderFunction(XRResult (*&function)(Arguments...), XRResult (*given)(Arguments...))
 {

@@ -48,7 +48,7 @@ void DestroyDisplayLink()
 {
     s_HasDisplayLink = false;
     s_DisplayLink = nullptr;
-    // Whoever still waits for it would wait for ever.
+    // Otherwise, threads that wait for it would wait for ever.
     for (int32_t i = s_PendingSignals.exchange(0); i > 0; --i)
         GetFramesInFlight().Signal();
 }

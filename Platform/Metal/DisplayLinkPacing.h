@@ -5,23 +5,24 @@
 // Frames go at the pace of the screen. Whenever it shows a new picture, the windows' finished frames are copied there,
 // and with vertical sync the main thread may begin another one: see FramesInFlightSemaphore.
 
-// The first is called with the first window's surface, the second after the last one's
+// Called with the first window's surface, and after the last one's.
 void CreateDisplayLink();
 void DestroyDisplayLink();
-/// The window is on another display.
+/// Call it when the window has moved to another display.
 void UpdateDisplayLinkDisplay();
 
-/// How many of the screen's pictures each frame stays, as the quality settings say. 0: frames don't wait.
+/// Sets for how many of the screen's pictures each frame stays, as the quality settings say. With 0, frames don't wait.
 void SetDisplayLinkInterval(int32_t interval);
 
-/// Whether the screen gives a frame's count back when it shows it. Else the GPU must, when it has drawn it.
+/// Whether the screen gives a frame's count back when it shows the frame. Otherwise the GPU does so when it has drawn
+/// it.
 bool IsPacedByDisplayLink();
 /// Waits until another frame may begin, so that it gets the latest input. Returns false if the screen doesn't pace the
 /// frames, or if this one isn't drawn: then the frame keeps the time by itself.
 bool WaitForDisplayLink();
 /// Call it for each frame that the GPU is about to get.
 void AddPendingDisplayLinkSignal();
-/// The GPU is done with one of these frames. Any thread may tell.
+/// Call it when the GPU is done with one of these frames. Any thread.
 void NoteDisplayLinkFrameDrawn();
 
 /// When a frame was last given back, in seconds since start-up.

@@ -42,7 +42,7 @@ GfxDeviceMetal* GetMainMetalDevice()
 
 // --- Life ---
 
-/// Null on a machine without Metal. Fills in GetGraphicsCaps() as well.
+/// Returns null on a machine without Metal. Fills in GetGraphicsCaps() as well.
 static GfxThreadableDevice* CreateMetalGfxDevice(GfxDeviceType)
 {
     ResolveLateBoundMetalSymbols();
@@ -316,7 +316,7 @@ void GfxDeviceMetal::Flush()
 void GfxDeviceMetal::FinishRendering()
 {
     EndRenderEncoding(MetalWait::Completed);
-    m_Context.GetCommandBuffer(); // the last one of all: whoever waits for it has waited for the others
+    m_Context.GetCommandBuffer(); // the last one of all: waiting for it is waiting for the others
     m_Context.Commit(MetalWait::Completed);
     m_SubmissionThread->WaitUntilIdle();
     ReleaseFrameResources();

@@ -80,23 +80,24 @@ public:
     /// Ends the open pass. The next one begins with the first draw; `colors` are for targets that it clears.
     void SetRenderTargetsImpl(const RenderTargetSetup& setup, const ColorRGBAf* colors,
                               const DepthStencilValue* depthStencil);
-    /// Opens a render pass, unless there is one. Null when there is nothing behind the targets: nothing can be drawn.
+    /// Opens a render pass, unless there is one. Returns null when there is nothing behind the targets: nothing can be
+    /// drawn.
     Gpu::RenderCommandEncoder* EnsureRenderEncoder();
-    /// Tells a new encoder all that is set.
+    /// Tells a new encoder all state that is set.
     void ReapplyEncoderState();
     virtual void EndRenderEncoding(MetalWait wait = MetalWait::None) { EndRenderEncodingImpl(); }
     void EndRenderEncodingImpl();
-    /// Ends the pass for good: others follow.
+    /// Ends the pass, which can't be continued.
     void LeaveTargets();
     void SetViewportImpl(const RectInt& rect);
     void ApplyViewportToEncoder();
     void SetScissorRectImpl(const RectInt& rect);
     void DisableScissorImpl();
     void MarkSurfaceStoreDontCare(const RenderSurfaceBase* surface);
-    /// The surface is about to go.
+    /// Call it before a surface goes.
     void ForgetTarget(const RenderSurfaceBase* surface);
     void ClearSurfaceOnFirstUse(RenderSurfaceMetal& surface);
-    /// Null unless several threads draw the open pass.
+    /// Returns null unless several threads draw the open pass.
     virtual Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() { return nullptr; }
     bool HasOpenPass() { return m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder(); }
     virtual void CommitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait) {}
@@ -122,9 +123,9 @@ public:
 
     // Commands/MetalParallelPasses.cpp: for worker devices
 
-    /// Goes on where the main device is.
+    /// Makes a worker device go on where the main one is.
     void TakeUpState(GfxDeviceMetalBase& main);
-    /// Ends its part of the pass. Returns what it has computed for it, or null.
+    /// Ends the worker's part of the pass. Returns what it has computed for that, or null.
     Gpu::Ref<Gpu::CommandBuffer> FinishSlice();
 
     // Resources/GfxDeviceMetalSurfaces.cpp
@@ -170,7 +171,7 @@ public:
 
     // Resources/GfxDeviceMetalPixels.cpp
 
-    /// The targets hold what was drawn so far, and keep it.
+    /// Ends the pass. The targets hold what was drawn so far, and keep it.
     void EndPassForReading();
     void GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfaceHandle depth, int x, int y, int width,
                                int height) override;
@@ -207,7 +208,7 @@ public:
     bool IsShaderActive(ShaderType type) override;
     void DestroySubProgram(SharedObject* subProgram) override;
     void DestroyGpuProgram(GpuProgram* program) override;
-    /// The key for a draw with the current state, except for its vertices.
+    /// Makes the key for a draw with the current state, except for its vertices.
     MetalPipelineKey MakePipelineKey(GpuProgramMetal& vertexProgram, GpuProgramMetal& fragmentProgram,
                                      const GpuProgramParameters& vertexParameters, GfxPrimitiveType topology) const;
 
@@ -222,13 +223,14 @@ public:
     void SetConstantBuffers(size_t count, ConstantBuffer* const* buffers, const uint64_t* replacements,
                             uint32_t instancingKey) override;
     void SetConstantBufferRanges(size_t count, const uint64_t* keys) override;
-    /// The lower half of `packedBinding` is the buffer's binding, the upper one its counter's and 1.
+    /// Binds a buffer that shaders read or write. The lower half of `packedBinding` is the buffer's binding, the upper
+    /// one its counter's and 1.
     void BindComputeBuffer(Gpu::Stage stage, GfxBufferID buffer, uint32_t packedBinding, bool isWritten);
     void BeforeDrawCall() override;
     void AfterDrawCallState() { m_StereoState.EndDraw(); }
     void ApplyDeviceBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last);
     void ApplyDeviceTextureBindings(bool isAccumulated);
-    /// The encoder is new: it knows no state.
+    /// Call it for a new encoder, which knows no state.
     void MarkEncoderStateDirty();
 
     // Draws/GfxDeviceMetalBatches.cpp
@@ -296,8 +298,8 @@ protected:
     void BindRandomWriteTargets();
     void BindMissingStreams(const MetalPipelineKey& key, uint32_t streamCount);
     bool LacksBuffers();
-    /// Tells the encoder all that the next draws begin with, except for the buffers. `preparesState`: the object is
-    /// new.
+    /// Tells the encoder all that the next draws begin with, except for the buffers. With `preparesState`, it calls
+    /// BeforeDrawCall first.
     DrawSetupResult PrepareDrawPipeline(const DrawArgumentsMetal& draw, GfxPrimitiveType topology, bool preparesState);
     void CheckDiscardedTargets();
     void ApplyDrawState(Gpu::RenderCommandEncoder& encoder, Gpu::RenderPipelineState* pipeline);
@@ -380,14 +382,14 @@ public:
     void EndLastPass();
     /// Hands over what was recorded so far, in the middle of a frame.
     void SubmitCurrentCommandBuffer(MetalWait wait);
-    /// Draws into these from now on, as into the window's.
+    /// Makes the device draw into these surfaces from now on, as into the window's.
     void PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
-    /// The same, but what was drawn in this frame stays.
+    /// Does the same, but keeps what was drawn in this frame.
     void ReturnToBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
     /// Call it before the window goes. The back buffer takes another window's surface, or nothing is drawn into it any
     /// more.
     void ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface);
-    /// The constants that were written reach the GPU.
+    /// Brings the constants that were written to the GPU.
     void FinishConstantBuffers();
     void WaitForRenderJobs() override;
     void SetDynamicResolutionScale(const DynamicResolutionScale* scale) override;
@@ -556,7 +558,7 @@ private:
 
 /// The main device. Null while there is none.
 GfxDeviceMetal* GetMainMetalDevice();
-/// The calling thread's: a worker device on jobs that draw, else the main one.
+/// The device of the calling thread: a worker device on jobs that draw, and otherwise the main one.
 GfxDeviceMetalBase* GetCurrentMetalDevice();
 
 /// Gives the surfaces of a display's window. Leaves both as they are when it has none.

@@ -24,7 +24,7 @@ std::string_view View(core::string_ref text)
     return {text.data(), text.size()};
 }
 
-/// False when the code is damaged.
+/// Returns false when the code is damaged.
 bool ReadHeader(const dynamic_array<uint8_t>& code, MetalProgramHeader& header)
 {
     uint32_t words[3] = {};
@@ -85,7 +85,7 @@ void GpuProgramMetal::SetStageInStrides(uint32_t controlPointStride, uint32_t pa
         m_Tessellation.patchStride = patchStride;
 }
 
-/// Whoever looks for the reason of a long frame finds it.
+/// Creates the pipeline under a marker of its own, so that the profiler shows why a frame took long.
 Gpu::Ref<Gpu::RenderPipelineState> GpuProgramMetal::CreateForDraw(const MetalPipelineKey& key)
 {
     const ProfilerMarker::AutoSample sample(s_GetCachedPipeline);

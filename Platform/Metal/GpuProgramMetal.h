@@ -67,13 +67,13 @@ public:
     /// Makes the program from a shader's data. If there is something wrong with them, the log tells, and IsSupported()
     /// is false.
     void Load(const dynamic_array<uint8_t>& code, GpuProgramCreationRecord& record);
-    /// Makes a built-in program from a text in memory. False when it cannot be compiled.
+    /// Makes a built-in program from a text in memory. Returns false when it cannot be compiled.
     bool CreateFromSourceText(std::string_view source, const char* entryName);
 
     bool HasStage(ShaderType stage) const override;
     uint32_t GetOutputColorMask() const override { return m_Header.outputColorMask; }
 
-    /// Null when it cannot be compiled.
+    /// Returns null when it cannot be compiled.
     Gpu::Ref<Gpu::Function> GetFunction(RemapKey key);
 
     /// The pipeline for a draw, made on the spot if need be. Null when there can't be one.

@@ -33,13 +33,13 @@ struct MetalFencePair
     Gpu::Ref<Gpu::Fence> previous;
 };
 
-/// Takes a new fence, if the device has any. Whoever comes next waits for the previous one.
+/// Takes a new fence, if the device has any. The next user waits for the previous one.
 void AdvanceFencePair(MetalFencePair& pair);
 
 /// The commands of one device, and the state that they are given in.
 ///
 /// The engine draws, computes and copies as it likes. The GPU wants that sorted into encoders, of which a command
-/// buffer has one open at a time. Whoever needs one asks for it, and the one in the way is ended:
+/// buffer has one open at a time. Asking for one ends the one in the way:
 ///
 ///     context.GetBlitEncoder()->GenerateMipmaps(texture);   // ends the render pass, if there is one
 ///
@@ -62,7 +62,7 @@ public:
     void CopyMetalContextState(MetalContext& main);
     /// Forgets all recorded work.
     void Reset();
-    /// Forgets what is open: others end and commit it.
+    /// Forgets the open encoders: others end and commit them.
     void ForgetEncoders();
 
     /// The frame's command buffer, made if need be. Null without one when `create` is false.
@@ -88,19 +88,19 @@ public:
     Gpu::BlitCommandEncoder* GetUploadEncoder();
     Gpu::ResourceStateCommandEncoder* GetStateEncoder();
 
-    /// Fences for draws whose vertices a kernel makes first. Null where heaps are tracked.
+    /// Fences for draws whose vertices a kernel makes first. Returns null where heaps are tracked.
     MetalFencePair* GetTessellationFences() { return m_TracksHeaps ? nullptr : &m_TessellationFences; }
 
-    /// Null outside of render passes.
+    /// Returns null outside of render passes.
     Gpu::RenderCommandEncoder* GetRenderEncoder() const { return m_RenderEncoder; }
-    /// No render pass may be open. There is no encoder afterwards when there is nothing to draw into.
+    /// Begins a render pass. None may be open. There is no encoder afterwards when there is nothing to draw into.
     void BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass);
     /// Goes on with an encoder that was made elsewhere.
     void SetRenderEncoder(Gpu::RenderCommandEncoder* encoder);
     void EndRenderEncoder();
     void EndComputeEncoder();
     void EndBlitEncoder();
-    /// The compute encoder and the render pass.
+    /// Ends the compute encoder and the render pass.
     void EndPassEncoders();
     /// The descriptor of the open render pass; null when none is open.
     const Gpu::RenderPassDescriptor* GetPassDescriptor() const { return m_Pass ? &*m_Pass : nullptr; }
@@ -109,7 +109,7 @@ public:
     /// While the targets are left for others, their store actions decide what becomes of them. Otherwise a pass that
     /// ends goes on later, and keeps all that it has drawn.
     void SetLeavingTargets(bool isLeaving) { m_IsLeavingTargets = isLeaving; }
-    /// At the end of a pass: returns the targets with their store actions.
+    /// Call it at the end of a pass. Returns the targets with their store actions.
     RenderTargetSetup EndTargets(const Gpu::RenderPassDescriptor& pass);
 
     // Commands/MetalRenderPasses.cpp
@@ -121,9 +121,9 @@ public:
     /// Describes a pass for the current targets. It takes up the pending clear.
     Gpu::RenderPassDescriptor BuildRenderPassDescriptor();
     void UpdateAttachmentFormatKey();
-    /// The next render pass begins with it.
+    /// Makes the next render pass begin with this clear.
     void SetFoldedClear(const MetalClearRecord& clear);
-    /// The back buffer begins with it, as soon as there is one.
+    /// Makes the back buffer begin with this clear, as soon as there is one.
     void SetDeferredClear(const MetalClearRecord& clear);
     void RunDeferredClear();
 
@@ -162,7 +162,7 @@ public:
     using Parameters = const GpuProgramParameters* const (&)[kShaderTypeCount];
     /// `data` are the parameters' values, as GpuProgramParameters prepares them, or null.
     void SetShaderPrograms(Programs programs, Parameters parameters, const uint8_t* const* data);
-    /// True when a program lacks a buffer: its draws are left out, with a warning.
+    /// Returns true when a program lacks a buffer: its draws are left out, with a warning.
     bool CheckRequiredBuffers(const core::string& programName);
 
     // The state for the next draw, which tells the encoder what has changed.

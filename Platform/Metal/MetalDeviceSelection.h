@@ -11,7 +11,7 @@ namespace Gpu = Host::Gpu;
 // log what there was to choose from; the choice stays until the graphics device goes. The first calls come from the
 // main thread.
 
-/// Null on machines without a graphics card.
+/// Returns null on machines without a graphics card.
 Gpu::Device* GetMetalDevice();
 /// All work of the engine goes through it. There must be a device.
 Gpu::CommandQueue* GetGlobalCommandQueue();

@@ -35,15 +35,15 @@ SubmittedFrame GetCompletedFrame();
 void BeginNextFrame();
 void SetCompletedFrame(SubmittedFrame frame);
 
-/// Keeps the main thread from running ahead of the GPU and the screen: it takes a count before each frame, and whoever
-/// is done with the frame gives it back. Any thread may.
+/// Keeps the main thread from running ahead of the GPU and the screen: it takes a count before each frame, which comes
+/// back when the frame is done. Any thread may give it back.
 class FramesInFlightSemaphore
 {
 public:
     explicit FramesInFlightSemaphore(uint32_t cap) : m_Cap(cap), m_Count(cap) {}
 
     void Wait();
-    /// Never raises the count above the cap.
+    /// Gives a count back. It never rises above the cap.
     void Signal();
     uint32_t GetCount();
 

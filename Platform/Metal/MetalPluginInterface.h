@@ -10,8 +10,8 @@ class Bundle;
 // Gives native plug-ins that draw with Metal the device's objects, by tables of functions in the registry of plug-in
 // interfaces. Plug-ins are compiled against the order of the functions and the names of the tables.
 //
-// They call them where the device carries out its commands. What they get is the engine's: whoever wants to keep it
-// takes a reference.
+// Plug-ins call them where the device carries out its commands. The objects that they get belong to the engine: take a
+// reference to keep one.
 
 struct MetalPluginFunctions
 {

@@ -33,7 +33,7 @@ struct MetalSurfaceHelper
 
 void InitMetalSurface(MetalSurfaceHelper& helper, Host::Gpu::Layer& layer);
 void ReleaseMetalSurface(MetalSurfaceHelper& helper);
-/// The window's size in pixels.
+/// Sets the window's size in pixels.
 void SetMetalDrawableSize(MetalSurfaceHelper& helper, Host::Size size);
 /// Call it after the surface's size or the settings have changed. It also carries out what was asked of HDR output.
 void UpdateMetalSurface(MetalSurfaceHelper& helper);
@@ -43,12 +43,12 @@ HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& helper)
 
 /// From now on the device draws into this surface.
 void SetActiveMetalSurface(MetalSurfaceHelper& helper);
-/// Null without one, or while it has no textures.
+/// Returns null without an active surface, or while it has no textures.
 QuarnDisplaySurfaceMTL* GetActiveMetalSurface();
 /// Call it before the device goes, and all textures with it.
 void DestroyMetalSurfaces();
-/// Visits one after the other. None comes or goes meanwhile.
+/// Visits the surfaces one after the other. None comes or goes meanwhile.
 void VisitMetalSurfaces(const std::function<void(QuarnDisplaySurfaceMTL&)>& visit);
 
-/// Lets frames wait for the display as long as the quality settings say.
+/// Makes frames wait for the display as long as the quality settings say.
 void ApplyQualityVSyncCount();

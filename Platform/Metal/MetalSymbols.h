@@ -1,7 +1,7 @@
 #pragma once
 
-/// Functions that only newer releases of the system have, looked up by name when the device is made. Whoever needs one
-/// of these does without it where it is missing.
+/// Functions that only newer releases of the system have, looked up by name when the device is made. Callers must do
+/// without one that is missing.
 struct MetalSymbols
 {
     bool captureDescriptor = false; ///< recordings may go to a file

@@ -111,7 +111,7 @@ void QuarnDisplaySurfaceMTL::SetDrawableSize(Host::Size size)
     m_Helper.layer->drawableSize = size;
 }
 
-/// Null when the card has no memory for it.
+/// Returns null when the card has no memory for it.
 static Gpu::Ref<Gpu::Texture> NewWindowTexture(const Gpu::TextureDescriptor& descriptor, const char* label)
 {
     Gpu::Ref<Gpu::Texture> texture = GetMetalDevice()->NewTexture(descriptor);
@@ -207,7 +207,7 @@ static void UpdateSurface(RenderSurfaceMetal*& surface, bool isColor, const Gpu:
     surface = SetupSurfaceFromDescription(surface, isColor, kTexDim2D, id, texture.GetPixelFormat(), 0, description);
 }
 
-/// Nothing is drawn into it.
+/// Makes or updates a surface that nothing is drawn into.
 static void UpdateProxySurface(RenderSurfaceMetal*& surface, bool isColor, const MetalSurfaceDescription& description)
 {
     if (!surface)

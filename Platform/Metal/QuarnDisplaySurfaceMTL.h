@@ -43,7 +43,7 @@ public:
 
     // The thread that has the device
 
-    /// Remakes what has to change. False when nothing has to, or when the window has no size yet.
+    /// Remakes what has to change. Returns false when nothing has to, or when the window has no size yet.
     bool RecreateSurface(const MetalSurfaceParams& params);
     void SetDrawableSize(Host::Size size);
 

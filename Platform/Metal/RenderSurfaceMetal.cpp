@@ -57,7 +57,7 @@ Gpu::TextureDescriptor MakeSurfaceTextureDescriptor(const RenderSurfaceMetal& su
     return descriptor;
 }
 
-/// Makes a heap for textures that are made again and again in the same place. Null when they need none.
+/// Makes a heap for textures that are made again and again in the same place. Returns null when they need none.
 Gpu::Ref<Gpu::Heap> CreateSurfaceHeap(const Gpu::TextureDescriptor& descriptor)
 {
     const MetalCaps& caps = GetMetalCaps();

@@ -66,12 +66,12 @@ struct MetalSurfaceDescription
 
 // For the device. A width and a height of 0 are the surface's own.
 
-/// Replaces the surface's textures. False when it should have some, and there is no memory.
+/// Replaces the surface's textures. Returns false when it should have some, and there is no memory.
 bool CreateSurfaceTextures(RenderSurfaceMetal& surface, GraphicsFormat format, uint32_t width = 0, uint32_t height = 0);
-/// The heaps stay.
+/// Releases the textures of a surface. The heaps stay.
 void ReleaseSurfaceTextures(RenderSurfaceMetal& surface);
 
-// For the windows. Null makes a new surface.
+// For the windows. Makes a new surface if `surface` is null.
 RenderSurfaceMetal* SetupSurfaceFromDescription(RenderSurfaceMetal* surface, bool isColor, TextureDimension dimension,
                                                 TextureID textureID, Gpu::PixelFormat format, uint32_t flags,
                                                 const MetalSurfaceDescription& description);
@@ -81,11 +81,12 @@ void MakeProxySurface(RenderSurfaceMetal& surface, const MetalSurfaceDescription
 
 // --- For render passes ---
 
-/// Invalid when it has no texture.
+/// Returns Invalid when the surface has no texture.
 Gpu::PixelFormat GetSurfaceMetalPixelFormat(const RenderSurfaceMetal* surface);
 void PickUpDrawableTexture(RenderSurfaceMetal& surface);
 void EnsureDepthResolveTexture(RenderSurfaceMetal& surface, GraphicsFormat format);
-/// Multisampled surfaces that are no target any more lose their discard flags; with `force`, all do.
+/// Clears the discard flags of the multisampled surfaces in `setup` that weren't targets at the same place before, or
+/// with `force` those of all.
 void ResetDiscardFlagsOnTargetChange(const RenderTargetSetup& setup, const RenderTargetSetup& previous, bool force);
 void RecordStoreContentsState(MetalContentsState& state, Gpu::StoreAction action);
 /// Warns when samples are loaded that were not stored.

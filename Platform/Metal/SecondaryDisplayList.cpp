@@ -50,7 +50,7 @@ void SecondaryDisplayList::Activate(GfxDeviceMetal& device, MetalSurfaceHelper& 
     device.PrepareBackbufferTarget(surface->GetColorSurface(), surface->GetDepthSurface());
 }
 
-/// It has been drawn already, as the first of each frame.
+/// Goes back to the main display, which has been drawn already, as the first of each frame.
 void SecondaryDisplayList::ReturnToMain(GfxDeviceMetal& device)
 {
     device.EndRenderEncoding();

@@ -22,14 +22,14 @@ struct SecondaryDisplayRecord
 class SecondaryDisplayList
 {
 public:
-    /// Opens a window there. False when the display has one already, or is gone. Main thread only, while there is a
-    /// device.
+    /// Opens a window there. Returns false when the display has one already, or is gone. Main thread only, while there
+    /// is a device.
     bool ActivateDisplay(uint32_t index);
-    /// Draws for it from now on. False when nobody has activated it.
+    /// Makes the device draw for that display from now on. Returns false when nobody has activated it.
     bool SetActiveDisplay(GfxDeviceMetal& device, uint32_t index);
-    /// Shows those with a new picture, and then draws for the main one again.
+    /// Shows the displays that have a new picture. The device draws for the main one again afterwards.
     void PresentSecondaryDisplays(GfxDeviceMetal& device);
-    /// Leaves both as they are when there is no such display.
+    /// Gives the surfaces that stand for the display's window. Both stay as they are when there is no such display.
     void GetBackbufferSurfaces(int32_t index, RenderSurfaceBase*& color, RenderSurfaceBase*& depth) const;
 
 private:

@@ -116,8 +116,8 @@ struct GLFramebufferBits
     GLint coverageSamples, coverageBuffers;
 };
 
-/// OpenGL as the device uses it: the functions, and what they have set. Whoever changes state asks here, and calls that
-/// would change nothing are left out:
+/// OpenGL as the device uses it: the functions, and what they have set. All changes of state go through it, and calls
+/// that would change nothing are left out:
 ///
 ///     GLApi& api = GetGLApi();
 ///     api.EnableCap(kGLScissorTest);
@@ -143,7 +143,7 @@ public:
 
     /// Gives the current context the state that the engine begins with.
     void ResetState(GLContextRecord& context);
-    /// Tells which context is current. False for kInvalidGLContext.
+    /// Tells which context is current. Returns false for kInvalidGLContext.
     bool SetContextTag(uint64_t context);
     uint64_t GetContextTag() const { return m_ContextTag; }
     GLint GetIntegerValue(GLenum name) const;
@@ -152,7 +152,7 @@ public:
     void DisableCap(GLCap cap);
     bool IsCapEnabled(GLCap cap) const { return m_EnabledCaps >> cap & 1; }
     void ApplyStencilState(const StencilStateGLES* state, uint32_t reference);
-    /// Draws lines instead of faces. Only desktop levels can.
+    /// Sets whether lines are drawn instead of faces. Only desktop levels can do that.
     void ApplyPolygonMode(bool isWireframe);
     bool IsWireframe() const { return m_IsWireframe; }
     void ApplyCullMode(uint32_t mode); ///< a CullMode
@@ -194,7 +194,7 @@ public:
     // Framebuffers
 
     GLFramebufferHandle CreateFramebuffer();
-    /// `fallback` takes its place wherever it is bound.
+    /// Deletes a framebuffer. `fallback` takes its place wherever it is bound.
     void DeleteFramebuffer(GLFramebufferHandle& framebuffer, GLFramebufferHandle fallback);
     void BindFramebuffer(GLFramebufferRole role, const GLFramebufferHandle& framebuffer);
     const GLFramebufferHandle& GetFramebufferBinding(GLFramebufferRole role) const { return m_Framebuffers[role]; }
@@ -229,7 +229,7 @@ public:
     GLuint GenTexture();
     void ActiveTexture(uint32_t unit);
     void BindTexture(GLenum target, GLuint texture);
-    /// The unit is active afterwards, if the texture is new there.
+    /// Binds a texture to a unit, which becomes active if the texture is new there.
     void BindTextureUnit(uint32_t unit, GLenum target, GLuint texture);
     void DeleteGLTexture(GLuint& texture);
     void UnbindTextureEverywhere(GLuint texture);
@@ -245,7 +245,7 @@ public:
     /// With a comparison, sampling tells whether a depth is not behind the texture's. Without one, it gives the
     /// texture's depth.
     void SetDepthComparison(GLuint texture, GLenum target, bool isCompared);
-    /// Each channel comes from channel 0 to 3, or is zero (4) or one (5).
+    /// Sets where each channel comes from: from channel 0 to 3, or it is zero (4) or one (5).
     void SetTextureSwizzle(GLuint texture, GLenum target, int r, int g, int b, int a);
     void UploadTextureImage(GLuint texture, GLenum target, int layer, GraphicsFormat format, int mip, int width,
                             int height, int depth, size_t size, const void* data);
@@ -270,10 +270,10 @@ public:
     // Shaders and programs
 
     GLuint CompileShader(GLShaderStage stage, const char* source);
-    /// Deletes the shader when it is bad, and tells why.
+    /// Returns false when the shader is bad. It is deleted then, and the log tells why.
     bool CheckShaderCompile(GLuint& shader, const char* programName, int instanceID);
     void DeleteShader(GLuint& shader);
-    /// Shaders of 0 are left out.
+    /// Makes a program of the shaders, without those that are 0.
     GLuint CreateProgram(GLuint vertex, GLuint hull, GLuint domain, GLuint geometry, GLuint fragment);
     GLuint CreateLinkedComputeProgram(GLuint shader);
     void LinkProgram(GLuint program) { glLinkProgram(program); }
@@ -352,7 +352,7 @@ private:
     bool m_IsCaching = false; // from the first ResetState on
 };
 
-/// The one of the device in use.
+/// The functions and state of the device in use.
 GLApi& GetGLApi();
-/// Null without an OpenGL device.
+/// Returns null without an OpenGL device.
 GLApi* GetGLApiPtr();

@@ -11,7 +11,7 @@ struct GraphicsCaps;
 // How the device learns what the current context can do. GLApi::Initialize calls these, in this order, with
 // LoadGLFunctions after the first.
 
-/// The driver's extensions; it keeps the texts. None with "no-extensions".
+/// Lists the driver's extensions. The driver keeps the texts. With "no-extensions" there are none.
 void QueryGLExtensionNames(const GLFunctions& gl, uint32_t level, dynamic_array<std::string_view>& names);
 /// Fills in the capabilities, formats and all, and logs what kind of machine it is. The level is lowered when the
 /// context has less than was asked for.

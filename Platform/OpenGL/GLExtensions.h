@@ -193,7 +193,7 @@ enum WebGLExtension : uint32_t
 };
 #undef DECLARE_EXTENSION
 
-/// Notes which of them are among the names, and forgets what it knew before.
+/// Notes which extensions are among the names, and forgets what it knew before.
 void ParseGLExtensions(const dynamic_array<std::string_view>& names);
 // As of the last ParseGLExtensions:
 //
@@ -204,7 +204,7 @@ bool HasWebGLExtension(WebGLExtension extension);
 /// The names, each with a space in front.
 core::string JoinWithSpaces(const dynamic_array<std::string_view>& names);
 
-/// The card's numbers on the bus; 0 for what the machine does not tell.
+/// Finds the card's numbers on the bus. They are 0 if the machine doesn't tell.
 void GetGpuVendorAndDeviceID(uint32_t& vendor, uint32_t& device);
-/// Whether it is one of the early GPUs for ES 2.0, which can do less than they say.
+/// Whether this is one of the early GPUs for ES 2.0, which can do less than they say.
 bool IsLegacyES2Gpu(uint32_t level, std::string_view renderer);

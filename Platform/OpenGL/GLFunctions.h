@@ -3,7 +3,7 @@
 #define GL_GLEXT_PROTOTYPES // for their types alone: the engine links no OpenGL library
 #include <GL/glcorearb.h>
 
-// The functions that every context has, or lacks under this name and any other. Whoever adds one adds nothing else:
+// The functions that every context has, or lacks under this name and any other. To add one, add it here:
 // LoadGLFunctions looks for all of them.
 #define GL_CORE_FUNCTIONS(X)                                                                                           \
     X(glBindAttribLocation)                                                                                            \

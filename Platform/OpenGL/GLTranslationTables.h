@@ -52,7 +52,7 @@ enum GLFramebufferRole : uint32_t
     kGLReadFramebuffer
 };
 
-/// Translates the engine's enumerations into those of OpenGL, for the context at hand. The GLApi has them:
+/// Translates the engine's enumerations into those of OpenGL, for the current context. The GLApi has them:
 ///
 ///     const GLFormatDesc& format = api.GetTables().GetGLFormatDesc(kFormatRGBA8_UNorm);
 class GLTranslationTables
@@ -69,14 +69,15 @@ public:
 
     // Targets of textures. Each dimension has one of its own, and may have others.
 
-    /// Makes `target` another one of the dimension. False when it, or the sampler type, belongs to a different one.
+    /// Adds a further target for textures of the dimension. Returns false when it, or the sampler type, belongs to
+    /// another dimension.
     bool RegisterGLTextureTarget(TextureDimension dimension, GLenum target, GLenum samplerType);
-    /// kTexDimUnknown for targets that nobody has registered.
+    /// Returns kTexDimUnknown for targets that nobody has registered.
     TextureDimension GetTextureDimensionForGLTarget(GLenum target) const;
-    /// kTexDimUnknown for types that are no samplers.
+    /// Returns kTexDimUnknown for types that are no samplers.
     TextureDimension GetTextureDimensionForGLSampler(GLenum samplerType) const;
     size_t GetGLTextureTargetCount(TextureDimension dimension) const;
-    /// The dimension's own comes first.
+    /// Returns one of the dimension's targets. Its own is the first.
     GLenum GetGLTextureTarget(TextureDimension dimension, size_t index = 0) const;
 
 private:

@@ -21,7 +21,7 @@
 
 // --- Life ---
 
-/// Null when the machine has no such context. Fills in GetGraphicsCaps() as well.
+/// Returns null when the machine has no such context. Fills in GetGraphicsCaps() as well.
 static GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type)
 {
     uint32_t level = type == kGfxDeviceOpenGLCore  ? kGfxLevelCore45

@@ -38,7 +38,7 @@ public:
     explicit GfxDeviceGLES(MemLabelId label);
     ~GfxDeviceGLES() override;
 
-    /// False when the machine has no OpenGL. The context may turn out to have a lower level.
+    /// Returns false when the machine has no OpenGL. The context may turn out to have a lower level.
     bool Init(uint32_t level);
 
     GLApi& GetApi() { return m_Api; }
@@ -81,7 +81,7 @@ public:
     void SetSwapInterval(uint32_t interval) override;
     void AcquireThreadOwnership() override;
     void ReleaseThreadOwnership() override;
-    /// Draws with this context from now on: a GraphicsContextHandle.
+    /// Makes the device draw with this context from now on. It is a GraphicsContextHandle.
     void SetGraphicsContext(uint64_t context) override;
     /// Call it before the context goes. The device draws with another one already.
     void ForgetGraphicsContext(uint64_t context);
@@ -205,7 +205,7 @@ public:
     void* GetNativeBufferPointer(GfxBuffer* buffer) override;
     BufferGLES* FindBuffer(GfxBufferID id) const;
     bool HasBuffer(GfxBufferID id) const override { return FindBuffer(id) != nullptr; }
-    /// Binds somebody's own buffer for programs that read it in the place of a constant buffer.
+    /// Binds somebody's own buffer for programs that read it instead of a constant buffer.
     void SetUniformBufferRangeById(uint32_t index, GfxBufferID buffer, size_t offset, size_t size);
 
     // Device/GfxDeviceGLESDraws.cpp, and for batches Device/GfxDeviceGLESBatches.cpp: draws

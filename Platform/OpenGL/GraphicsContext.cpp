@@ -235,7 +235,7 @@ void DestroyCurrentGraphicsContextAndUseMaster()
     GraphicsContextHandle old = s_Current;
     if (old && GetGLApiPtr())
         GetGLApi().glFinish();
-    MakeGraphicsContextCurrent(GetMasterGraphicsContext(), false, 2);
+    MakeGraphicsContextCurrent(GetMasterGraphicsContext());
     if (old)
         DestroyGraphicsContext(old);
 }

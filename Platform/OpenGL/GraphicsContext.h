@@ -28,14 +28,15 @@ enum GraphicsContextFlags : uint32_t
     kContextDoesNotFlush = 4 ///< what the one before has drawn may wait
 };
 
-/// The list ends with 0; see Host::GLPixelFormatAttribute. Sizes of 0 are left out.
+/// Fills in the attributes of a context. The list ends with 0; see Host::GLPixelFormatAttribute. Sizes of 0 are left
+/// out.
 void BuildPixelFormatAttributes(uint32_t colorBits, uint32_t depthBits, uint32_t stencilBits,
                                 uint32_t (&attributes)[16], bool doubleBuffer, bool useDisplayMask);
 
-/// Null when the machine has none.
+/// Returns null when the machine has no such context.
 GraphicsContextHandle CreateWindowGraphicsContext(uint32_t level, bool useDisplayMask, bool doubleBuffer,
                                                   GraphicsFormat depthFormat);
-/// Not for the master context. Clears the handle, which may be null.
+/// Destroys a context, but not the master context. Clears the handle, which may be null.
 void DestroyGraphicsContext(GraphicsContextHandle& context);
 void DestroyCurrentGraphicsContextAndUseMaster();
 
@@ -53,7 +54,7 @@ GraphicsContextHandle GetCurrentGraphicsContext();
 void SetCurrentGraphicsContext(GraphicsContextHandle context);
 /// Makes it current for the calling thread and for the device, which need not know with `skipDeviceNotify`.
 bool MakeGraphicsContextCurrent(GraphicsContextHandle context, bool skipDeviceNotify = false, uint32_t flags = 0);
-/// Makes it current for the calling thread alone. False when the thread can't have it.
+/// Makes it current for the calling thread alone. Returns false when the thread can't have it.
 bool ActivateGraphicsContext(GraphicsContextHandle context, uint32_t flags = 0);
 /// The calling thread's context by its number, or kInvalidGLContext.
 uint64_t GetCurrentCGLContextOrInvalid();
@@ -65,9 +66,9 @@ void DeactivateGraphicsContextOnThread();
 
 // --- Showing what was drawn ---
 
-/// How many syncs a frame lasts, as far as the display can; 0 while a head-mounted display shows the frames.
+/// Sets how many syncs a frame lasts, as far as the display can; 0 while a head-mounted display shows the frames.
 void SetGraphicsContextSwapInterval(GraphicsContextHandle context, int32_t interval);
-/// Returns the wanted one.
+/// Sets as much of it as the device can. Returns `interval`.
 int32_t SetGraphicsContextSwapIntervalClamped(GraphicsContextHandle context, int32_t interval);
 void SetCurrentContextSwapInterval(int32_t interval);
 void PresentGraphicsContext(GraphicsContextHandle context);
@@ -76,7 +77,7 @@ void PresentCurrentGraphicsContext();
 /// The GfxDeviceLevelGL that "-force-glcore..." asks for, or else that of the device.
 uint32_t GetRequestedGLContextLevel();
 void SetStoredGLContextLevel(uint32_t level);
-/// Whether the device has lost all that it had. This platform never says so.
+/// Tells whether the device has lost all that it had. This platform never says so.
 bool GetGraphicsContextLost(bool& outLost);
 
 /// The screen that the player's window is on.

@@ -3,7 +3,7 @@
 #include "Host/Desktop.h"
 #include "Runtime/Core/String.h"
 
-/// Empty when the user has copied anything but text. Main thread only.
+/// Returns an empty text when the user has copied anything but text. Main thread only.
 inline core::string GetClipboardText()
 {
     return core::string(Host::Desktop::Get().GetClipboardText().c_str());

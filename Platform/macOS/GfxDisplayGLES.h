@@ -17,11 +17,11 @@ public:
     GfxDisplayGLES(const GfxDisplayGLES&) = delete;
     ~GfxDisplayGLES() { Shutdown(); }
 
-    /// False when it is there already, or OpenGL has no context for it.
+    /// Returns false when it is there already, or OpenGL has no context for it.
     bool Initialize(const DisplayRecord& record, uint32_t index);
     bool Present();
     void Shutdown();
-    /// Null without a window.
+    /// Returns null without a window.
     GraphicsContextHandle GetContext() const { return m_Window.GetView() ? m_Window.GetView()->GetContext() : nullptr; }
     uint32_t GetIndex() const { return m_Window.GetDisplayIndex(); } ///< 0 when its display has gone
 

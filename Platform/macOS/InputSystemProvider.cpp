@@ -338,7 +338,7 @@ static_assert(sizeof(PenState) == 36);
 class Pen final : public BuiltInDevice<PenState, MakeInputCode("PEN ")>
 {
 public:
-    /// False for the mouse's own.
+    /// Returns false for the mouse's own.
     bool HandleEvent(const Host::Event& event)
     {
         if (event.pointerKind == Host::kMouseEvent)

@@ -16,8 +16,8 @@ void QueueInputSystemEvent(const Host::Event& event);
 
 /// Hands over what was typed; for the time see Host::Event.
 void QueueTextInput(const std::u16string& text, uint64_t ticks = 0);
-/// Hands over what an input method has made so far; empty at the end.
+/// Hands over what an input method has made so far. The text is empty at the end.
 void QueueIMECompositionForEvent(const std::u16string& composition);
 
-/// The pointer has jumped, without any movement of the mouse.
+/// Call it when the pointer has jumped without any movement of the mouse.
 void NotifyInputSystemOfMouseWarp(float x, float y);

@@ -67,7 +67,7 @@ void RebuildKeyTranslationTables()
             key = character;
     }
 
-    // Whoever holds one that has another name now lets go of that.
+    // A key that is held and now has another name releases the old one.
     InputManager* input = IsUsingPhysicalKeys() ? nullptr : GetInputManagerPtr();
     for (size_t keyCode = 0; input && keyCode < before.size(); ++keyCode)
         if (before[keyCode] != s_LayoutKeyTable[keyCode])
@@ -130,8 +130,7 @@ static void UpdateModifierKeys(const Host::Event& event)
 {
     using namespace Host;
     uint32_t flags = event.modifierFlags;
-    // Whoever made the event may not have said which of two keys it was. What is held by now says nothing of a key that
-    // was let go.
+    // The event may not say which of two keys it was. What is held by now tells nothing about a key that was released.
     constexpr uint32_t kAnyFlag = kControlFlag | kOptionFlag | kCommandFlag | kShiftFlag;
     if ((flags & kAnyFlag) && !(flags & kSingleKeyFlags))
         flags |= Desktop::Get().GetModifierFlags();

@@ -19,7 +19,7 @@ public:
     ~OffscreenBackBuffer() { Release(); }
 
     void Create(int32_t width, int32_t height);
-    /// The device draws into the window again.
+    /// Makes the device draw into the window again.
     void Release();
 
     /// Copies the image into the middle of the window, whose size is in pixels. Nothing happens without an image.

@@ -10,7 +10,7 @@ class PlayerWindow final : public Host::Window
 public:
     using Window::Window;
 
-    /// While the user drags the title bar, the cursor is free.
+    /// Frees the cursor while the user drags the title bar.
     void SendEvent(const Host::Event& event) override;
 
 private:

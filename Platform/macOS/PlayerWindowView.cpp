@@ -64,7 +64,7 @@ void PlayerWindowView::SizeChanged()
         return;
     if (m_MetalSurface.layer)
     {
-        const double scale = GetBackingScaleFactor(screenManager->GetDisplayID(), GetWindow(), false);
+        const double scale = GetBackingScaleFactor(screenManager->GetDisplayID(), GetWindow());
         const Host::Size size = {GetSize().width * scale, GetSize().height * scale};
         m_MetalLayer.SetSurface(GetWindow()->GetPictureSurface());
         m_MetalLayer.contentsScale = scale;

@@ -13,11 +13,11 @@ public:
     PlayerWindowView();
     ~PlayerWindowView() override;
 
-    /// The view owns it. Null takes the old one away.
+    /// Sets the view's context, which the view owns. Null takes the old one away.
     void SetContext(GraphicsContextHandle context);
     GraphicsContextHandle GetContext() const { return m_Context; }
 
-    /// The image's size in pixels, which the window may stretch. Only for Metal.
+    /// Sets the image's size in pixels, which the window may stretch. Only for Metal.
     void SetDrawableSize(int32_t width, int32_t height);
 
     MetalSurfaceHelper& GetMetalSurface() { return m_MetalSurface; }

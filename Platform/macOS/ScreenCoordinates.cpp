@@ -7,7 +7,7 @@
 
 Host::Size ConvertPixelsToPoints(uint32_t display, const Host::Window* window, int32_t width, int32_t height)
 {
-    const double scale = GetBackingScaleFactor(display, window, false);
+    const double scale = GetBackingScaleFactor(display, window);
     return {width / scale, height / scale};
 }
 

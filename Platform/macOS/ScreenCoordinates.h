@@ -14,10 +14,10 @@ struct DisplayViewGeometry
     Vector2f renderSize;
 };
 
-/// Null stands for a display without a window.
+/// A null window stands for a display without one.
 Host::Size ConvertPixelsToPoints(uint32_t display, const Host::Window* window, int32_t width, int32_t height);
 
-/// The rectangle's upper edge, from that of the main display downwards.
+/// Returns where the rectangle's upper edge is, counted from that of the main display downwards.
 int32_t FlipRectYToMainDisplay(const Host::Rect& rect);
 
 /// Gives {0, 0} for a view without a window.
@@ -28,6 +28,6 @@ Vector2f ConvertViewPointToRenderPixel(const DisplayViewGeometry& geometry, Host
 Host::Point ConvertRenderPixelToScreenPoint(const Host::View& view, const DisplayViewGeometry& geometry,
                                             Vector2f pixel);
 
-/// Where the mouse is in the game's image, now or when the event happened. False when the game has no view: the
+/// Where the mouse is in the game's image, now or when the event happened. Returns false when the game has no view: the
 /// position is then one on the screens.
 bool GetMousePositionInRenderPixels(Vector2f& position, const Host::Event* event = nullptr);

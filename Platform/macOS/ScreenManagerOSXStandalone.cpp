@@ -155,7 +155,7 @@ bool ScreenManagerOSXStandalone::UpdateSurfaces()
     return true;
 }
 
-/// Makes the surfaces that the device draws into. False when OpenGL has no context for it.
+/// Makes the surfaces that the device draws into. Returns false when OpenGL has no context for it.
 bool ScreenManagerOSXStandalone::MakeSurfaces(Host::Size inWindow)
 {
     if (!m_MainView)

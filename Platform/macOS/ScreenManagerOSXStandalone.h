@@ -18,7 +18,7 @@ class MoveWindowOperation;
 class ScreenManagerOSXStandalone final : public ScreenManagerOSX
 {
 public:
-    /// Null unless the engine runs.
+    /// Returns null unless the engine runs.
     static ScreenManagerOSXStandalone* Get() { return s_Instance; }
 
     ScreenManagerOSXStandalone();
@@ -29,10 +29,10 @@ public:
     void ReapplyResolution() override;
     Resolution GetCurrentResolution() const override;
     bool HasWideGamut() const override;
-    /// False when the image cannot have its new size.
+    /// Returns false when the image cannot have its new size.
     bool UpdateSurfaces();
 
-    /// The OpenGL device calls it before it shows a frame.
+    /// Called by the OpenGL device before it shows a frame.
     void BlitOffscreenBackBuffer() const;
 
     void SetShowCursor(bool show) override;
@@ -44,7 +44,7 @@ public:
     PlayerWindowView* GetView(uint32_t display) const { return display < kDisplayCount ? m_Views[display] : nullptr; }
     void SetView(uint32_t display, PlayerWindowView* view) { m_Views[display] = view; } ///< null when it is closed
     PlayerWindowView* GetMainView() const { return m_MainView.get(); }
-    /// Nothing without a view.
+    /// Returns nothing without a view.
     std::optional<DisplayViewGeometry> GetDisplayViewGeometry(uint32_t display) const;
 
     /// A game that shows more displays covers the first one, too, from then on.
@@ -62,7 +62,7 @@ public:
     // --- For the window and the application ---
 
     static constexpr int32_t kOnlySizeChanged = -1;
-    /// The user has entered or left full screen, or changed the window's size.
+    /// Called when the user has entered or left full screen, or changed the window's size.
     void SetTargetModeFromWindow(int32_t mode);
     void OnWindowDisplayChanged(uint32_t display);
     void UpdateHDRDisplaySupport();

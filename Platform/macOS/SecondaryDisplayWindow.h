@@ -23,12 +23,12 @@ public:
 
     void Open(const DisplayRecord& record, uint32_t index);
     void Close();
-    /// Null while it is closed.
+    /// Returns null while it is closed.
     PlayerWindowView* GetView() const { return m_View.get(); }
     /// The number by which scripts know the display now. 0 while the window is closed, and when its display has gone.
     uint32_t GetDisplayIndex() const { return m_DisplayIndex; }
 
-    /// The displays may have got other numbers: all open windows follow theirs.
+    /// Call it when displays may have got other numbers. All open windows follow theirs.
     static void UpdateDisplayIndices();
 
 private:

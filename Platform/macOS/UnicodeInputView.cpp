@@ -75,7 +75,7 @@ void UnicodeInputView::HandleKey(const Host::Event& event)
 
 static void PlaceSuggestions(const Host::Window& window)
 {
-    const double scale = GetBackingScaleFactor(ScreenManagerOSXStandalone::Get()->GetDisplayID(), &window, false);
+    const double scale = GetBackingScaleFactor(ScreenManagerOSXStandalone::Get()->GetDisplayID(), &window);
     const Vector2f& cursor = GetInputManager().GetCompositionCursorPos();
     Host::Desktop::Get().SetComposedTextLocation(window.ConvertToScreen({cursor.x / scale, cursor.y / scale}));
 }

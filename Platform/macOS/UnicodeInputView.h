@@ -10,14 +10,14 @@
 class UnicodeInputView : public Host::View
 {
 public:
-    /// Call it once a frame. An input method that nobody wants is in the way of the keys, until there is a text field
-    /// again.
+    /// Switches input methods on and off. Call it once a frame: one that nobody wants is in the way of the keys, until
+    /// there is a text field again.
     void UpdateInputMethods();
 
 protected:
     /// Takes keys, and text that is being composed. A click gives that text up.
     void HandleEvent(const Host::Event& event) override;
-    /// The marked text counts as typed.
+    /// Takes the marked text as typed.
     void FocusLost() override;
 
 private:

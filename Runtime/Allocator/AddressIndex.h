@@ -12,9 +12,9 @@ public:
     AddressIndex& operator=(const AddressIndex&) = delete;
     ~AddressIndex() { Destroy(m_Root, 0); }
 
-    /// False when there is no memory for it.
+    /// Returns false when there is no memory for it.
     bool Add(const void* address);
-    /// The address must be there.
+    /// Removes an address, which must be there.
     void Remove(const void* address) { Remove(m_Root, 0, reinterpret_cast<uint64_t>(address)); }
     bool Contains(const void* address) const;
 

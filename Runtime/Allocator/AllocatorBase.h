@@ -23,13 +23,13 @@ public:
     const char* GetName() const { return m_Name; }
     uint32_t GetIdentifier() const { return m_Identifier; }
 
-    /// Null when the request can't be served. `size` is at least 1, `alignment` a power of two and at least 16.
+    /// Returns null when the request can't be served. `size` is at least 1, `alignment` a power of two and at least 16.
     virtual void* Allocate(uint64_t size, uint64_t alignment) = 0;
     /// On failure the old block stays valid and null is returned.
     virtual void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) = 0;
-    /// The block must be the allocator's own.
+    /// Frees a block, which must be the allocator's own.
     virtual void Deallocate(void* pointer) = 0;
-    /// False for somebody else's block, which stays as it is.
+    /// Returns false for somebody else's block, which stays as it is.
     virtual bool TryDeallocate(void* pointer);
     virtual bool Contains(const void* pointer) const = 0;
     /// How many bytes the owner of a block may use.
@@ -41,7 +41,7 @@ public:
     virtual uint64_t GetReservedMemorySize() const { return m_ReservedBytes.load(std::memory_order_relaxed); }
     virtual uint64_t GetPeakAllocatedMemorySize() const { return std::max<uint64_t>(m_PeakBytes, m_FramePeakBytes); }
 
-    /// An engine thread that used the allocator ends.
+    /// Called when an engine thread ends that used the allocator.
     virtual void ThreadCleanup() {}
     /// Call it once a frame, and once with `isFinal` when the engine stops. Main thread only.
     virtual void FrameMaintenance(bool isFinal);
@@ -54,8 +54,8 @@ protected:
     /// Reallocates by allocating, copying and freeing.
     void* MoveBlock(void* pointer, uint64_t size, uint64_t newSize, uint64_t alignment);
 
-    // Counters have one writer at a time: the thread that owns the allocator, or whoever holds its lock. Others may
-    // read.
+    // Counters have one writer at a time: the thread that owns the allocator, or the one that holds its lock. Others
+    // may read.
 
     static void Add(std::atomic<uint64_t>& counter, uint64_t amount)
     {

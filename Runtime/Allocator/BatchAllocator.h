@@ -41,7 +41,7 @@ public:
     int32_t Add(uint64_t destination, int32_t parent, uint64_t elementSize, uint64_t count, uint64_t alignment,
                 const void* source, uint64_t copyCount);
 
-    /// The next array starts on a cache line of its own.
+    /// Makes the next array start on a cache line of its own.
     void AlignNextToCacheLine() { AlignNext(64); }
 
     /// Allocates the block, zeroed unless told otherwise, and fills in the addresses. Returns it, which is the address

@@ -27,7 +27,7 @@ public:
         return size > m_LargestSize ? size : GetBucketSize(GetBucketIndex(size));
     }
 
-    /// Null, too, for what is too large or aligned to more than 16.
+    /// Returns null, too, for what is too large or aligned to more than 16.
     void* Allocate(uint64_t size, uint64_t alignment) override;
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     void Deallocate(void* pointer) override
@@ -35,9 +35,9 @@ public:
         DeallocateChain(GetElementSize(pointer), FreeBlock::At(pointer, nullptr));
     }
 
-    /// Takes several elements for the price of one. Null when the bucket is empty and can't grow.
+    /// Takes several elements for the price of one. Returns null when the bucket is empty and can't grow.
     FreeBlock* AllocateChain(uint64_t size);
-    /// All elements are of one size. They come back from AllocateChain together.
+    /// Frees a chain of elements, all of one size. They come back from AllocateChain together.
     void DeallocateChain(uint64_t size, FreeBlock* first);
     /// How many elements make a good chain.
     static uint32_t GetChainLength(uint64_t size) { return std::max(uint32_t(1024 / size), 4u); }

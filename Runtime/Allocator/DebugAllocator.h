@@ -4,8 +4,8 @@
 #include "Runtime/Allocator/AllocatorBase.h"
 #include "Runtime/Threads/Mutex.h"
 
-/// Gives each block pages of its own, right before a page that nobody may touch: whoever writes past the end, or uses a
-/// block after it was freed, stops there and then. For hunting such faults ("-debugallocator"); a call costs several
+/// Gives each block pages of its own, right before a page that nobody may touch: code that writes past the end, or uses
+/// a block after it was freed, stops there and then. For hunting such faults ("-debugallocator"); a call costs several
 /// pages and system calls.
 class DebugAllocator final : public AllocatorBase
 {

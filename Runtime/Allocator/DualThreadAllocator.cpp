@@ -86,7 +86,7 @@ bool DualThreadAllocator::TryDeallocate(void* pointer)
     return true;
 }
 
-/// The second word of a block that waits leads to the allocator: whoever frees the block again is noticed.
+/// The second word of a block that waits leads to the allocator: freeing the block again is noticed.
 void DualThreadAllocator::DeferFree(void* pointer)
 {
     FreeBlock* const mark = reinterpret_cast<FreeBlock*>(this);

@@ -5,7 +5,7 @@
 // Memory from the C library, for what the memory code itself needs: its indexes, its control records, its reports. Any
 // thread may call these. The sizes given back must be those taken, so that the count of bytes comes out even.
 
-/// Null when the system has no more.
+/// Returns null when the system has no more.
 void* LowLevelAllocate(uint64_t size, uint64_t alignment = 16);
 
 /// The memory is zeroed. Logs an error and returns null when the product overflows.

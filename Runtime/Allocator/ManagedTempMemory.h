@@ -14,7 +14,7 @@ enum ManagedTempMemScopePolicy : uint32_t
         1, ///< what the last scopes didn't need is given back, unless there is a scope around this one
 };
 
-/// Stands around work in which scripts or compiled code may run:
+/// Put one around work in which scripts or compiled code may run:
 ///
 ///     ManagedTempMemScope scope;
 ///     RunCompiledJob(job);

@@ -37,7 +37,7 @@ public:
 
     /// Gives the calling thread temporary memory. Size 0 gives none.
     void ThreadInitialize(uint64_t tempAllocatorSize, const char* name);
-    /// Every engine thread calls it when it ends.
+    /// Called by every engine thread when it ends.
     void ThreadCleanup();
 
     /// Call it once a frame, and once with `isFinal` when the engine stops. Main thread only.
@@ -55,13 +55,13 @@ public:
     AllocatorBase& GetAllocator(MemLabelId label) const { return *GetRow(label).allocator; }
     /// The label that serves the same purpose from other threads; often the label itself.
     MemLabelId GetCorrespondingThreadLabel(MemLabelId label) const;
-    /// Null when the memory is not from any of them.
+    /// Returns null when the memory is not from any of them.
     AllocatorBase* GetAllocatorContainingPtr(const void* pointer) const;
 
     // --- Reports ---
 
-    /// Makes the size at least 1 and the alignment at least 16. False, with a report, when the size leaves no room for
-    /// what allocators add.
+    /// Makes the size at least 1 and the alignment at least 16. Returns false, with a report, when the size leaves no
+    /// room for what allocators add.
     static bool NormalizeRequest(uint64_t& size, uint64_t& alignment, uint32_t options);
     static void ReportOverflow(uint32_t options);
     void ReportOutOfMemory(uint64_t size, uint64_t alignment, MemLabelId label, const char* file, int line) const;
@@ -75,7 +75,7 @@ public:
 
     /// The calling thread's temporary memory.
     uint64_t GetTempAllocatorSize() const;
-    /// Never goes below what the main thread starts with. False without a temporary allocator.
+    /// Never goes below what the main thread starts with. Returns false without a temporary allocator.
     bool SetTempAllocatorRequestedSize(uint64_t size);
 
     // --- For allocators ---

@@ -45,8 +45,8 @@ public:
 
     explicit PageAllocatorBlock(PageAllocator& pages) : m_Pages(pages) {}
 
-    /// Null when there are no more pages. Larger sizes than a page get one to themselves. The alignment is at most 64,
-    /// a page's own.
+    /// Returns null when there are no more pages. Larger sizes than a page get one to themselves. The alignment is at
+    /// most 64, a page's own.
     void* Allocate(uint32_t size, uint32_t alignment = 16);
 
 private:

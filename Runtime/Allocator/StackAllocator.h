@@ -23,7 +23,7 @@ public:
     const Range& GetRange() const { return m_Range; }
 
     void* Allocate(uint64_t size, uint64_t alignment) override;
-    /// Null, too, when more memory would have to be committed.
+    /// Returns null, too, when more memory would have to be committed.
     void* AllocateFromCommitted(uint64_t size, uint64_t alignment)
     {
         char* const end = GetEnd();
@@ -41,7 +41,7 @@ public:
     /// Warns of a block that is not its own.
     void Deallocate(void* pointer) override;
     bool TryDeallocate(void* pointer) override;
-    /// False for any block but the newest, which stays as it is.
+    /// Returns false for any block but the newest, which stays as it is.
     bool TryDeallocateNewest(void* pointer)
     {
         if (!pointer || pointer != m_Top) [[unlikely]]
@@ -73,7 +73,7 @@ public:
     Figures GetFigures() const;
     static void PrintFigures(const Figures& figures, int indent);
 
-    /// The size that the owner shall give the stack once it is empty.
+    /// The size that the owner should give the stack once it is empty.
     uint64_t GetRequestedSize() const { return m_RequestedSize; }
     void SetRequestedSize(uint64_t size) { m_RequestedSize = size; }
     bool IsResizePending() const { return m_RequestedSize != m_InitialSize; }

@@ -12,7 +12,7 @@ public:
     using AllocatorBase::AllocatorBase;
 
     void* Allocate(uint64_t size, uint64_t alignment) override;
-    /// Null for a block that is not the allocator's own.
+    /// Returns null for a block that is not the allocator's own.
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     /// Reports a block that is not the allocator's own.
     void Deallocate(void* pointer) override;

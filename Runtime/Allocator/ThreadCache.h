@@ -41,8 +41,8 @@ public:
         return block;
     }
 
-    /// False for a block that the thread must not keep: a large one, one that belongs to other threads or allocators,
-    /// one too many, or one that seems to be here already.
+    /// Returns false for a block that the thread must not keep: a large one, one that belongs to other threads or
+    /// allocators, one too many, or one that seems to be here already.
     bool Put(void* pointer)
     {
         const uint64_t size = GetSizeOfOwn(pointer);
@@ -57,8 +57,8 @@ public:
         return true;
     }
 
-    /// Gets several blocks for a size of which the cache has none, and returns one. Null when the size is not cached,
-    /// or there is no memory.
+    /// Gets several blocks for a size of which the cache has none, and returns one. Returns null when the size is not
+    /// cached, or there is no memory.
     void* Refill(uint64_t size);
 
     /// Does the same as Put in the cases that take longer. When there are too many of the block's size, the others go
@@ -71,7 +71,7 @@ public:
     /// there are too many. The allocator stays for ever. `takenBytes` counts what the caches have taken from it.
     static uint32_t AddAllocator(DualThreadAllocator& allocator, std::atomic<uint64_t>* takenBytes = nullptr);
 
-    /// Where a label's blocks are cached; 0 stands for nowhere.
+    /// Sets where a label's blocks are cached; 0 stands for nowhere.
     static void SetIndexOfLabel(MemLabelId label, uint32_t index)
     {
         s_OffsetOfLabel[label.identifier] = uint16_t(index * sizeof(ThreadCache));
@@ -131,14 +131,14 @@ private:
         return size >= kSmallestSize && size <= kLargestSize && (size & kTlsfIsFree) == 0;
     }
 
-    // The first word of a cached block leads to the cache: whoever frees the block again is noticed.
+    // The first word of a cached block leads to the cache, so that freeing the block again is noticed.
 
     AtomicNode* GetMark() { return reinterpret_cast<AtomicNode*>(this); }
     bool IsMarked(const void* pointer) { return static_cast<const FreeBlock*>(pointer)->GetNext() == GetMark(); }
 
-    /// 0 for a block that is not for this cache; kTlsfIsFree is set for one that the heap has back. The size lies at
-    /// the start of an element's subsection, or directly before a heap's block. Nobody could predict a branch between
-    /// the two, so there is none.
+    /// Returns 0 for a block that is not for this cache; kTlsfIsFree is set for one that the heap has back. The size
+    /// lies at the start of an element's subsection, or directly before a heap's block. Nobody could predict a branch
+    /// between the two, so there is none.
     uint64_t GetSizeOfOwn(const void* pointer) const
     {
         const uint64_t fromHeap = m_BucketRange.Contains(pointer) ? 0 : ~uint64_t(0); // a mask

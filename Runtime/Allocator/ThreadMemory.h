@@ -3,9 +3,9 @@
 #include "Runtime/Allocator/TLSAllocator.h"
 #include "Runtime/Allocator/ThreadCache.h"
 
-// Memory that the calling thread has at hand. This quick way is tried before the MemoryManager is asked.
+// Memory that the calling thread has ready. This quick way is tried before the MemoryManager is asked.
 
-/// Null when the thread has no such block.
+/// Returns null when the thread has no such block.
 inline void* AllocateFromThread(uint64_t size, uint64_t alignment, MemLabelId label)
 {
     if (alignment > 16)
@@ -19,7 +19,7 @@ inline void* AllocateFromThread(uint64_t size, uint64_t alignment, MemLabelId la
     return stack ? stack->AllocateFromCommitted(size + (size == 0), 16) : nullptr;
 }
 
-/// False for a block that this thread must not keep.
+/// Returns false for a block that this thread must not keep.
 inline bool FreeToThread(void* pointer, MemLabelId label)
 {
     if (!label.IsTemporary())

@@ -95,7 +95,7 @@ char* ThreadsafeLinearAllocator::TakeBytes(Cursor* own, uint64_t size, uint32_t&
     }
 }
 
-/// Gives the cursor a block with room for so many bytes. False when there is none.
+/// Gives the cursor a block with room for so many bytes. Returns false when there is none.
 bool ThreadsafeLinearAllocator::ChangeBlock(Cursor& cursor, uint32_t fullSlot, uint64_t size)
 {
     Mutex::AutoLock lock(m_Mutex);

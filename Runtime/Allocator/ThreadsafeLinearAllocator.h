@@ -18,7 +18,7 @@ public:
                               const char* name, VirtualBlockAllocator& blockAllocator);
     ~ThreadsafeLinearAllocator() override;
 
-    /// Null for more than eight times the block size, and when all blocks are in use.
+    /// Returns null for more than eight times the block size, and when all blocks are in use.
     void* Allocate(uint64_t size, uint64_t alignment) override;
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     void Deallocate(void* pointer) override { TryDeallocate(pointer); }
@@ -98,7 +98,7 @@ private:
     static Header& GetHeader(const void* pointer) { return static_cast<Header*>(const_cast<void*>(pointer))[-1]; }
 
     uint64_t GetBlockSize(const Slot& slot) const { return m_BlockSize << slot.shift; }
-    /// Null in threads that use the shared one.
+    /// Returns null in threads that use the shared one.
     Cursor* GetOwnCursor()
     {
         const uint32_t thread = GetThreadNumber();

@@ -18,12 +18,13 @@ struct tlsf_control;
 
 inline constexpr size_t kTlsfControlSize = 6536;
 
-/// Null, with a line on the standard output, for memory that is not aligned to 8.
+/// Returns null, with a line on the standard output, for memory that is not aligned to 8.
 tlsf_control* tlsf_create(void* memory);
 
-/// Null, with a line on the standard output, for memory that is not aligned to 8, is too small, or holds 4 GiB or more.
+/// Returns null, with a line on the standard output, for memory that is not aligned to 8, is too small, or holds 4 GiB
+/// or more.
 void* tlsf_add_pool(tlsf_control* control, void* memory, size_t size);
-/// The pool must be free.
+/// Removes a pool, which must be free.
 void tlsf_remove_pool(tlsf_control* control, void* memory);
 bool tlsf_is_pool_free(const void* memory);
 

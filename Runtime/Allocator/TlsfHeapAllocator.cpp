@@ -130,7 +130,7 @@ void* TlsfHeapAllocator::AllocateFromPools(uint64_t size, uint64_t alignment)
     return block;
 }
 
-/// Null when the machine has no more memory.
+/// Returns null when the machine has no more memory.
 char* TlsfHeapAllocator::ReservePool()
 {
     const uint64_t reserved = VirtualBlockAllocator::RoundToRegionSize(m_PoolSize);

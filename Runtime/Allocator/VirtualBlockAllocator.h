@@ -44,7 +44,7 @@ public:
     /// The start of the reserved block that holds the address, or null.
     void* GetMemoryBlockFromPointer(const void* pointer) const;
 
-    /// 0 for an address that nobody ever reserved.
+    /// Returns 0 for an address that nobody ever reserved.
     uint32_t GetRegistryWord(const void* pointer) const
     {
         const std::atomic<uint32_t>* word = FindWord(reinterpret_cast<uint64_t>(pointer));

@@ -16,7 +16,7 @@ public:
     VirtualLinearRegion& operator=(const VirtualLinearRegion&) = delete;
     ~VirtualLinearRegion();
 
-    /// Gives whole pages, which are not committed yet. Null when there is no address space.
+    /// Gives whole pages, which are not committed yet. Returns null when there is no address space.
     void* Allocate(uint64_t size);
 
     VirtualBlockAllocator& GetBlockAllocator() const { return m_BlockAllocator; }

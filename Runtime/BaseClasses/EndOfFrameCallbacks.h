@@ -32,7 +32,7 @@ public:
 
     void Enqueue(EndOfFrameCallback* callback, bool nextFrame = false);
 
-    /// The main thread calls it once a frame.
+    /// Called by the main thread, once a frame.
     void Trigger();
 
 private:

@@ -7,8 +7,8 @@
 #include <bit>
 #include <utility>
 
-/// A set of instance IDs. Those of neighbours differ little, and so share a word: whoever adds or removes many objects
-/// finds the place of the next one in the cache.
+/// A set of instance IDs. Those of neighbours differ little, and so share a word: when many objects are added or
+/// removed, the place of the next one is in the cache.
 class InstanceIDSet
 {
 public:

@@ -48,7 +48,7 @@ static_assert(sizeof(MessageArgument) == 24);
 ///
 ///     GetMessageHandler().Register<Renderer, &Renderer::OnLayersChanged>(kOnLayersChanged);
 ///
-/// Whoever sends a message first asks whether the class answers it, which is a look at one bit. Main thread only.
+/// Before sending a message, ask whether the class answers it, which is a look at one bit. Main thread only.
 class MessageHandler
 {
 public:

@@ -30,7 +30,7 @@ public:
     const char* GetName() const { return m_Name; }
     bool HasParameter() const { return m_ParameterTypeName; }
     const char* GetScriptParameterClassName() const { return m_ScriptParameterClassName; }
-    /// Null when there is none, or when this build lacks the class.
+    /// Returns null when there is none, or when this build lacks the class.
     const NativeTypeRecord* GetParameterType() const { return m_ParameterType; }
     uint32_t GetOptions() const { return m_Options; }
     bool HasOption(MessageOptions option) const { return m_Options & option; }

@@ -48,7 +48,7 @@ thread_local bool s_IsReader; // this thread holds that side of the lock
 thread_local bool s_IsWriter;
 
 /// Instance IDs of the run are negative and even; those of stored objects are positive. After a thousand million they
-/// begin anew: they are the last bits of this count.
+/// start over: they are the last bits of this count.
 constexpr int32_t kInstanceIDStep = -2;
 std::atomic<int64_t> s_LastInstanceID{-10};
 
@@ -297,7 +297,7 @@ Object* Object::IDToPointer(int32_t instanceID)
     return persistentManager ? persistentManager->ReadObject(instanceID) : nullptr;
 }
 
-/// Among the objects of the file that this thread is reading, and of those that it refers to.
+/// Searches the objects of the file that this thread is reading, and those that it refers to.
 static Object* FindForReading(int32_t instanceID)
 {
     ReferenceResolver* resolver = ReferenceResolver::Current();

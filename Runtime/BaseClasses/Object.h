@@ -149,8 +149,8 @@ public:
 
     // --- The object registry. Its operations belong to the main thread, unless they say otherwise. ---
 
-    /// Makes an object of a class. Without an instance ID it gets a fresh one. Null when the class is abstract, or not
-    /// derived from the requested one. Any thread may call it.
+    /// Makes an object of a class. Without an instance ID it gets a fresh one. Returns null when the class is abstract,
+    /// or not derived from the requested one. Any thread may call it.
     static Object* Produce(const NativeTypeRecord& requested, const NativeTypeRecord& type, int32_t instanceID,
                            MemLabelId label, ObjectCreationMode mode);
 
@@ -177,7 +177,7 @@ public:
     static void FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted);
     static size_t CountObjectsOfType(const NativeTypeRecord& type);
     static void FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array<int32_t>& instanceIDs, bool sorted);
-    /// The same for several classes. Each object comes once.
+    /// Does the same for several classes. Each object comes once.
     static void FindAllDerivedObjectIDs(std::initializer_list<const NativeTypeRecord*> types,
                                         dynamic_array<int32_t>& instanceIDs);
 

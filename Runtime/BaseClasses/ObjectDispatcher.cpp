@@ -50,7 +50,7 @@ TrackedType* FindTrackedType(ScriptingClassPtr scriptClass)
     return found != s_Dispatcher->types.end() ? found->second.get() : nullptr;
 }
 
-/// Null when nobody follows the object.
+/// Returns null when nobody follows the object.
 TrackedTypeRecord* FindRecord(const Object& object)
 {
     TrackedType* type = FindTrackedType(GetScriptingClassOfObject(object));

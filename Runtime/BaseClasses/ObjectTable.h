@@ -17,7 +17,7 @@ class Object;
 class ObjectTable
 {
 public:
-    /// Null when there is none.
+    /// Returns null when there is none.
     Object* Find(int32_t instanceID) const
     {
         const Place place(instanceID);

@@ -17,7 +17,7 @@ public:
         if (m_Wrapper.HasHandle())
             m_Wrapper.ReleaseAndClear();
     }
-    /// Null when scripts have none.
+    /// Returns null when scripts have none.
     ScriptingObjectPtr GetScriptingObject() const { return m_Wrapper.HasHandle() ? m_Wrapper.Resolve() : nullptr; }
 
 protected:

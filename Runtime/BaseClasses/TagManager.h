@@ -21,12 +21,12 @@ public:
     void Reset() override { ResetToDefaults(); }
     void ResetToDefaults();
 
-    /// -1 when there is no such tag.
+    /// Returns -1 when there is no such tag.
     int32_t NameToTag(core::string_ref name) const;
-    /// Empty when there is no such tag.
+    /// Returns an empty text when there is no such tag.
     const core::string& TagToName(int32_t tag) const;
 
-    /// -1 when there is no such layer.
+    /// Returns -1 when there is no such layer.
     int32_t NameToLayer(core::string_ref name) const;
     const core::string& LayerToName(uint32_t layer) const;
 

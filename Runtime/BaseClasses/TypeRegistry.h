@@ -25,7 +25,7 @@ public:
     /// Copies the description into the class's own record. See RegisterClass in ClassRegistration.h.
     static void RegisterType(const NativeTypeRecord& description, NativeTypeRecord& record,
                              const ClassCallbacks& callbacks = {});
-    /// A type that is no class: an argument of messages.
+    /// Registers a type that is no class: an argument of messages.
     static void RegisterValueType(int32_t persistentTypeID, NativeTypeRecord& record, const char* name,
                                   const char* nameSpace);
     static void AssignRuntimeTypeIndices();

@@ -294,9 +294,10 @@ public:
 
     // --- Rectangles. "Scaled" ones are as large as dynamic resolution leaves them. ---
 
-    Rectf GetTargetRect(bool isStereo, bool isScaled);
-    Rectf GetPixelRect(bool isScaled);
-    RectInt GetPixelRectInt(bool isScaled);
+    static constexpr bool kScaled = true;
+    Rectf GetTargetRect(bool isStereo = false, bool isScaled = false);
+    Rectf GetPixelRect(bool isScaled = false);
+    RectInt GetPixelRectInt(bool isScaled = false);
     void SetPixelRect(const Rectf& rect);
     void SetNormalizedViewportRect(const Rectf& rect);
     /// The part of a texture into which the camera draws. With `adjustForXR` and a head-mounted display, that is all of
@@ -390,7 +391,7 @@ public:
     /// nothing: then `cull.isCulled` stays false.
     void Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull);
     /// Does the same without "OnPreCull". `cull.parameters` say what is looked for, except for the node lists. Shadows
-    /// reach as far as the distance, or the camera. False while it is culling already.
+    /// reach as far as the distance, or the camera. Returns false while it is culling already.
     bool CullView(CullResults& cull, float shadowDistance);
     /// Draws what Cull has found, into the target of the present CameraStackState.
     void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
@@ -406,8 +407,8 @@ public:
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag,
                           ScriptingObjectPtr requests = nullptr);
     /// Draws what lies around the camera into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for
-    /// each face. False, with an error in the log, when the texture cannot be drawn into. Without stereo, the faces
-    /// look along the world's axes.
+    /// each face. Returns false, with an error in the log, when the texture cannot be drawn into. Without stereo, the
+    /// faces look along the world's axes.
     bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
 
     // The eyes, for render pipelines that draw them by themselves:
@@ -446,7 +447,7 @@ public:
 private:
     ~Camera() override;
 
-    /// Sets a value and tells others. False when it was so already.
+    /// Sets a value and tells others. Returns false when it was so already.
     template <class T>
     bool Set(T& field, const T& value)
     {

@@ -152,11 +152,13 @@ void BindTargets()
 {
     BindProperty<[](Camera& self) { return self.GetNormalizedViewportRect(nullptr, false); },
                  &Camera::SetNormalizedViewportRect>(CAMERA, "rect");
-    BindProperty<[](Camera& self) { return self.GetPixelRect(true); }, &Camera::SetPixelRect>(CAMERA, "pixelRect");
-    BindProperty<[](Camera& self) { return self.GetPixelRectInt(false).width; }>(CAMERA, "pixelWidth");
-    BindProperty<[](Camera& self) { return self.GetPixelRectInt(false).height; }>(CAMERA, "pixelHeight");
-    BindProperty<[](Camera& self) { return self.GetPixelRectInt(true).width; }>(CAMERA, "scaledPixelWidth");
-    BindProperty<[](Camera& self) { return self.GetPixelRectInt(true).height; }>(CAMERA, "scaledPixelHeight");
+    BindProperty<[](Camera& self) { return self.GetPixelRect(Camera::kScaled); }, &Camera::SetPixelRect>(CAMERA,
+                                                                                                         "pixelRect");
+    BindProperty<[](Camera& self) { return self.GetPixelRectInt().width; }>(CAMERA, "pixelWidth");
+    BindProperty<[](Camera& self) { return self.GetPixelRectInt().height; }>(CAMERA, "pixelHeight");
+    BindProperty<[](Camera& self) { return self.GetPixelRectInt(Camera::kScaled).width; }>(CAMERA, "scaledPixelWidth");
+    BindProperty<[](Camera& self) { return self.GetPixelRectInt(Camera::kScaled).height; }>(CAMERA,
+                                                                                            "scaledPixelHeight");
     BindProperty<&Camera::GetTargetTexture, &Camera::SetTargetTexture>(CAMERA, "targetTexture");
     BindProperty<&Camera::GetCurrentTargetTexture>(CAMERA, "activeTexture");
     BindProperty<&Camera::GetTargetDisplay, &Camera::SetTargetDisplay>(CAMERA, "targetDisplay");

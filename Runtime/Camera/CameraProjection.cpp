@@ -263,7 +263,7 @@ void Camera::SetAspect(float aspect)
 
 void Camera::ResetAspect()
 {
-    const Rectf rect = GetPixelRect(true);
+    const Rectf rect = GetPixelRect(kScaled);
     const bool holdsBothEyes =
         GetSinglePassStereoMode() == kSinglePassStereoSideBySide && GetStereoView().eyeTextures[0];
     m_Aspect = rect.height != 0 ? rect.width / rect.height * (holdsBothEyes ? 0.5F : 1) : 1;
@@ -353,7 +353,7 @@ LODParameters Camera::GetLODParameters()
     lod.cameraPosition = isSeenFromEyes ? GetCameraToWorldMatrix().GetPosition() : GetPosition();
     lod.fieldOfView = GetGateFittedFieldOfView();
     lod.orthoSize = m_OrthographicSize;
-    lod.cameraPixelHeight = int32_t(GetPixelRect(true).height);
+    lod.cameraPixelHeight = int32_t(GetPixelRect(kScaled).height);
     return lod;
 }
 

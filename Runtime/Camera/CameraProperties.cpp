@@ -296,7 +296,7 @@ int32_t Camera::CalculateRenderingPath()
 
 // --- The field of view, and what the lens makes of it ---
 
-/// Set by the first refusal, until the game's clock begins anew.
+/// Set by the first refusal, until the game's clock restarts.
 static bool s_HasWarnedOfFieldOfView = false;
 
 void Camera::RearmFieldOfViewWarning()

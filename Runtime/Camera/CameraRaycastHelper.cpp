@@ -18,7 +18,7 @@ uint32_t GetLayerMask(const Camera& camera)
     return camera.m_CullingMask.m_Bits & camera.m_EventMask & ~kIgnoreRaycastLayer;
 }
 
-/// False when the ray leads nowhere.
+/// Returns false when the ray leads nowhere.
 bool Normalize(const Ray& ray, float distance, Ray& normalized)
 {
     normalized = {ray.origin, NormalizeSafe(ray.direction)};

@@ -7,7 +7,7 @@ class GameObject;
 struct Ray;
 
 /// Finds what lies under the mouse: the first collider on a ray in the camera's scene, as far as the camera sees its
-/// layer and takes mouse events from it. Null without physics.
+/// layer and takes mouse events from it. Returns null without physics.
 namespace CameraRaycastHelper
 {
 GameObject* RaycastTry(const Camera& camera, const Ray& ray, float distance);

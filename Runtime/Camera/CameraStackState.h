@@ -58,7 +58,7 @@ public:
 
     /// Null stands for the back buffer, or the surfaces that a script has set.
     RenderTexture* GetTargetTexture();
-    /// A script has changed the camera's target while the camera renders.
+    /// Called when a script changes the camera's target while the camera renders.
     void SetTargetTexture(RenderTexture* texture);
     /// The texture for the present eye. `wantsIntermediate` asks for the one that is used until the last camera has
     /// drawn.
@@ -66,13 +66,13 @@ public:
     RenderTexture* GetEyeTexture() const { return stereoView.eyeTextures[eyeIndex & 1]; } ///< the display's own
     bool IsLastCamera() const { return currentCamera == lastCamera; }
     void SetEyeIndex(uint32_t eye) { eyeIndex = eye; }
-    /// The display has gone on, to another eye or render pass.
+    /// Called when the display goes on to another eye or render pass.
     void UpdateStereoView() { stereoView = StereoView::Ask(); }
 
-    /// Lends a texture until the end of the stack. Whoever asks first says what it is like; a width or height of -1 is
-    /// the target's. Null, with a warning in the log, when it cannot be had.
+    /// Lends a texture until the end of the stack. The first call decides what it is like; a width or height of -1 is
+    /// the target's. Returns null, with a warning in the log, when it cannot be had.
     RenderTexture* GetBuiltinTemporaryRT(uint32_t type, RenderTextureDesc desc);
-    /// The same when somebody has asked for it already.
+    /// Returns the texture if somebody has asked for it already, or null.
     RenderTexture* FindBuiltinTemporaryRT(uint32_t type) const
     {
         return type < kBuiltinRTCount ? m_TemporaryTextures[type] : nullptr;

@@ -25,7 +25,7 @@ void Camera::SetTargetTexture(RenderTexture* texture)
     m_TargetBuffersSetByScript = false;
 }
 
-/// -1 for what is no display's.
+/// Returns -1 for what is no display's.
 static int32_t FindDisplayOfBuffer(RenderSurfaceHandle color)
 {
     for (int32_t display = 0; color && display < GetDisplayCount(); ++display)

@@ -143,11 +143,11 @@ Rectf Camera::GetRenderRectangle()
     const RenderTexture* target = m_CurrentTargetTexture;
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0])
-        return GetPixelRect(true);
+        return GetPixelRect(kScaled);
     if (HoldsWholeEyes(*target) && ((vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
                                     (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
                                      !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees))))
-        return GetPixelRect(true);
+        return GetPixelRect(kScaled);
     return MakeTargetRect(target->GetScaledWidth(), target->GetScaledHeight());
 }
 
@@ -209,13 +209,13 @@ Vector3f Camera::WorldToViewportPoint(const CameraProjectionCache& cache, const 
 
 Vector3f Camera::ViewportToScreenPoint(const Vector3f& viewport)
 {
-    const Rectf rect = GetPixelRect(false);
+    const Rectf rect = GetPixelRect();
     return Vector3f(rect.x + viewport.x * rect.width, rect.y + viewport.y * rect.height, viewport.z);
 }
 
 Vector3f Camera::ScreenToViewportPoint(const Vector3f& screen)
 {
-    return ToViewport(GetPixelRect(false), screen);
+    return ToViewport(GetPixelRect(), screen);
 }
 
 // --- From the screen into the world ---
@@ -264,7 +264,7 @@ static bool Unproject(const Vector3f& screen, const Matrix4x4f& projection, cons
 
 Vector3f Camera::ScreenToWorldPoint(const Vector3f& screen, StereoEye eye)
 {
-    const RectInt viewport = GetPixelRectInt(false);
+    const RectInt viewport = GetPixelRectInt();
     Matrix4x4f cameraToWorld, worldToClip;
     GetConversionMatrices(eye, cameraToWorld, worldToClip);
 
@@ -283,7 +283,7 @@ Vector3f Camera::ViewportToWorldPoint(const Vector3f& viewport, StereoEye eye)
 
 Ray Camera::ScreenPointToRay(const Vector2f& screen, StereoEye eye)
 {
-    const RectInt viewport = GetPixelRectInt(false);
+    const RectInt viewport = GetPixelRectInt();
     Matrix4x4f cameraToWorld, worldToClip;
     GetConversionMatrices(eye, cameraToWorld, worldToClip);
     const Matrix4x4f& projection = GetProjectionMatrixOfEye(eye);
@@ -351,7 +351,7 @@ Vector2f Camera::GetFrustumPlaneSizeAt(float distance)
             const float height = 2 * (projection.Get(3, 3) - projection.Get(3, 2) * distance) / projection.Get(1, 1);
             return Vector2f(height * projection.Get(1, 1) / projection.Get(0, 0), height);
         }
-        const Rectf rect = GetPixelRect(true);
+        const Rectf rect = GetPixelRect(kScaled);
         const auto toWorld = [&](float x, float y)
         { return ScreenToWorldPoint(Vector3f(x, y, distance), kStereoEyeMono); };
         const Vector3f corner = toWorld(rect.x, rect.y);
@@ -369,7 +369,7 @@ float Camera::GetFarPlaneWorldWidth()
 {
     if (m_projectionMatrixMode != kProjectionExplicit)
         return GetFrustumPlaneSizeAt(m_FarClip).x;
-    const Rectf rect = GetPixelRect(false);
+    const Rectf rect = GetPixelRect();
     return Magnitude(ScreenToWorldPoint(Vector3f(rect.GetRight(), rect.y, m_FarClip), kStereoEyeMono) -
                      ScreenToWorldPoint(Vector3f(rect.x, rect.y, m_FarClip), kStereoEyeMono));
 }

@@ -255,7 +255,7 @@ void GraphicsSettings::InstallShaderWarmup()
         firstSceneStarting.Register(kWarmUp);
 }
 
-/// One at least, however long it takes.
+/// Warms up one collection at least, however long it takes.
 void GraphicsSettings::WarmupPreloadedShaders()
 {
     const double start = GetTimeSinceStartup();

@@ -65,8 +65,7 @@ struct PlatformShaderDefines
 };
 
 /// The project's settings for rendering: shaders of the built-in render loops, choices by graphics tier, the render
-/// pipeline, how transparent objects are sorted. Main thread only. Whoever changes a field through a setter need not
-/// tell anybody.
+/// pipeline, how transparent objects are sorted. Main thread only. Setters tell everybody concerned.
 class GraphicsSettings : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(GraphicsSettings, GlobalGameManager, 30)
@@ -100,7 +99,7 @@ public:
     /// The asset of the quality level, or else the project's. Null when the engine renders by itself.
     static MonoBehaviour* GetCurrentRenderPipeline();
     void SetDefaultRenderPipeline(const MonoBehaviour* asset);
-    /// An object with settings of its own for each render pipeline, by the pipeline's name.
+    /// Adds the object that holds a render pipeline's own settings, by the pipeline's name.
     void RegisterRenderPipeline(core::string_ref name, const Object* settings);
     void UnregisterRenderPipeline(core::string_ref name);
     Object* GetSettingsForRenderPipeline(core::string_ref name) const;
@@ -111,9 +110,9 @@ public:
     /// Makes the preloaded shaders ready: at once when the first scene begins to load, or over the next frames.
     void InstallShaderWarmup();
 
-    /// From here on, the defines are those of the device's shaders.
+    /// Switches to the defines of the device's shaders.
     void SelectPlatformShaderDefines();
-    /// Tiers count from 0, defines from 0 to 63. False for all others.
+    /// Tiers count from 0, defines from 0 to 63. Returns false for all others.
     bool HasShaderDefine(int32_t tier, int32_t define) const;
 
     BuiltinShaderSettings m_Deferred;
@@ -165,7 +164,7 @@ private:
     uint32_t m_WarmupCursor = 0; // the next of the preloaded shaders
 };
 
-/// Null until the global managers are loaded.
+/// Returns null until the global managers are loaded.
 inline GraphicsSettings* GetGraphicsSettingsPtr()
 {
     return static_cast<GraphicsSettings*>(GetManagerFromContext(kGraphicsSettings));

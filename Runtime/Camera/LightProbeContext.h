@@ -40,8 +40,8 @@ public:
     /// The light where there are no probes.
     const SphericalHarmonicsL2& GetAmbientProbe() const { return m_AmbientProbe; }
 
-    /// Finds the probes around the position. False when there are none, or only too far away. `hint` is the index from
-    /// the last time, or -1.
+    /// Finds the probes around the position. Returns false when there are none, or only too far away. `hint` is the
+    /// index from the last time, or -1.
     bool FindTetrahedron(const Vector3f& position, int32_t hint, LightProbeSample& sample) const;
 
     /// Gives the ambient light if no probes were found. Modes without probes give none.

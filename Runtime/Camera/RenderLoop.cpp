@@ -28,7 +28,7 @@ static ProfilerMarker s_TransparentGeometry("Render.TransparentGeometry", kProfi
 
 // --- Image effects ---
 
-/// Among the components of its game object; -1 when it has none.
+/// Returns the component's place in its game object, or -1 when it has none.
 static int32_t GetComponentIndex(const Object* object)
 {
     const auto* component = dynamic_object_cast<Component>(const_cast<Object*>(object));

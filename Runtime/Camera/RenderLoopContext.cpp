@@ -61,7 +61,7 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
 
 // --- The objects ---
 
-/// Sets what follows from the material alone. False when there is nothing to draw it with.
+/// Sets what follows from the material alone. Returns false when there is nothing to draw it with.
 static bool DescribeMaterial(const RenderNodeMaterial& material, const ReplacementShader& replacement,
                              RenderObjectData& object)
 {

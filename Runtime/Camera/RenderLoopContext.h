@@ -55,7 +55,7 @@ class RenderLoopContext : public SharedObject
 public:
     RenderLoopContext(MemLabelId label, Camera& camera, SharedRendererScene& scene);
 
-    /// The camera's place, and how transparent objects are sorted.
+    /// Takes the camera's place, and how it sorts transparent objects.
     void SetupCameraData(bool usesReplacementShader);
 
     /// Fills both lists from the visible renderers: an object for each of their materials.

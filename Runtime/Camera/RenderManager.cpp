@@ -301,7 +301,7 @@ void RenderManager::RenderCamera(Camera& camera)
 
 void RenderManager::InvokeOnRenderObject()
 {
-    // Whoever leaves the list meanwhile is not called any more; whoever joins it is called by the next camera.
+    // Those that leave the list meanwhile are not called any more; those that join it are called by the next camera.
     IntrusiveList<MonoBehaviour> waiting;
     waiting.Append(m_OnRenderObjectCallbacks);
     while (MonoBehaviour* script = waiting.GetFirst())

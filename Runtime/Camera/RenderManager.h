@@ -62,13 +62,13 @@ public:
     const dynamic_array<int32_t>& GetOffscreenCameras() { return m_OffscreenCameras.GetSorted(); }
     void RenderOffscreenCameras();
     void RenderCameras(int32_t display);
-    /// The draws that scripts asked for, in a frame in which no camera renders.
+    /// Drops the draws that scripts asked for, in a frame in which no camera renders.
     void DiscardCameraIntermediateRenderers();
 
     /// Keeps the present matrices of all cameras as those of the frame before.
     void StorePreviousCameraMatrices();
 
-    /// The screen has another size: cameras take its proportions, unless they have their own.
+    /// Called when the screen has another size: cameras take its proportions, unless they have their own.
     void ResetCameraAspects();
 
     // --- A render pipeline of the game's own ---
@@ -80,7 +80,7 @@ public:
 
     // --- What cameras draw besides renderers ---
 
-    /// The scripts with an OnRenderObject, which is called after each camera.
+    /// Calls the scripts that have an OnRenderObject. This happens after each camera.
     void InvokeOnRenderObject();
     IntrusiveList<MonoBehaviour>& GetOnRenderObjectCallbacks() { return m_OnRenderObjectCallbacks; }
 
@@ -136,7 +136,7 @@ private:
     uint32_t m_LastArrival = 0;
 };
 
-/// Null before the engine starts and after it has stopped.
+/// Returns null before the engine starts and after it has stopped.
 RenderManager* GetRenderManagerPtr();
 inline RenderManager& GetRenderManager()
 {

@@ -36,7 +36,7 @@ enum RenderPipelineMaterial : uint32_t
     kPipelineMaterial2DMask,
     kPipelineMaterialCount
 };
-/// Null when there is no pipeline, or it leaves that to the engine.
+/// Returns null when there is no pipeline, or it leaves that to the engine.
 Material* GetRenderPipelineDefaultMaterial(RenderPipelineMaterial kind);
 /// The pipeline's, or that of the graphics settings.
 PPtr<Material> GetDefaultSpriteMaterial();

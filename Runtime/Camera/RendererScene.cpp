@@ -209,7 +209,7 @@ void RendererScene::NotifyInvisible()
 
 // --- Baked occlusion data ---
 
-/// 0 when no loaded scene has it.
+/// Returns 0 when no loaded scene has it.
 static int32_t FindBakedObject(const core::hash_map<uint32_t, int32_t>& objects, uint32_t userID)
 {
     const auto found = objects.find(userID);

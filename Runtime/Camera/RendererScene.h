@@ -30,7 +30,7 @@ public:
     static constexpr int32_t kNoHandle = -1;
     /// Gives kNoHandle while the scene is locked: the renderer is asked to add itself again afterwards.
     int32_t AddRenderer(Renderer& renderer);
-    /// The renderer of the node; null, with an error in the log, when there is no such node.
+    /// Returns the renderer of the node; null, with an error in the log, when there is no such node.
     BaseRenderer* RemoveRenderer(int32_t handle);
     void CancelPendingAdd(const Renderer& renderer);
 
@@ -55,8 +55,8 @@ public:
     /// Called before and after each camera. Does nothing while the scene is locked.
     void ApplyPendingChanges();
 
-    /// Called after a cull, with the indices in both lists. True when no camera has seen some of them in the frame
-    /// before: these are to hear of it.
+    /// Called after a cull, with the indices in both lists. Returns true when no camera has seen some of them in the
+    /// frame before: these are to hear of it.
     bool MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes);
     void NotifyVisible();
     /// Called at the start of each frame that renders. Tells renderers that no camera has seen in the last one, and
@@ -68,7 +68,7 @@ public:
 
     // --- Baked occlusion data ---
 
-    /// Null when there are none.
+    /// Returns null when there are none.
     OcclusionData* GetOcclusionData() const { return m_OcclusionData; }
     PortalStateBuffer* GetPortalStates() const { return m_PortalStates; }
     void SetOcclusionPortalOpen(uint32_t portal, bool isOpen);
@@ -112,8 +112,8 @@ private:
 
 RendererScene& GetRendererScene();
 
-/// Have one while scripts run that may change renderers, or ask for draws. Draws for the camera with that instance ID
-/// are refused, too.
+/// Create one on the stack while scripts run that may change renderers or ask for draws. Draws for the camera with that
+/// instance ID are refused, too.
 class RendererSceneLock
 {
 public:
@@ -136,7 +136,7 @@ private:
     const int32_t m_CameraID;
 };
 
-/// Have one while you call scripts during rendering: they may not destroy anything at once, either.
+/// Create one on the stack to call scripts during rendering: they may not destroy anything at once, either.
 class RenderingCallbackScope
 {
 public:

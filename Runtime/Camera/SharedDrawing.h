@@ -32,7 +32,7 @@ void LoadFullScreenOrthoMatrix(GfxDevice& device, float zNear = -1, float zFar =
 void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear = -1, float zFar = 100);
 /// Sizes are in pixels. Without `setViewIdentity`, the present view stays.
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);
-/// The whole image of a display, which is returned.
+/// Makes the whole image of a display the viewport, and returns it.
 Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
 
 /// The parts of the left and the right eye's picture that DrawScreenQuad covers. Cameras without eyes have the first.
@@ -133,8 +133,8 @@ private:
     bool m_IsChanged = false;
 };
 
-/// Have one while both eyes are drawn in one pass, to draw something only once that neither of them sees, such as a
-/// light's shadow map.
+/// Interrupts the drawing of both eyes in one pass, in order to draw something only once that neither of them sees,
+/// such as a light's shadow map. Create one on the stack for that time.
 class SinglePassStereoPause
 {
 public:
@@ -151,8 +151,8 @@ private:
 /// The keyword by which shaders know how both eyes are drawn at once.
 BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode);
 
-/// Have one around copies from one texture to another: it draws for both eyes if the destination is for both, and over
-/// the whole target. A copy into one slice is for one eye.
+/// Prepares copies from one texture to another: they are drawn for both eyes if the destination is for both, and over
+/// the whole target. A copy into one slice is for one eye. Create one on the stack around them.
 class StereoBlitScope
 {
 public:

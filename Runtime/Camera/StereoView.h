@@ -34,7 +34,7 @@ struct StereoView
 /// Finds out whether the eyes that a script has placed are near enough to the display's to be drawn at once.
 void JudgeStereoViews(Camera& camera);
 
-/// A display is off: cameras see again what they saw before, and follow their viewports.
+/// Called when a display is off: cameras see again what they saw before, and follow their viewports.
 void RestoreCamerasAfterXR();
 
 /// The slices that the camera draws into at the moment: all slices of the target when both eyes are drawn at once. Eyes

@@ -30,7 +30,7 @@ public:
         return found == m_ShadowMaps.end() ? nullptr : &found->second;
     }
     CachedShadowMap& Insert(int32_t lightID, const CachedShadowMap& map) { return m_ShadowMaps[lightID] = map; }
-    /// The textures go back to those who lent them.
+    /// Gives the textures back to those who lent them.
     void ClearAndRelease();
 
 private:

@@ -215,7 +215,7 @@ void SetNativeData(Buffer self, Destination buffer, const uint8_t* data, int32_t
                                        size_t(bufferStart) * size_t(elementSize));
 }
 
-/// No more than the array has.
+/// Sets no more than the array has.
 void SetData(Buffer self, Destination buffer, ScriptingArrayPtr data, int32_t dataStart, int32_t bufferStart,
              int32_t count, int32_t elementSize, ScriptingExceptionPtr* exception)
 {

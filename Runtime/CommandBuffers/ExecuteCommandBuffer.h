@@ -19,7 +19,7 @@ struct CommandBufferOptions
     bool keepsDeviceState = false; ///< as the commands have left it; else it is put back
     /// The textures that several buffers in a row have borrowed. With null, the buffer gives back its own at the end.
     dynamic_array<TemporaryRenderTexture>* temporaryTextures = nullptr;
-    RenderTexture* cameraTarget = nullptr; ///< in the place of the present camera's
+    RenderTexture* cameraTarget = nullptr; ///< instead of the present camera's
 };
 
 /// Carries out what the buffer has recorded, on the calling thread's graphics device. What it draws is added to the

@@ -10,8 +10,8 @@
 #include <cstring>
 
 /// The commands of a command buffer, and tables with the objects that they name. Copies of the buffer share it, and so
-/// does whoever carries it out: scripts may go on recording meanwhile. Once there is a second reference, it stays as it
-/// is. Assets that it names count as used.
+/// does its execution, while scripts may go on recording. Once there is a second reference, it never changes. Assets
+/// that it names count as used.
 class RecordedCommands final : public SharedObject
 {
 public:
@@ -74,7 +74,8 @@ public:
 
     bool HasMore() const { return m_Position < m_Stream.GetSize(); }
 
-    /// Calls the function with the next command. False when it is of no known kind: nothing behind it can be read.
+    /// Calls the function with the next command. Returns false when it is of no known kind: nothing behind it can be
+    /// read.
     template <class Function>
     bool Read(const Function& function)
     {

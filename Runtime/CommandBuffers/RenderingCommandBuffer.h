@@ -48,7 +48,7 @@ public:
     const core::string& GetName() const { return m_Name; }
     void SetName(core::string_ref name) { m_Name = name; }
 
-    /// False, and no change, unless the buffer is empty. Clear resets them.
+    /// Returns false, and changes nothing, unless the buffer is empty. Clear resets the flags.
     bool SetExecutionFlags(uint32_t flags);
     uint32_t GetExecutionFlags() const { return m_ExecutionFlags; }
     /// Sets the queue on which cameras and lights run it.
@@ -259,7 +259,7 @@ public:
 
     // --- Fences, read-backs, and samples for the device's profiler ---
 
-    /// Null when the device has none.
+    /// Returns null when the device has none.
     GraphicsFence* AddCreateGPUFence(uint32_t type, uint32_t stage);
     void AddWaitOnGPUFence(GraphicsFence& fence, uint32_t stage);
 

@@ -750,5 +750,5 @@ RENDERING_COMMANDS(COMMAND)
 template <class Command>
 inline constexpr size_t kRenderingCommandSize = std::is_empty_v<Command> ? 0 : sizeof(Command);
 
-/// Empty for numbers that no command has.
+/// Returns an empty text for numbers that no command has.
 const char* GetRenderingCommandName(uint32_t kind);

@@ -15,7 +15,7 @@ int DigitValue(char c)
     return c == '+' ? 62 : c == '/' ? 63 : -1;
 }
 
-/// Only counts when there is no output.
+/// Without output, this only counts the bytes.
 size_t Decode(const char* text, size_t length, uint8_t* output)
 {
     size_t size = 0;

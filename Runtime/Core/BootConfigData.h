@@ -22,7 +22,7 @@ public:
 
     // These empty the store first. `arguments` come without the program's path.
 
-    /// False when the file can't be read; the store is then left as it was.
+    /// Returns false when the file can't be read; the store is then left as it was.
     bool LoadFile(const char* const* arguments, size_t count, const char* path);
     void Parse(const char* const* arguments, size_t count, const char* text);
     void AddCommandLineArgs(const char* const* arguments, size_t count);
@@ -31,11 +31,11 @@ public:
 
     /// Adds the key if need be, and the value behind its others.
     void Append(core::string_ref key, core::string_ref value);
-    /// Puts the value in the place of all others.
+    /// Replaces all values of the key by this one.
     void Set(core::string_ref key, core::string_ref value);
 
     bool HasKey(core::string_ref key) const { return Find(key) != nullptr; }
-    /// Null when the key has fewer values.
+    /// Returns null when the key has fewer values.
     const char* GetValue(core::string_ref key, size_t index = 0) const;
 
 private:
@@ -66,7 +66,8 @@ namespace BootConfig
 BootConfigData* GetGlobalData();
 } // namespace BootConfig
 
-/// Fills the process's settings from the file of that name and the arguments. False when the file can't be read.
+/// Fills the process's settings from the file of that name and the arguments. Returns false when the file can't be
+/// read.
 bool LoadBootConfig(const char* const* arguments, size_t count, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 

@@ -23,7 +23,7 @@ struct CommandLine
 
 CommandLine s_CommandLine;
 
-/// Null when the argument is no option.
+/// Returns null when the argument is no option.
 const char* GetOptionName(const char* argument)
 {
     if (argument[0] != '-')

@@ -264,7 +264,7 @@ public:
         SetShrunkSize(m_Size - count);
         return gap;
     }
-    /// Puts the last element in the place of the erased one: quick, and changes the order.
+    /// Moves the last element to the place of the erased one. That is quick, but changes the order.
     T* erase_swap_back(const T* position)
     {
         T* place = const_cast<T*>(position);

@@ -32,9 +32,9 @@ struct core::hash<GUID>
     uint32_t operator()(const GUID& key) const { return HashGUID(key); }
 };
 
-/// A new identifier that nobody else has.
+/// Makes a new identifier that nobody else has.
 void CreateGUID(GUID& guid);
-/// The bytes of a new random UUID.
+/// Makes the bytes of a new random UUID.
 void CreateUUIDBytes(uint8_t (&bytes)[16]);
 
 /// Writes 32 lower-case digits and no terminator. The lowest digit of each word comes first.

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
-/// Hands out indices from 1 on, each with a count of how often it was handed out, modulo 256. Whoever keeps both can
-/// tell whether an index still means the same thing.
+/// Hands out indices from 1 on, each with a count of how often it was handed out, modulo 256. Keep both to tell whether
+/// an index still means the same thing.
 class GenerationalIndexList
 {
 public:

@@ -15,8 +15,8 @@ class GameObject;
 class RuntimeScene;
 struct MonoScriptCache;
 
-/// The engine's events. Whoever wants to take part registers a function, often from a static constructor or while the
-/// modules register; the owner of the event invokes the array at its moment.
+/// The engine's events. To take part, register a function, often from a static constructor or while the modules
+/// register; the owner of the event invokes the array at its moment.
 ///
 ///     GlobalCallbacks::Get().logEntrySubmitted.Register(&CollectForCrashReport);
 struct GlobalCallbacks
@@ -44,12 +44,12 @@ struct GlobalCallbacks
     CallbackArray<> graphicsCapsReady;     ///< the device has told what it can do
     CallbackArray<> gfxDeviceReady;        ///< all that needs it is initialized; most global managers are not there yet
     CallbackArray<> gfxResourcesReleased;  ///< the device ends, or has lost its memory: buffers and textures go
-    CallbackArray<> gfxResourcesRecreated; ///< it has its memory again: what no file or asset holds is made anew
+    CallbackArray<> gfxResourcesRecreated; ///< it has its memory again: what no file or asset holds is recreated
 
     /// The arguments are width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
 
-    CallbackArray<> frameStarted;   ///< "LateUpdate" is through; what is to be rendered may still move
+    CallbackArray<> frameStarted;   ///< "LateUpdate" is done; what is to be rendered may still move
     CallbackArray<> frameRendered;  ///< unless this frame doesn't render. It has not been presented yet
     CallbackArray<> framePresented; ///< after that; some devices present it only when the next frame begins
 

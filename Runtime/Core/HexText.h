@@ -6,7 +6,7 @@
 
 namespace core
 {
-/// -1 when the character is no digit.
+/// Returns -1 when the character is no digit.
 constexpr int HexDigitValue(char digit)
 {
     if (digit >= '0' && digit <= '9')

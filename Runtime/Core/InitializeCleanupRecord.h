@@ -26,7 +26,7 @@ public:
     static void InitializeAll();
     static void CleanupAll();
 
-    /// An owner that has created its things earlier, on first use, calls it: the start skips them, and the end cleans
+    /// Called by an owner that has created its things earlier, on first use: the start skips them, and the end cleans
     /// them up.
     void MarkInitialized() { m_Initialized = true; }
 

@@ -43,6 +43,7 @@ private:
     T* m_Owner;
 };
 
+/// The list of such nodes, which owns none of them.
 template <class T>
 class IntrusiveList
 {

@@ -20,7 +20,7 @@ public:
         m_End = &object.nextInQueue;
     }
 
-    /// Null when the queue is empty.
+    /// Returns null when the queue is empty.
     T* Pop()
     {
         T* object = m_First;

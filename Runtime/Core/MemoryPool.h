@@ -17,7 +17,7 @@ public:
     MemoryPool(const MemoryPool&) = delete;
     MemoryPool& operator=(const MemoryPool&) = delete;
 
-    /// Null, with an error in the log, when the size exceeds the blocks' or no memory is left.
+    /// Returns null, with an error in the log, when the size exceeds the blocks' or no memory is left.
     void* Allocate(size_t size);
     void* AllocateBlock() { return Allocate(m_BlockSize); }
     void Deallocate(void* block);

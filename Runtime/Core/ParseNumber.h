@@ -10,10 +10,10 @@
 namespace core
 {
 int32_t StringToInt(string_ref text);
-/// 0 for a negative number.
+/// Returns 0 for a negative number.
 uint32_t StringToUInt32(string_ref text);
 int64_t StringToInt64(string_ref text);
-/// 0 for a negative number.
+/// Returns 0 for a negative number.
 uint64_t StringToUInt64(string_ref text);
 
 /// Takes neither white space in front nor an exponent. `length` gets the number of characters used.

@@ -20,7 +20,7 @@ void PrefetchForWriting(void* object)
     const auto prefetch = [](char* place)
     {
 #ifdef __x86_64__
-        asm volatile("prefetchw %0" : : "m"(*place)); // compilers take the plain one, for the sake of old processors
+        asm volatile("prefetchw %0" : : "m"(*place)); // compilers take the plain one, which older processors know too
 #else
         __builtin_prefetch(place, 1);
 #endif

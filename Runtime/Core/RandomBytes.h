@@ -2,5 +2,5 @@
 
 #include <cstddef>
 
-/// Fills the buffer from the system's random device. False when that fails; the buffer then holds anything.
+/// Fills the buffer from the system's random device. Returns false when that fails; the buffer then holds anything.
 bool GetRandomBytes(void* buffer, size_t length);

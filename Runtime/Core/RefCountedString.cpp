@@ -11,7 +11,7 @@ struct RefCountedString::Header
     std::atomic<int32_t> references;
     MemLabelId label;
 
-    /// Null for common names, which nobody counts.
+    /// Returns null for common names, which nobody counts.
     static Header* Of(const char* text)
     {
         if (!text || IsCommonTypeTreeString(text))

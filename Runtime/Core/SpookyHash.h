@@ -10,7 +10,7 @@ public:
     /// Takes the seeds in the two words and leaves the hash in them.
     static void Hash128(const void* message, uint64_t length, uint64_t& hash1, uint64_t& hash2);
 
-    /// The hash of messages below kShortLength.
+    /// Hashes messages below kShortLength.
     static void Short(const void* message, uint64_t length, uint64_t& hash1, uint64_t& hash2);
 
     static constexpr uint64_t kShortLength = 192;

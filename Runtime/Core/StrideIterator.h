@@ -29,7 +29,7 @@ public:
     StrideIterator operator+(size_t count) const { return StrideIterator(m_Value + count * m_Stride, m_Stride); }
     bool operator==(const StrideIterator& other) const { return m_Value == other.m_Value; }
 
-    /// Whether there are any.
+    /// Whether there are any values.
     explicit operator bool() const { return m_Value != nullptr; }
     size_t GetStride() const { return m_Stride; }
 

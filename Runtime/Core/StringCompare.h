@@ -17,7 +17,7 @@ enum StringComparison
 int StrCmp(const char* a, const char* b);
 int StrICmp(const char* a, const char* b);
 int StrNICmp(const char* a, const char* b, size_t count);
-/// 0 only when the view's text is the whole C string.
+/// Returns 0 only when the view's text is the whole C string.
 int CompareStringRef(string_ref text, const char* other, StringComparison comparison = kCompareExactly);
 
 bool BeginsWith(string_ref text, string_ref prefix);

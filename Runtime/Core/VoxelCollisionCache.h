@@ -20,7 +20,7 @@ public:
 
     /// Replaces what was there.
     void Add(const Vector3f& position, const Vector3f& direction, float voxelSize, const Collision& collision);
-    /// Null when nothing is known.
+    /// Returns null when nothing is known.
     const Collision* TryGet(const Vector3f& position, const Vector3f& direction, float voxelSize) const;
 
     size_t GetCount() const { return m_Collisions.size(); }

@@ -61,7 +61,7 @@ public:
     /// The command is dropped when the graph is gone by the time it would run. Any thread may call it.
     void PostCommand(const PlayableGraphHandle& graph, DirectorCommandKind kind);
 
-    /// The scripts of all playables: nobody else may know them, nor the assets that they refer to.
+    /// Appends the scripts of all playables: nobody else may know them, nor the assets that they refer to.
     void AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& instances);
 
     /// Evaluates the graph within the present frame, without moving the time on: at once, if nothing stands against it.
@@ -70,7 +70,7 @@ public:
 
     const DirectorFixedStep& GetFixedStep() const { return m_FixedStep; }
 
-    /// The next frame takes no time, for whoever has kept the game waiting.
+    /// The next frame takes no time. Call it after keeping the game waiting.
     void ResetFrameTiming();
 
     // --- For graphs and playables ---
@@ -78,7 +78,7 @@ public:
     PlayableConnectionsPool& GetConnectionsPool() { return m_ConnectionsPool; }
     PlayableCallbackCache& GetCallbackCache() { return m_CallbackCache; }
 
-    // Handles are made by whoever owns the object, when somebody first asks.
+    // The owner of the object makes its handle, when somebody first asks.
     template <class Handle, class T>
     Handle MakeHandle(T& object, HandleNode*& node)
     {

@@ -83,7 +83,7 @@ struct PlayableWalk
 
     // --- Preparing ---
 
-    /// False when the playable has been prepared in this frame already.
+    /// Returns false when the playable has been prepared in this frame already.
     static bool PrepareOnce(TraversalContext& context)
     {
         PlayableFrameInfo& frame = context.frame;
@@ -137,7 +137,7 @@ struct PlayableWalk
         frame.effectivePlayState = frame.parentPlayState;
     }
 
-    /// False when it met a playable that must not be prepared on this thread, where it stops.
+    /// Returns false when it met a playable that must not be prepared on this thread, where it stops.
     static bool Prepare(TraversalContext& context)
     {
         PlayableFrameInfo& frame = context.frame;
@@ -339,7 +339,7 @@ void PlayableGraph::Evaluate(uint64_t audioClock, uint32_t sampleRate, double de
         DestroyPendingPlayables();
 }
 
-/// False when there is a cycle.
+/// Returns false when there is a cycle.
 bool PlayableGraph::RefreshOutputs()
 {
     if (HasCycle())
@@ -349,7 +349,7 @@ bool PlayableGraph::RefreshOutputs()
     return true;
 }
 
-/// Each function once, with all outputs that name it for the same phase.
+/// Calls each function once, with all outputs that name it for the same phase.
 void PlayableGraph::ProcessOutputs()
 {
     struct Process

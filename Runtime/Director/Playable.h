@@ -72,7 +72,7 @@ public:
     /// Called when it has been disconnected and goes. Overrides call the base last.
     virtual void OnDestroy();
     virtual void AdvanceTime(double delta);
-    /// Port -1 adds an input, with a weight of 1. False when there is no such port, or the playable takes none.
+    /// Port -1 adds an input, with a weight of 1. Returns false when there is no such port, or the playable takes none.
     virtual bool ConnectInput(Playable* source, int32_t port, int32_t sourcePort);
     virtual void DisconnectOutput(int32_t port);
 
@@ -82,8 +82,8 @@ public:
 
     // --- Connections ---
 
-    /// The source's port -1 is its first, the destination's port -1 a new one. A null source empties the input. False,
-    /// mostly with an error in the log, when a port does not exist or is taken.
+    /// The source's port -1 is its first, the destination's port -1 a new one. A null source empties the input. Returns
+    /// false, mostly with an error in the log, when a port does not exist or is taken.
     static bool Connect(Playable* source, Playable* destination, int32_t sourcePort, int32_t destinationPort);
     void DisconnectInput(int32_t port); ///< the input's weight is 1 afterwards
     void DisconnectAllInputs();
@@ -93,7 +93,7 @@ public:
     int32_t GetOutputCount() const { return int32_t(m_Connections->outputs.size()); }
     void SetOutputCount(int32_t count); ///< works as for inputs
     const PlayableInput* GetInputs() const { return m_Connections->inputs.data(); }
-    // Null outside of the range, too.
+    // Returns null also outside of the range.
     Playable* GetInput(int32_t index) const;
     Playable* GetOutput(int32_t port) const;
     float GetInputWeight(int32_t index) const;            ///< -1 outside of the range

@@ -11,7 +11,7 @@ class Object;
 
 bool IsPlayableAsset(int32_t instanceID);
 
-/// The duration in seconds; infinite when the script doesn't say. False when there is no such asset.
+/// The duration in seconds; infinite when the script doesn't say. Returns false when there is no such asset.
 bool GetPlayableAssetDuration(int32_t instanceID, double& duration);
 
 /// Lets the asset put its playables into the graph, and returns the one that is above all others. Null when it makes

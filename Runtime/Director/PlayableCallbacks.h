@@ -57,12 +57,12 @@ static_assert(offsetof(ScriptFrameInfo, flags) == 40 && offsetof(ScriptFrameInfo
 class PlayableCallbackCache
 {
 public:
-    /// -1 for a class without any.
+    /// Returns -1 for a class without any.
     int16_t GetPlayableCallbackTableIndex(ScriptingClassPtr scriptClass);
-    /// Null when the class has no such method, and for numbers from before a flush.
+    /// Returns null when the class has no such method, and for numbers from before a flush.
     ScriptingMethodPtr GetMethod(int16_t index, PlayableCallback callback) const;
 
-    /// The classes change, or go.
+    /// Forgets all classes. Called when they change or go.
     void Flush();
 
 private:

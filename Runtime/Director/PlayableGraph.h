@@ -6,8 +6,8 @@
 
 enum DirectorCommandKind : uint32_t;
 
-/// Have one while you go through playables or outputs and scripts may run meanwhile, or others who change the graph:
-/// nothing is freed then, and the director's commands wait. Main thread only.
+/// Create one on the stack to go through playables or outputs while scripts or others may change the graph: nothing is
+/// freed then, and the director's commands wait. Main thread only.
 class PlayableGraphWalk
 {
 public:
@@ -86,7 +86,7 @@ public:
     uint32_t GetPrepareCount() const { return m_PrepareCount; }
     DirectorPhase GetUpdatePhase() const { return m_UpdatePhase; }
 
-    /// The object that scripts ask when they look for something by its name.
+    /// Sets the object that scripts ask when they look for something by its name.
     void SetResolver(ScriptingObjectPtr resolver);
     ScriptingObjectPtr GetResolver() const { return m_Resolver.Resolve(); }
 
@@ -99,7 +99,7 @@ public:
         AttachPlayable(*playable);
         return *playable;
     }
-    /// Takes a playable from whoever has allocated it: under kMemDirector, with the Playable first in it.
+    /// Takes over a playable. It must be allocated under kMemDirector, with the Playable first in it.
     void AttachPlayable(Playable& playable);
 
     int32_t GetPlayableCount() const { return m_PlayableCount; }

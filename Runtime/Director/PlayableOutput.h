@@ -42,11 +42,11 @@ public:
     virtual ScriptingClassPtr GetScriptingType() const;
     virtual bool IsOfType(ScriptingClassPtr type) const;
     virtual void RegisterEvaluation(dynamic_array<ProcessEntry>& entries) = 0;
-    /// False when the playable is of another kind, or, with an error in the log, when another output has this port of
-    /// it. The port of a source that stays the same stays, too.
+    /// Returns false when the playable is of another kind, or, with an error in the log, when another output has this
+    /// port of it. The port of a source that stays the same stays, too.
     virtual bool SetSourcePlayable(Playable* playable, int32_t port);
     virtual Playable* ValidateSource(); ///< forgets the source if it is gone
-    /// Whoever plays the graph tells the output for which object of the scene it is meant, or null. See
+    /// The player of the graph tells the output for which object of the scene it is meant, or null. See
     /// FindBoundTarget.
     virtual void BindTarget(Object* target) {}
     virtual void OnTopologyChanged() = 0; ///< called for changes in the source or behind it; the graph has no cycle

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-/// Finds a number or a truth value in the objects of a script class, for whoever animates it.
+/// Finds a number or a truth value in the objects of a script class, so that it can be animated.
 ///
 ///     ScriptFieldBinding binding;
 ///     if (ResolveScriptFieldPath("settings.brightness", behaviour, binding))
@@ -16,8 +16,8 @@ struct ScriptFieldBinding
     int32_t offset = 0;
 };
 
-/// Finds the field at the end of a path, which may lead through structs. False when it ends nowhere, or at something
-/// that cannot be animated.
+/// Finds the field at the end of a path, which may lead through structs. Returns false when it ends nowhere, or at
+/// something that cannot be animated.
 bool ResolveScriptFieldPath(core::string_ref path, ScriptingObjectPtr object, ScriptFieldBinding& binding);
 
 /// A truth value becomes true unless the value is 0, give or take 0.001.

@@ -5,7 +5,7 @@
 
 struct NativeTypeRecord;
 
-/// A script has made the wrapper of a new asset: makes the asset itself, a NamedObject with the defaults of its class.
+/// Makes the asset for a wrapper that a script has made: a NamedObject with the defaults of its class.
 void CreateNamedObjectForScript(const NativeTypeRecord& type, ScriptingObjectPtr wrapper, const core::string& name);
 
 /// Bind it as an internal call.

@@ -31,7 +31,7 @@ class PPtr;
 //     Texture* GetCookie() { return CallEngine<"QuarnEngine.Light::get_cookie", Texture*>(this); }
 //
 // A module binds its calls when `ModuleCallbacks` asks for them. Tests/InternalCalls.txt lists the names that there
-// are: whoever binds one call of a class binds them all.
+// are: if one call of a class is bound, all must be.
 //
 // | the function takes                     | the script passes                                                      |
 // |----------------------------------------|------------------------------------------------------------------------|

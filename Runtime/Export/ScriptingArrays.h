@@ -30,8 +30,8 @@ ScriptingArrayPtr StructArrayToScripting(const T* elements, size_t count, Script
     return array;
 }
 
-/// The script class that arrays of T have as their element class, for numbers and the structs of the core module.
-/// Whoever returns arrays of another struct defines it beside the calls:
+/// The script class that arrays of T have as their element class, for numbers and the structs of the core module. To
+/// return arrays of another struct, define it beside the calls:
 ///
 ///     template <>
 ///     ScriptingClassPtr GetScriptingClassOf<RaycastHit>() { return GetPhysicsScriptingClasses().RaycastHit; }

@@ -38,7 +38,7 @@ struct FileInfoResult
     uint32_t fileState; ///< 1 when the file exists, else 0
 };
 
-/// A request to the AsyncReadManager. Whoever asks owns it, and keeps it alive and untouched until it is done:
+/// A request to the AsyncReadManager. The caller owns it, and keeps it alive and untouched until it is done:
 ///
 ///     m_Command.path = path;
 ///     m_Command.buffer = m_Buffer;

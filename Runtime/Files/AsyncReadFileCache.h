@@ -6,7 +6,7 @@
 class AsyncReadFileCache
 {
 public:
-    /// Null when there is no such file to read, which is logged, and for the empty path.
+    /// Returns null when there is no such file to read, which is logged, and for the empty path.
     FileWrapper* GetOrOpen(core::string_ref path);
 
     void CloseFile(core::string_ref path);

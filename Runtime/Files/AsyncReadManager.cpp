@@ -91,7 +91,7 @@ AsyncReadManager::~AsyncReadManager()
 {
     m_Thread.SignalQuit();
     m_CommandsQueued.Signal();
-    m_Thread.WaitForExit(true);
+    m_Thread.WaitForExit(Thread::kSignalQuit);
     {
         Mutex::AutoLock lock(s_RequeueMutex);
         s_RequeueTarget = nullptr;

@@ -297,7 +297,7 @@ bool UploadTexture(GfxDevice& device, AsyncTextureLoadData& load)
     return success;
 }
 
-/// False when it must be asked again in the next update.
+/// Returns false when it must be asked again in the next update.
 bool WriteDirectly(GfxDevice& device, AsyncTextureLoadData& load)
 {
     if (!load.writeTarget)

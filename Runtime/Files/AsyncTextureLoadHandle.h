@@ -12,7 +12,7 @@ struct AsyncTextureLoadHandle
 
     AsyncUploadHandle upload;
 
-    /// True until the texture clears the handle, even when all is done.
+    /// Returns true until the texture clears the handle, even when all is done.
     bool IsLoading() const { return HasPendingJobs() || upload.request; }
     bool HasPendingJobs() const { return !backgroundJob.IsEmpty() || !job.IsEmpty(); }
     bool IsDone() const;

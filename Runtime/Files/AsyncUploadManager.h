@@ -91,7 +91,7 @@ public:
 
     /// Called before that thread falls asleep in WaitForUpload, so that it can do other work which somebody waits for.
     CallbackArray<> beforeWaiting{};
-    /// Wakes it when there is such work.
+    /// Wakes that thread when there is such work.
     void SignalUploadSemaphore() { m_UploadsReady.Release(); }
 
 private:

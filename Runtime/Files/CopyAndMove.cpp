@@ -43,7 +43,7 @@ static bool CopyBytes(FileSystemEntry& source, FileSystemEntry& destination)
         copied += bytesRead;
     if (output.Close() && copied == size)
         return true;
-    destination.Delete(false); // others would take the piece for the whole
+    destination.Delete(); // others would take the piece for the whole
     return false;
 }
 
@@ -80,7 +80,7 @@ bool CopyFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, 
         (existing == kReplaceAnyway && IsSameOrInside(from, to)))
         return false;
     if (existing == kReplaceAnyway)
-        destination.Delete(true);
+        destination.Delete(kRecursive);
     dynamic_array<core::string> parents(kMemTempAlloc);
     return CopyEntry(source, destination, parents);
 }
@@ -125,7 +125,7 @@ bool MoveFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, 
 
     FileSystemEntry copy(isElsewhere ? MakeNameBeside(destination) : core::string(source.Path()));
     FileSystemEntry backup(MakeNameBeside(destination));
-    FileSystemEntry oldSource(MakeNameBeside(source)); // whoever may rename it may delete it
+    FileSystemEntry oldSource(MakeNameBeside(source)); // what can be renamed can also be deleted
     bool isMoved = (!isElsewhere || CopyFileOrDirectory(source, copy)) && MoveIntoPlace(copy, destination, backup);
     if (isMoved && isElsewhere && !source.Move(oldSource))
     {
@@ -137,13 +137,13 @@ bool MoveFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, 
     }
     if (!isMoved)
     {
-        if (isElsewhere && copy.Exists() && !copy.Delete(true))
+        if (isElsewhere && copy.Exists() && !copy.Delete(kRecursive))
             LogError("Unable to cleanup copied data after failed file move operation from '%s' to '%s'.", source.Path(),
                      destination.Path());
         return false;
     }
     for (FileSystemEntry* leftover : {&backup, &oldSource})
-        if (leftover->Exists() && !leftover->Delete(true))
+        if (leftover->Exists() && !leftover->Delete(kRecursive))
             LogError("Unable to delete backup after file move operation from '%s' to '%s'.", source.Path(),
                      destination.Path());
     return true;

@@ -11,8 +11,8 @@ enum ExistingDestination
     kReplaceAnyway, ///< folders, too
 };
 
-/// False when something could not be copied; what was copied until then stays. Nothing can be copied onto or into
-/// itself.
+/// Returns false when something could not be copied; what was copied until then stays. Nothing can be copied onto or
+/// into itself.
 bool CopyFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination,
                          ExistingDestination existing = kKeepFolder);
 

@@ -20,7 +20,7 @@ public:
     bool Close();
     bool IsOpen() const { return m_IsOpen; }
 
-    /// False at the end of a local file, with 0 bytes read.
+    /// Returns false at the end of a local file, with 0 bytes read.
     bool Read(uint64_t size, void* buffer, uint64_t& bytesRead, uint32_t flags = 0);
     bool ReadAt(uint64_t position, uint64_t size, void* buffer, uint64_t& bytesRead, uint32_t flags = 0);
     bool Write(uint64_t size, const void* data, uint64_t& bytesWritten);

@@ -159,7 +159,7 @@ bool EnsureFileExists(string_ref path)
 
 bool DeleteFileOrDirectory(string_ref path)
 {
-    return FileSystemEntry(ResolvePath(path)).Delete(true);
+    return FileSystemEntry(ResolvePath(path)).Delete(kRecursive);
 }
 
 bool DeleteIfExists(string_ref path, bool recursive)
@@ -179,9 +179,9 @@ bool MoveFileOrDirectory(string_ref from, string_ref to)
     return MoveWithRetries(from, to);
 }
 
-bool MoveFileReplacing(string_ref from, string_ref to, bool refuseFolders)
+bool MoveFileReplacing(string_ref from, string_ref to)
 {
-    if (refuseFolders && IsDirectoryCreated(from))
+    if (IsDirectoryCreated(from))
     {
         LogError("Path %s is a directory", string(from, kMemTempAlloc).c_str());
         return false;
@@ -224,7 +224,7 @@ bool WriteBytesToFile(const void* bytes, size_t size, string_ref path)
     const bool isWhole = file.Write(size, bytes, written) && written == size;
     if (file.Close() && isWhole)
         return true;
-    DeleteIfExists(path, false); // on a full disk: others would take the piece for the whole
+    DeleteIfExists(path); // on a full disk: others would take the piece for the whole
     return false;
 }
 

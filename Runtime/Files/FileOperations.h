@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/String.h"
+#include "Runtime/Files/FileSystemEntry.h"
 
 #include <set>
 
@@ -37,15 +38,15 @@ bool EnsureFileExists(core::string_ref path);
 
 /// Deletes a folder with all that it holds.
 bool DeleteFileOrDirectory(core::string_ref path);
-bool DeleteIfExists(core::string_ref path, bool recursive);
+bool DeleteIfExists(core::string_ref path, bool recursive = false);
 
 /// Replaces a file at the destination, never a folder. Tries for two seconds.
 bool MoveFileOrDirectory(core::string_ref from, core::string_ref to);
-bool MoveFileReplacing(core::string_ref from, core::string_ref to, bool refuseFolders);
+bool MoveFileReplacing(core::string_ref from, core::string_ref to);
 
 /// Leaves the text empty when it fails.
 bool ReadTextFile(core::string& text, core::string_ref path);
-/// False when the file ends before the range does.
+/// Returns false when the file ends before the range does.
 bool ReadFileRange(core::string_ref path, void* destination, uint64_t position, uint64_t size);
 bool WriteBytesToFile(const void* bytes, size_t size, core::string_ref path);
 bool SetFileFlags(core::string_ref path, uint32_t mask, uint32_t values);
@@ -58,9 +59,10 @@ enum FolderContentsNames
 };
 /// Adds the paths of what lies in the folder.
 void GetFolderContentsAtPath(core::string_ref folder, std::set<core::string>& contents, FolderContentsNames names,
-                             core::string_ref base, bool recursive);
+                             core::string_ref base, bool recursive = false);
 
-/// Creates a folder with a name that nobody else has, which begins with `base`. Nothing when all attempts fail.
+/// Creates a folder with a name that nobody else has, which begins with `base`. Returns an empty text when all attempts
+/// fail.
 core::string CreateUniqueTemporaryDirectory(core::string_ref base, int attempts);
 
 /// Lets the process keep 10240 files open, where the system allows it.

@@ -38,7 +38,7 @@ struct FileReads
     static ReadHandle GetFileInfo(core::string_ref path, FileInfoResult* result);
     static void Release(const ReadHandle& handle);
 
-    /// 0, with an error in the log, when there is no such command.
+    /// Returns 0, with an error in the log, when there is no such command.
     static uint64_t GetBytesReadForCommand(const ReadHandle& handle, uint32_t index);
 
     static FileHandle OpenFileAsync(core::string_ref path);

@@ -22,6 +22,8 @@ enum FileSystemError : uint32_t
     kFileErrorNotSupported = 15,
 };
 
+constexpr bool kRecursive = true; ///< with all that a folder holds
+
 enum FileLockOperation : uint32_t
 {
     kFileLockShared = 1,
@@ -55,7 +57,7 @@ public:
     /// Binds to a given handler instead of asking the file system for the owner of the path.
     void Set(core::string_ref path, FileSystemHandler* handler);
 
-    /// An entry over a stream: it can be opened and read, and has no place in any file system.
+    /// Makes this the entry of a stream: it can be opened and read, and has no place in any file system.
     void SetAccessor(FileAccessor* accessorOfStream);
 
     const char* Path() const { return m_Path; }
@@ -71,7 +73,7 @@ public:
 
     bool CreateFile();
     bool CreateDirectory();
-    bool Delete(bool recursive);
+    bool Delete(bool recursive = false);
     bool Move(FileSystemEntry& destination); ///< within one backend; replaces a file, never a folder that holds any
     bool SetAttributes(uint32_t mask, uint32_t values);
     bool ResolveRealPath(FileSystemEntry& resolved);

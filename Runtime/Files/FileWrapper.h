@@ -16,7 +16,7 @@ public:
 
     bool Open(core::string_ref path, FileMode mode, uint32_t options = 0);
     bool Open(const FileSystemEntry& entry, FileMode mode, uint32_t options = 0);
-    /// False, with an error in the log, when the file could not be closed in order.
+    /// Returns false, with an error in the log, when the file could not be closed in order.
     bool Close();
     bool IsOpen() const { return m_File.IsOpen(); }
 

@@ -280,7 +280,7 @@ bool LocalFileSystem::Delete(FileSystemEntry& entry, bool recursive)
         uint64_t totalSize = 0;
         Enumerate(entry.Path(), found, false, totalSize, 0);
         for (const FileEntryInfo& info : found)
-            FileSystemEntry(info.path).Delete(true);
+            FileSystemEntry(info.path).Delete(kRecursive);
     }
     return rmdir(entry.Path()) == 0;
 }
@@ -330,7 +330,7 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
                   to.Write(count, chunk.data(), written) && written == count;
     if (!to.Close() || !isWhole)
     {
-        destination.Delete(false); // others would take the piece for the whole
+        destination.Delete(); // others would take the piece for the whole
         return false;
     }
 

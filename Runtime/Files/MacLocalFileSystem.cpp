@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <cstring>
 
-/// Leads an entry of the bundle there. False when the bundle is where it was.
+/// Leads an entry of the bundle there. Returns false when the bundle is where it was.
 static bool FollowMovedBundle(FileSystemEntry& entry)
 {
     const std::string before = Host::GetBundlePath(), now = Host::GetPresentBundlePath();

@@ -15,7 +15,7 @@ public:
     bool IsFile(FileSystemEntry& entry) override;
     uint64_t GetSize(FileSystemEntry& entry) override;
 
-    /// False for a file that is not there, or that is to be hidden.
+    /// Returns false for a file that is not there, or that is to be hidden.
     bool SetAttributes(FileSystemEntry& entry, uint32_t mask, uint32_t values) override;
     /// If the path does not exist, the part of it that does is resolved.
     bool ResolveRealPath(FileSystemEntry& entry, FileSystemEntry& resolved) override;

@@ -40,9 +40,9 @@ public:
     bool SetAttributes(FileSystemEntry& entry, uint32_t mask, uint32_t values) override;
     bool CreateFile(FileSystemEntry& entry) override;
     bool CreateDirectory(FileSystemEntry& entry) override;
-    /// Whoever has the file open keeps its bytes.
+    /// A file that is open keeps its bytes.
     bool Delete(FileSystemEntry& entry, bool recursive) override;
-    /// Costs nothing until one of the two files is written. Whoever was writing the destination loses it.
+    /// Costs nothing until one of the two files is written. What is being written to the destination is lost.
     bool Copy(FileSystemEntry& source, FileSystemEntry& destination) override;
     bool Move(FileSystemEntry& source, FileSystemEntry& destination) override;
     bool Enumerate(const char* directory, dynamic_array<FileEntryInfo>& found, bool recursive, uint64_t& totalSize,
@@ -69,7 +69,7 @@ private:
         DateTime lastModified;
         uint32_t attributes = 0;
         bool isWritten = false;   // somebody has it open for writing
-        bool sharesData = false;  // with a copy: the next writer takes one of his own
+        bool sharesData = false;  // with a copy: the next writer takes one of its own
         core::string displayName; // as it was first written
     };
     using Nodes = std::map<core::string, Node, std::less<>>;

@@ -24,7 +24,7 @@ uint64_t MemoryPipeData::Write(uint64_t, uint64_t size, const void* bytes)
     return written;
 }
 
-/// Null when there is none, and the writer does not wait.
+/// Returns null when there is none, and the writer does not wait.
 std::unique_ptr<MemoryPipeData::Block> MemoryPipeData::AcquireBlock()
 {
     while (true)

@@ -33,9 +33,10 @@ public:
 
     // Any thread may call these.
 
-    /// Whether reader and writer wait for one another, as they do at first. Otherwise they do what they can at once.
+    /// Sets whether reader and writer wait for one another, as they do at first. Otherwise they do what they can at
+    /// once.
     void SetBlocking(bool isBlocking);
-    /// Whether the writer may make as many blocks as it likes, as it may at first. Otherwise there are never more than
+    /// Sets whether the writer may make any number of blocks, as it may at first. Otherwise there are never more than
     /// are kept for later: 4, unless SetMaxPooledBlocks allows more.
     void SetAllowGrowth(bool allowGrowth);
     void SetMaxPooledBlocks(uint32_t count); ///< never makes them fewer

@@ -83,7 +83,7 @@ bool VirtualFileSystem::MountPlayerData(core::string_ref dataFolder, core::strin
         ReadWriteLock::AutoWriteLock lock(m_HandlersLock);
         m_Default = m_Chain.get();
     }
-    if (m_PlayerData->MountArchive(archivePath, ""))
+    if (m_PlayerData->MountArchive(archivePath))
         return true;
     PrintfConsole("Failed to install Player data archive: %s!\n", archive.Path());
     return false;

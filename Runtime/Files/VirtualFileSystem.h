@@ -33,8 +33,9 @@ public:
     core::string ToLogicalPath(core::string_ref path);
     bool GetLocalFileSystemName(core::string_ref path, core::string& localPath, uint64_t& offset, uint64_t& size);
 
-    bool Delete(core::string_ref path, bool recursive);
-    bool Enumerate(core::string_ref path, dynamic_array<FileEntryInfo>& found, bool recursive, uint32_t filterFlags);
+    bool Delete(core::string_ref path, bool recursive = false);
+    bool Enumerate(core::string_ref path, dynamic_array<FileEntryInfo>& found, bool recursive = false,
+                   uint32_t filterFlags = 0);
     bool CreateDirectoryRecursive(core::string_ref path);
 
     /// Paths that begin with "mem:/" lie in memory, as long as anybody uses them.
@@ -48,8 +49,8 @@ public:
 
     LocalFileSystem& GetLocalFileSystem() { return *m_Local; }
 
-    /// From now on, files of the archive are found in the data folder, before what lies there itself. False when there
-    /// is no such archive, or it cannot be read.
+    /// From now on, files of the archive are found in the data folder, before what lies there itself. Returns false
+    /// when there is no such archive, or it cannot be read.
     bool MountPlayerData(core::string_ref dataFolder, core::string_ref archivePath);
 
 private:

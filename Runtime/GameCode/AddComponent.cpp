@@ -35,7 +35,7 @@ class ComponentCollector
 public:
     ComponentCollector(const GameObject& gameObject, core::string* error) : m_GameObject(gameObject), m_Error(error) {}
 
-    /// False, with the reason, when anything of it may not be added.
+    /// Returns false, with the reason, when anything of it may not be added.
     bool CollectComponentsToAdd(const ComponentRequest& request);
 
     const dynamic_array<ComponentRequest>& GetComponentsToAdd() const { return m_ToAdd; }
@@ -285,7 +285,7 @@ static bool CanAddTransform(const GameObject& gameObject, const NativeTypeRecord
     return error.empty();
 }
 
-/// False when scripts have destroyed the transform.
+/// Returns false when scripts have destroyed the transform.
 static bool AttachTransform(GameObject& gameObject, Transform& transform)
 {
     const int32_t instanceID = transform.GetInstanceID();
@@ -315,7 +315,7 @@ static void SetupScriptOfComponent(Component& component, ScriptingClassPtr scrip
         host.SetScriptFromClass(scriptClass);
 }
 
-/// False when scripts have destroyed the component.
+/// Returns false when scripts have destroyed the component.
 static bool AttachComponent(GameObject& gameObject, Component& component, ScriptingClassPtr scriptClass)
 {
     const bool hasScript = ManagedHostAttribute::Of(component.GetType());
@@ -332,7 +332,7 @@ static bool AttachComponent(GameObject& gameObject, Component& component, Script
     return true;
 }
 
-/// False when that has destroyed the component.
+/// Returns false when that has destroyed the component.
 static bool AwakeAddedComponent(GameObject& gameObject, Component& component)
 {
     const int32_t instanceID = component.GetInstanceID();

@@ -35,7 +35,7 @@ public:
     {
         m_Stream.WriteValue(uint32_t(0));
         m_Stream.SubmitWrite();
-        m_Thread.WaitForExit(false);
+        m_Thread.WaitForExit();
     }
 
     void Push(Object* const* objects, uint32_t count)

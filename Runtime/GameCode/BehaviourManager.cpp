@@ -60,7 +60,7 @@ void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
     IntegrateLists();
     for (auto& [order, lists] : m_ListsByOrder)
     {
-        IntrusiveList<Behaviour> waiting; // whoever leaves during the pass leaves this list
+        IntrusiveList<Behaviour> waiting; // behaviours that leave during the pass leave this list
         waiting.Append(lists.running);
         while (Behaviour* behaviour = waiting.GetFirst())
         {

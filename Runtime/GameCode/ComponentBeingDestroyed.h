@@ -2,8 +2,8 @@
 
 #include "Runtime/GameCode/Component.h"
 
-/// For as long as a component is being destroyed, alone: it doesn't awake again when scripts that hear of it switch
-/// its game object off and on. Main thread only.
+/// Marks a component that is being destroyed by itself, while its game object stays: it doesn't awake again when
+/// scripts that hear of it switch the game object off and on. Main thread only.
 ///
 ///     const ComponentBeingDestroyed scope(component);
 class ComponentBeingDestroyed

@@ -3,8 +3,8 @@
 class Component;
 class GameObject;
 
-/// For as long as somebody who calls scripts needs a component afterwards: they may not destroy it at once, nor its
-/// game object, nor one above that. Main thread only.
+/// Protects a component whose code calls scripts and needs it afterwards: they may not destroy it at once, nor its game
+/// object, nor one above that. Main thread only.
 ///
 ///     const ComponentInUse inUse(*this);
 class ComponentInUse

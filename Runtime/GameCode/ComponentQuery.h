@@ -22,8 +22,8 @@ struct ComponentQuery
     bool includeInactive = false;
     bool arrayOfSearchType = true; ///< else an array of Component
 
-    /// Gives the wrapper of a single result, or an array. Null when nothing was found, and when the results go into a
-    /// list.
+    /// Returns the wrapper of a single result, or null when there is none. Several results come as an array, which may
+    /// be empty, or go into the list: then it returns null, too.
     ScriptingObjectPtr Execute(ScriptingExceptionPtr* exception) const;
 };
 

@@ -29,7 +29,7 @@ class DelayedCallManager : public GlobalGameManager
     DECLARE_NATIVE_CLASS(DelayedCallManager, GlobalGameManager, 98)
 
 public:
-    /// Returns 1 when the cleanup shall run after a call that does not repeat.
+    /// Returns 1 when the cleanup should run after a call that does not repeat.
     using Callback = int32_t (*)(Object* object, void* userData);
     using Cleanup = void (*)(void* userData);
     using Predicate = bool (*)(void* userData, void* predicateData);

@@ -82,8 +82,8 @@ public:
     Transform* GetTransform() const { return m_Transform; }
 
     /// Adds a component with all those that it requires, which come first. For script components, `scriptClass` is the
-    /// script. Null when the rules forbid it: then nothing was added, and `error` says why. Scripts run meanwhile and
-    /// may destroy anything, even the component: then the answer is null as well.
+    /// script. Returns null when the rules forbid it: then nothing was added, and `error` says why. Scripts run
+    /// meanwhile and may destroy anything, even the component: then the answer is null as well.
     ///
     ///     gameObject.AddComponentInternal(&Light::GetClassType());
     ///
@@ -131,7 +131,7 @@ public:
     void ReevaluateActiveState();
 
     bool IsActivating() const { return m_ActivationState & kActivatingMask; }
-    /// True while its descendants are being activated or deactivated, which happens first.
+    /// Returns true while its descendants are being activated or deactivated, which happens first.
     bool IsActivatingChildren() const { return m_ActivationState & (kActivatingChildren | kDeactivatingChildren); }
     bool IsDeactivating() const { return m_ActivationState & (kDeactivatingChildren | kDeactivatingComponents); }
     bool IsDestroying() const { return m_ActivationState == kDestroying; }

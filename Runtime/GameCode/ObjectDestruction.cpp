@@ -35,7 +35,7 @@ static bool IsAssetBundle(const Object& object)
 static constexpr char kDestroyedTwice[] =
     "Destroying object multiple times. Don't use DestroyImmediate on the same object in OnDisable or OnDestroy.";
 
-/// Null: nothing speaks against it.
+/// Returns null when nothing speaks against it.
 static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
 {
     if ((GetExecutionRestrictions() & kNoDestruction) || ComponentInUse::IsAnyInUse(gameObject))
@@ -385,7 +385,7 @@ static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
     }
 }
 
-/// Objects that callbacks copied or took out of a hierarchy go with its scene. False when nothing went.
+/// Objects that callbacks copied or took out of a hierarchy go with its scene. Returns false when nothing went.
 static bool DestroyLateRootObjects()
 {
     bool hasDestroyed = false;

@@ -25,5 +25,5 @@ bool CanRemoveComponent(const Component& component, const NativeTypeRecord* repl
 /// "Enemy (Script)", or the name of the native class.
 core::string ComponentDisplayName(const Component& component);
 
-/// The game objects of all loaded scenes, save those that survive scenes.
+/// Destroys the game objects of all loaded scenes, save those that survive scenes.
 void DestroySceneRootObjects();

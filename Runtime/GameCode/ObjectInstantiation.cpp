@@ -103,7 +103,7 @@ T* ObjectCloner::ProduceClone(T& source)
     return static_cast<T*>(clone);
 }
 
-/// The components in their order. Answers the clone of the transform, which is one of them.
+/// The components in their order. Returns the clone of the transform, which is one of them.
 Transform& ObjectCloner::CloneGameObject(Transform& source)
 {
     Transform* transform = nullptr;

@@ -15,6 +15,11 @@ class Vector3f;
 // scripts may then destroy anything: the answer is null when the clone is gone. Main thread only.
 
 Object* CloneObject(Object& source);
+template <class T> // whose clone is of the same class
+T* CloneObject(T& source)
+{
+    return static_cast<T*>(CloneObject(static_cast<Object&>(source)));
+}
 
 /// Without `instantiateInWorldSpace`, the clone lies in its parent as the source does in its own.
 Object* InstantiateObjectWithParent(Object& source, Transform& parent, bool instantiateInWorldSpace);

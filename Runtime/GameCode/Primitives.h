@@ -15,6 +15,6 @@ enum PrimitiveType : int32_t
     kPrimitiveQuad,
 };
 
-/// Makes an active game object with a built-in mesh, a collider around it and the default material. Null for another
-/// number. Main thread only.
+/// Makes an active game object with a built-in mesh, a collider around it and the default material. Returns null for
+/// another number. Main thread only.
 GameObject* CreatePrimitive(PrimitiveType type);

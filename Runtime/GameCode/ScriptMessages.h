@@ -9,7 +9,8 @@ class MonoBehaviour;
 // These call methods of scripts by their names: messages to the scripts of other game objects, and calls of their own
 // methods at a later time. Main thread only.
 
-// The argument may be null. True when at least one script has such a method. Inactive game objects get no messages.
+// The argument may be null. Returns true when at least one script has such a method. Inactive game objects get no
+// messages.
 bool GameObjectSendMessage(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument);
 bool GameObjectSendMessageUpwards(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument);
 bool GameObjectBroadcastMessage(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument);

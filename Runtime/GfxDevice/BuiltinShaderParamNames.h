@@ -7,19 +7,19 @@
 class BuiltinShaderParamNames
 {
 public:
-    // False for other names, which leaves the index as it was.
+    // These return false for other names, and leave the index as it was.
     static bool FindPerDrawMatrix(const char* name, uint32_t* index = nullptr);
     static bool FindVector(const char* name, uint32_t* index = nullptr);
     static bool FindMatrix(const char* name, uint32_t* index = nullptr);
     static bool FindTexEnv(const char* name, uint32_t* index = nullptr);
 
-    // "<noninit>" for numbers that are no index.
+    // Returns "<noninit>" for numbers that are no index.
     static const char* GetPerDrawMatrixName(uint32_t index);
     static const char* GetVectorName(uint32_t index);
     static const char* GetMatrixName(uint32_t index);
     static const char* GetTexEnvName(uint32_t index);
 
-    /// 1 unless an array begins with the parameter.
+    /// Returns 1 unless an array begins with the parameter.
     static uint16_t GetVectorArraySize(uint32_t index);
     static uint16_t GetMatrixArraySize(uint32_t index);
 };

@@ -215,8 +215,7 @@ enum BuiltinPerDrawMatrix : uint32_t
     BUILTIN_PER_DRAW_MATRICES(BUILTIN_PARAM_INDEX) kShaderPerDrawMatrixCount
 };
 
-/// The present values. Each device has a block of them; whoever writes one sets `changed`, and the next draw takes it
-/// up.
+/// The present values. Each device has a block of them. Set `changed` after writing one, and the next draw uses it.
 struct BuiltinShaderParams
 {
     BuiltinShaderParams();

@@ -32,7 +32,7 @@ public:
     DynamicVBO(const DynamicVBO&) = delete;
     virtual ~DynamicVBO() = default;
 
-    /// Strides and index sizes are in bytes. False when there is no room.
+    /// Strides and index sizes are in bytes. Returns false when there is no room.
     virtual bool GetChunk(uint32_t vertexStride, uint32_t vertexCount, uint32_t indexSize, uint32_t indexCount,
                           GfxPrimitiveType mode, Chunk& chunk);
     /// Tells how much was written.

@@ -45,7 +45,7 @@ constexpr uint32_t kMaxPendingNames = 500;
 PendingName s_PendingNames[kMaxPendingNames];
 uint32_t s_PendingNameCount;
 
-/// kNone when the engine has no such parameter.
+/// Returns kNone when the engine has no such parameter.
 uint32_t FindBuiltin(const char* name)
 {
     uint32_t index;
@@ -156,7 +156,7 @@ uint32_t ComputePropertyNameHash(const char* name)
     return CRC32End(CRC32Update(CRC32Begin(), name, strlen(name))) & 0x0FFFFFFF;
 }
 
-/// Among all that were ever set, which the caller has locked.
+/// Searches all names that were ever set, which the caller has locked.
 static uint32_t FindNameByHash(uint32_t hash)
 {
     for (const auto& [name, id] : s_Names->ids)

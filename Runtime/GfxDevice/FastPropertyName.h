@@ -18,7 +18,7 @@ struct FastPropertyName
     explicit FastPropertyName(const char* name) { SetName(name); }
 
     void SetName(const char* name);
-    /// "<noninit>" for a number that names nothing. Valid until the engine shuts down.
+    /// Returns "<noninit>" for a number that names nothing. Valid until the engine shuts down.
     const char* GetName() const;
 
     /// Looks for a name with the given ComputePropertyNameHash among all that were ever set. kNone when there is none.

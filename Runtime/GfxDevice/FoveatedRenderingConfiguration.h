@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// Where a head-mounted display wants details, and where fewer pixels will do. Plug-ins know the layout. Whoever gives
-/// one to a device keeps it as long as the device draws with it.
+/// Where a head-mounted display wants details, and where fewer pixels will do. Plug-ins know the layout. It must stay
+/// as long as a device draws with it.
 struct FoveatedRenderingConfiguration
 {
     /// Where an eye looks, as a fraction of the screen from its left and upper edge.

@@ -34,7 +34,7 @@ public:
     FrameTimingManager(const FrameTimingManager&) = delete;
     virtual ~FrameTimingManager();
 
-    // Scripts call these. Frames count once the GPU is through with them, which takes four more.
+    // Scripts call these. Frames count once the GPU is done with them, which takes four more.
     virtual void CaptureFrameTimings() {}
     uint32_t GetLatestTimings(uint32_t count, FrameTiming* timings) const; ///< at most 32, the newest first
     /// The rate of the display that shows the game.

@@ -82,7 +82,7 @@ void FrameVersionedList::Close()
     Queue();
 }
 
-/// Both locks are held.
+/// The caller holds both locks.
 void FrameVersionedList::Queue()
 {
     if (!m_IsQueued)

@@ -22,7 +22,7 @@ public:
 
         /// Called when nobody needs it any more.
         virtual void Release() = 0;
-        /// The resource is gone, but the GPU may still be reading.
+        /// Called when the resource is gone, though the GPU may still be reading.
         virtual void OnOwnerClosed() {}
 
     private:
@@ -39,12 +39,12 @@ public:
     void Push(Version* version);
     /// The version that is valid in a frame that the GPU has not completed, or null. Any thread may ask.
     Version* Find(uint64_t frame) const;
-    /// Keeps the version that is valid in the frame, and newer ones. True when there is just one left, or none.
+    /// Keeps the version that is valid in the frame, and newer ones. Returns true when there is just one left, or none.
     bool ReleaseOlderThan(uint64_t frame);
-    /// Call it when the resource is gone. The list follows once the GPU is through.
+    /// Call it when the resource is gone. The list follows once the GPU is done.
     void Close();
 
-    /// The device calls it with the last frame that the GPU has completed.
+    /// Called by the device with the last frame that the GPU has completed.
     static void ReleaseCompletedFrames(uint64_t frame);
 
 private:

@@ -83,7 +83,7 @@ GeometryJobRecord& Prepare(GfxDevice& device, GeometryJobFence fence)
     return *fence.record;
 }
 
-/// From here on others may complete it.
+/// From here on, others may complete the job.
 void Publish(GeometryJobRecord& record, const JobFence& jobs, const GeometryJobTarget& vertices,
              const GeometryJobTarget& indices)
 {

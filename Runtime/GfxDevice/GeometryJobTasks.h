@@ -73,8 +73,8 @@ struct GeometryJobShare
 /// Jobs that fill two buffers together. The function is called with the user data and the number of each job, the
 /// cleanup once after all of them.
 ///
-/// Whoever changes what the jobs read must wait for them, and learns their fence from `scheduled`. It is called on the
-/// thread that owns the device: behind a render thread only some time after the jobs were asked for.
+/// Wait for the jobs before you change what they read: `scheduled` tells their fence. It is called on the thread that
+/// owns the device: behind a render thread only some time after the jobs were asked for.
 struct GeometryJobDesc
 {
     GeometryJobFence fence;

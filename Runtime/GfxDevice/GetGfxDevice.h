@@ -7,7 +7,7 @@ class GfxDevice;
 // The way to the graphics device. Each thread has its own: the main thread the main device, the render thread the real
 // one behind it, a graphics job the one it records into, and other threads none.
 
-/// Null, with an error, when the thread has none.
+/// Returns null, with an error, when the thread has none.
 GfxDevice* GetGfxDevice();
 /// The thread's device, or else the main one. Null when there are no graphics.
 GfxDevice* GetUncheckedGfxDevice();
@@ -17,7 +17,7 @@ bool IsGfxDevice();
 GfxDevice* GetRealGfxDevice();
 bool IsRealGfxDeviceThread();
 
-/// kGfxDeviceNull when there is no device.
+/// Returns kGfxDeviceNull when there is no device.
 GfxDeviceType GetGfxDeviceRendererType();
 
 /// It no longer changes once the device is there.

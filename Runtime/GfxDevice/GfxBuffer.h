@@ -50,7 +50,7 @@ public:
 
     const GfxBufferDesc& GetDesc() const { return m_Desc; }
 
-    /// Whether the device may still read it. `isCompleted` tells whether it is through with the last use.
+    /// Whether the device may still read it. `isCompleted` tells whether it is done with the last use.
     virtual bool IsBusy(bool& isCompleted)
     {
         isCompleted = true;

@@ -277,7 +277,7 @@ public:
     BuiltinShaderParams& GetBuiltinParams() { return m_BuiltinParams; }
     uint32_t GetBufferCount() const { return m_BufferCount; }
     uint64_t GetBufferMemory() const { return m_BufferMemory; }
-    /// The newest CPU fence that the commands have passed.
+    /// Sets the newest CPU fence that the commands have passed.
     void SetLastCompletedCPUFence(uint32_t fence) { m_LastCompletedCPUFence = fence; }
     void ResetTransformChangedFlags() { m_TransformChangedFlags = 0; }
     bool UsesPreparedShaderParams() const { return m_UsesPreparedShaderParams; }
@@ -297,15 +297,15 @@ public:
     /// Chooses the project's tier settings, 0 to 2. Ignored while a camera renders.
     virtual void SetCapsWord(uint32_t tier);
     virtual bool CanSetMaxPendingFramesDirectly(uint32_t) { return false; }
-    /// How many frames the main thread may be ahead.
+    /// Sets how many frames the main thread may be ahead.
     virtual void SetMaxPendingFrames(uint32_t count) { m_MaxPendingFrames = int32_t(count); }
     virtual uint64_t GetBackBufferColorSurfaceHandle();
 
     // Clearing
 
-    /// The colour of the first target, or the depth, or both.
+    /// Clears the colour of the first target, or the depth, or both.
     virtual void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil) = 0;
-    /// The targets whose bits are set in the mask.
+    /// Clears the targets whose bits are set in the mask.
     virtual void ClearImpl(uint32_t clearFlags, uint32_t colorCount, const ColorRGBAf* colors, uint32_t colorMask,
                            float depth, uint32_t stencil)
     {
@@ -328,7 +328,7 @@ public:
     virtual void SetRasterState(const DeviceRasterState* state) = 0;
     virtual void SetDepthState(const DeviceDepthState* state) = 0;
     virtual void SetStencilState(const DeviceStencilState* state, int32_t stencilRef) = 0;
-    /// The reference value that a pass wants, for render loops that set the stencil state themselves.
+    /// Sets the reference value that a pass wants, for render loops that set the stencil state themselves.
     void SetStencilRefValue(int32_t stencilRef) { m_StencilRef = stencilRef; }
     int32_t GetStencilRefValue() const { return m_StencilRef; }
     virtual void SetDeviceStateWord(uint32_t value) { m_DeviceStateWord = value; }
@@ -358,7 +358,7 @@ public:
     virtual void GetStereoMatrix(uint32_t eye, uint32_t kind, Matrix4x4f& out);
     virtual void SetStereoViewport(uint32_t eye, const RectInt& rect);
     virtual void SetStereoScissor(const RectInt (&rects)[2]);
-    /// Names of constant buffers: a shader's own for each eye, and the one that stands for both without stereo.
+    /// Takes names of constant buffers: a shader's own for each eye, and the one that stands for both without stereo.
     virtual void SetStereoConstantBuffers(uint32_t left, uint32_t right, uint32_t mono, uint64_t size) {}
     virtual void SetStereoActiveEye(uint32_t eyes);
     virtual void SaveStereoConstants() { m_StereoState.PushStereoGlobals(); }
@@ -397,7 +397,7 @@ public:
         SetShaderPropertiesCopied(properties);
     }
     virtual void CreateGpuProgramParams(const GpuProgramWarmupRecord& record) {}
-    /// Null when the device can't run programs of this type.
+    /// Returns null when the device can't run programs of this type.
     virtual GpuProgram* CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                          GpuProgramCreationRecord& output);
     /// Sets the programs of the next draws, by their stages. What the object's properties lack is taken from
@@ -527,7 +527,7 @@ public:
     virtual void DestroyRenderSurface(RenderSurfaceHandle& surface);
     virtual void ResolveColorSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) = 0;
     virtual void ResolveDepthSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) {}
-    /// The contents are not needed any more.
+    /// Tells the device that the contents are not needed any more.
     virtual void DiscardContents(RenderSurfaceHandle& surface) = 0;
     virtual RenderSurfaceHandle GetActiveRenderColorSurface(uint32_t index) = 0;
     virtual RenderSurfaceHandle GetActiveRenderDepthSurface() = 0;
@@ -667,7 +667,7 @@ public:
     virtual void Flush() {}
     /// Waits until the device has done everything.
     virtual void FinishRendering() = 0;
-    /// Marks a place in the commands. 0 when the device carries them out at once.
+    /// Marks a place in the commands. Returns 0 when the device carries them out at once.
     virtual uint32_t InsertCPUFence() { return 0; }
     virtual bool HasCPUFencePassed(uint32_t fence) { return true; }
     virtual void WaitOnCPUFence(uint32_t fence) {}
@@ -842,7 +842,7 @@ public:
     virtual GraphicsJobsSyncPoint GetDefaultGraphicsJobsSyncPoint() { return kGraphicsJobsSyncAfterScriptUpdate; }
     virtual bool DeviceCompletesGeometryJobFences() { return false; }
     virtual void HandOverGeometryJobFence(const JobFence& fence, uint32_t) {}
-    /// A value that scripts set to debug a device.
+    /// Sets the value with which scripts debug a device.
     virtual void SetOpaqueDeviceValue(uint64_t value) { m_OpaqueDeviceValue = value; }
     virtual RenderSurfaceBase* CreateSurfaceHandle() { return nullptr; }
     virtual void SetSurfaceHandle(RenderSurfaceBase** handle, RenderSurfaceBase* real, uint32_t) { *handle = real; }

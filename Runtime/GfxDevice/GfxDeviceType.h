@@ -19,7 +19,7 @@ enum GfxDeviceType : uint32_t
     kGfxDeviceNone = 0xFFFFFFFF ///< as is everything from kGfxDeviceTypeCount on
 };
 
-/// Empty for numbers that never had a device.
+/// Returns an empty text for numbers that never had a device.
 const char* GetGfxDeviceTypeName(GfxDeviceType type);
 
 /// The threads that run the calls of the main thread's device.

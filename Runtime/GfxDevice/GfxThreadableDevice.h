@@ -27,7 +27,8 @@ public:
                     const GpuProgramParameters* const (&params)[kShaderTypeCount], const PropertyValueSources& sources);
     virtual void SetGeometryRayTracingShaderMainThread();
     virtual void ReservedThreadableOp() {}
-    /// Maps a buffer; any thread may call it. Null when the device can't: the caller then stages what it writes.
+    /// Maps a buffer; any thread may call it. Returns null when the device can't: the caller then stages what it
+    /// writes.
     virtual void* BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size) { return nullptr; }
     virtual bool EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten) { return false; }
     // Whether it has one at present: see PropertyValueSources

@@ -34,7 +34,7 @@ struct VertexInputs
 };
 
 /// A compiled program, of one stage or of all that its text has. Devices derive theirs, and
-/// GfxDevice::DestroyGpuProgram ends them. Whoever asks for it gives it its parameters, if the device didn't.
+/// GfxDevice::DestroyGpuProgram ends them. The caller gives it its parameters, if the device didn't.
 class GpuProgram
 {
 public:

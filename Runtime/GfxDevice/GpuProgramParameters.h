@@ -26,7 +26,7 @@ private:
 };
 
 /// Everything that a program reads besides its vertices: loose values, constant buffers, textures, buffers, samplers,
-/// by the names of the properties that give them. Whoever loads the program adds them one by one:
+/// by the names of the properties that give them. They are added one by one when the program is loaded:
 ///
 ///     parameters.AddVectorParam("_Color", 0, 0, kShaderParamFloat, 4, cbIndex, -1, &usedProperties);
 ///     parameters.MakeReady();

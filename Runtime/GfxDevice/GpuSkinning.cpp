@@ -27,7 +27,7 @@ constexpr uint32_t kOptionalChannels = kGpuSkinningNormals | kGpuSkinningTangent
 constexpr char kSkinning[] = "Internal-Skinning.compute";
 constexpr char kBlendShape[] = "Internal-BlendShape.compute";
 
-/// Null, with an error the first time, when it is not there. Each frame asks again.
+/// Returns null, with an error the first time, when it is not there. Each frame asks again.
 ComputeShader* FindShader(const char* name)
 {
     const int32_t instanceID = GetBuiltinResourceManager().FindInstanceID(ComputeShader::GetClassType(), name);

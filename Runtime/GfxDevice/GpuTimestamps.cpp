@@ -135,7 +135,7 @@ void GpuTimestamps::ProcessFrame(GfxDevice& device)
 
     if (frame.end - block.readIndex >= kCapacity)
     {
-        // More than there is room for: begin anew without them.
+        // More than there is room for: start over without them.
         uint64_t dropped[kCapacity];
         device.ResolveTimestamps(0, kCapacity);
         device.ReadTimestamps(dropped, 0, kCapacity);

@@ -295,7 +295,7 @@ GraphicsFormat GetUncompressedFallbackFormat(GraphicsFormat format);
 /// capabilities.
 int GetShaderLevelFromCaps(uint64_t shaderCaps);
 
-// The rest of the usages, which devices ask for each format that they can sample or draw into.
+// These tell the rest of the usages, for each format that the device can sample or draw into.
 bool CapsFormatHasGetPixels(GraphicsFormat format);
 bool CapsFormatHasSetPixels(GraphicsFormat format);
 bool CapsFormatHasSetPixels32(GraphicsFormat format);

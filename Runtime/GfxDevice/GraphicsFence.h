@@ -12,8 +12,8 @@ class AtomicStack;
 ///     if (GraphicsFence* fence = GPUFencePool::CreateFence())
 ///         device.CreateGPUFence(fence, type, stage);
 ///
-/// Records are used again. Whoever keeps one without a reference, as scripts do, keeps its version as well: with
-/// another version, his has passed. On any thread.
+/// Records are used again. If you keep one without a reference, as scripts do, keep its version as well: once the
+/// version differs, your fence has passed. On any thread.
 class GraphicsFence : public AtomicNode
 {
 public:
@@ -21,12 +21,12 @@ public:
     GraphicsFence(const GraphicsFence&) = delete;
 
     void AddRef() { m_RefCount.fetch_add(1, std::memory_order_relaxed); }
-    /// The last one gives it back to the pool.
+    /// The last release gives the fence back to the pool.
     void Release();
 
     uint32_t GetVersion() const { return m_Version.load(std::memory_order_acquire); }
     bool HasPassed() const;
-    /// The device calls it as its work reaches the fence. HasGPUFencePassed will be asked about this frame.
+    /// Called by the device as its work reaches the fence. HasGPUFencePassed will be asked about this frame.
     void SetFrame(uint32_t frame) { m_Frame.store(frame, std::memory_order_release); }
 
 private:

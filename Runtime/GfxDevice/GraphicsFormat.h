@@ -276,7 +276,7 @@ inline GraphicsFormat ConvertToAlphaFormat(GraphicsFormat format)
     return GraphicsFormat(GetGraphicsFormatDesc(format).alphaFormat);
 }
 
-/// 0 for formats without depth.
+/// Returns 0 for formats without depth.
 int GetDepthBits(GraphicsFormat format);
 
 /// The name for people: "RGBA8 UNorm".
@@ -368,7 +368,7 @@ bool IsFloatFormat(GraphicsFormat format);
 bool IsHalfFormat(GraphicsFormat format);
 /// Whether it has at least three components in two bytes.
 bool Is16BitPackedFormat(GraphicsFormat format);
-/// Holds colours above 1.
+/// Whether it holds colours above 1.
 bool IsHDRFormat(GraphicsFormat format);
 /// Whether a channel comes from another one.
 bool IsSwizzleFormat(GraphicsFormat format);

@@ -337,7 +337,7 @@ void ReloadGraphicsResources(uint32_t resources)
 {
     GlobalCallbacks::Get().gfxResourcesReleased.Invoke();
     if (resources & kGraphicsResourcesTextures)
-        Texture::ReloadAll(true, true, false, false);
+        Texture::ReloadAll();
     if (resources & kGraphicsResourcesShaders)
         LogError("Cannot reload shaders on this platform");
     if (resources & kGraphicsResourcesRenderTextures)

@@ -23,7 +23,7 @@ void ParseGraphicsCommandLine();
 /// The first interface in the build's list that this machine has, unless one is forced.
 GfxDeviceType GetPlatformDefaultGfxDeviceType();
 
-/// The main thread's device, or null.
+/// Makes the main thread's device. Returns null if there is none.
 GfxDevice* InitializeGfxDevice();
 void DestroyGfxDevice();
 /// Called at the end of the engine, before asynchronous uploads end: the main thread then draws itself. Otherwise
@@ -63,7 +63,7 @@ struct GfxDeviceBackEnd
     GfxDeviceBackEnd(std::initializer_list<GfxDeviceType> types, CreateFunction create);
 };
 
-/// Null when there is no device of this type.
+/// Returns null when there is no device of this type.
 GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type);
 void DestroyRealGfxDevice();
 void SetRealGfxDeviceThread(CurrentThread::ThreadID thread);

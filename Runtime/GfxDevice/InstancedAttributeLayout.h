@@ -69,7 +69,7 @@ public:
     };
     static_assert(sizeof(Entry) == 12);
 
-    /// Null when the place is taken, or shaders have no such type for instances. A size of 0 is worked out.
+    /// Returns null when the place is taken, or shaders have no such type for instances. A size of 0 is worked out.
     const Entry* Add(FastPropertyName name, uint8_t stream, uint32_t componentType, uint8_t rows, uint8_t columns,
                      uint16_t size, uint16_t offset);
 

@@ -4,7 +4,7 @@
 // can read it then. The player settings say whether the game wants that: never, always, or until something has to read
 // it.
 
-/// Whether that is always so: whoever wants to read the depth gets an error.
+/// Whether that is always so: then reading the depth is an error.
 bool IsMemorylessDepthForced();
 bool IsMemorylessDepthInUse();
 /// Call it with false once something has to read the depth.

@@ -22,7 +22,7 @@ void Unlink(NativeResourceVersion* versions, dynamic_array<NativeResourceVersion
     }
 }
 
-/// Keeps what frames after the completed one see. True when just the newest is left.
+/// Keeps what frames after the completed one see. Returns true when just the newest is left.
 bool Prune(NativeResourceVersion* versions, uint64_t completedFrame, dynamic_array<NativeResourceVersion*>& stale)
 {
     if (!versions)

@@ -18,7 +18,7 @@ bool PropertyValueSources::IsDestroyed(GfxBufferID buffer) const
     return IsFreedGfxResourceID(buffer) && !(device && device->HasBuffer(buffer));
 }
 
-/// False when a buffer is missing: then the next source is asked.
+/// Returns false when a buffer is missing: then the next source is asked.
 static bool HasItsBuffers(const PropertyValueSources& sources, const PropertyValueRef& value, ShaderPropertyType type)
 {
     const auto isThere = [&](GfxBufferID buffer) { return buffer != kNoGfxBufferID && !sources.IsDestroyed(buffer); };
@@ -59,7 +59,7 @@ static const TexturePropertyBinding* FindInSheet(const ShaderPropertySheet* shee
     return sheet ? static_cast<const TexturePropertyBinding*>(sheet->Find(name, kShaderPropTexture, count)) : nullptr;
 }
 
-/// Null for names of other things, and when the texture doesn't suit.
+/// Returns null for names of other things, and when the texture doesn't suit.
 static const TexturePropertyBinding* FindBuiltin(const PropertyValueSources& sources, FastPropertyName name,
                                                  TextureDimension dimension)
 {

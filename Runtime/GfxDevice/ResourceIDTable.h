@@ -10,7 +10,7 @@
 ///     s_TextureResources.SetResource(id, reinterpret_cast<uintptr_t>(texture));
 ///     auto* texture = reinterpret_cast<Texture*>(s_TextureResources.GetResource(id));
 ///
-/// Any thread may read and write; whoever needs an order between the two makes it.
+/// Any thread may read and write. Callers who need an order between the two must make it.
 class ResourceIDTable
 {
 public:
@@ -43,7 +43,7 @@ extern ResourceIDTable s_BufferResources;
 void SwapTextureResources(TextureID a, TextureID b);
 
 // A TextureID or GfxBufferID is a place in the devices' tables, and above it a count of those that had the place
-// before. So whoever still has the number of a destroyed one finds nothing, not the one that came next.
+// before. So the number of a destroyed one leads to nothing, and not to the one that came next.
 
 /// Numbers that nothing can have stay as they are: the tables tell of them.
 constexpr uint32_t GetResourcePlace(uint32_t id)

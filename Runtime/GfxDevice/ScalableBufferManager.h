@@ -20,7 +20,7 @@ public:
 
     float GetWidthScaleFactor() const { return m_WidthScaleFactor; }
     float GetHeightScaleFactor() const { return m_HeightScaleFactor; }
-    /// Factors are clamped to 0.000001 ... 1. Does nothing on devices that can't, nor when one is no number.
+    /// Factors are clamped to 0.000001 ... 1. Does nothing on devices that can't, nor when one is NaN.
     void ResizeBuffers(float widthScale, float heightScale);
 
     // Surfaces with kSurfaceCreateDynamicallyScaled come and go through the device.

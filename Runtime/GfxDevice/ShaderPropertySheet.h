@@ -97,7 +97,7 @@ struct ShaderProperty
 ///
 /// The values lie as shaders take them: first all floats, then all integers and so on, each kind in the order of the
 /// names. Setting one kind leaves the others of that name. Once others hold a reference a sheet must not change, and
-/// any thread may read it: whoever wants to change it asks GetWritable first.
+/// any thread may read it: call GetWritable before a change.
 class ShaderPropertySheet final : public SharedObject
 {
 public:
@@ -219,10 +219,10 @@ public:
     void SetTextureWithID(const TexturePropertyName& name, const Texture* texture, TextureID id);
     void SetRenderTexture(const TexturePropertyName& name, const RenderTexture* texture,
                           RenderTextureSubElement element);
-    /// The depth of a render texture that has colours as well.
+    /// Sets the depth of a render texture that has colours as well.
     void SetSecondaryTexture(const TexturePropertyName& name, const RenderTexture* texture);
     void SetTextureFromInfo(const TexturePropertyName& name, const TextureBindingInfo& info);
-    /// A flat one, by nothing but its number.
+    /// Sets a flat texture, by nothing but its number.
     void SetTextureIDAndSize(const TexturePropertyName& name, TextureID id, int32_t width, int32_t height,
                              float texelWidth, float texelHeight);
 

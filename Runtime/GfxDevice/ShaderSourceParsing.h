@@ -13,7 +13,7 @@ void ExtractIfdefBlocks(core::string& out, core::string_ref name, core::string_r
 /// `endsInIndex` tells whether the name ends in "[0]".
 bool IsArrayUniformName(core::string_ref name, int32_t size, bool* endsInIndex = nullptr);
 
-/// Takes "lights[3].color" apart. False when the uniform belongs to no struct. `error` tells what is wrong with one
-/// that does.
+/// Takes "lights[3].color" apart. Returns false when the uniform belongs to no struct. `error` tells what is wrong with
+/// one that does.
 bool ParseStructMemberName(const char* name, core::string& structName, core::string& memberName, int32_t& index,
                            core::string& error);

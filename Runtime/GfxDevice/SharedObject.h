@@ -5,8 +5,8 @@
 #include <atomic>
 #include <utility>
 
-/// Data that the main thread, jobs and the render thread use together. Made by NewWithLabel under the label that it is
-/// given; whoever drops the last reference frees it.
+/// Data that the main thread, jobs and the render thread use together. Make it with NewWithLabel, under the label that
+/// it is given. It is freed with the last reference.
 class SharedObject
 {
 public:

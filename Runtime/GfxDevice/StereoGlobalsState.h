@@ -103,7 +103,7 @@ public:
     void GetStereoMatrix(uint32_t eye, uint32_t kind, Matrix4x4f& matrix) const;
     /// Works it out from the projection and the view, of which the camera sets the projection first.
     void UpdateViewProjection(uint32_t eye, bool skipUpload);
-    /// Whether the device's own view and projection become those of both eyes.
+    /// Sets whether the device's own view and projection become those of both eyes.
     void SetMirrorToEyes(bool mirror) { m_MirrorToEyes = mirror; }
     bool GetMirrorToEyes() const { return m_MirrorToEyes; }
 
@@ -118,7 +118,7 @@ public:
 
     /// Call it before the device itself takes up the mode.
     void SetSinglePassStereo(SinglePassStereo mode);
-    /// kStereoEyeMono while there is no single pass for both eyes.
+    /// Returns kStereoEyeMono while there is no single pass for both eyes.
     uint32_t GetCurrentEye() const { return m_CurrentEye; }
 
     // Devices that draw call these after they have changed their own matrices

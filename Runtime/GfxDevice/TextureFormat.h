@@ -111,7 +111,7 @@ inline TextureFormat GetTextureFormatFromDesc(GraphicsFormat format)
 {
     return TextureFormat(GetGraphicsFormatDesc(format).textureFormat);
 }
-/// kTextureFormatNone when there is no crunched form.
+/// Returns kTextureFormatNone when there is no crunched form.
 TextureFormat GetTextureFormat(GraphicsFormat format, bool crunched);
 
 /// Scripts must give textures sizes that are multiples of it. 1 for formats whose last blocks may be cut.

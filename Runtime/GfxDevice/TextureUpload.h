@@ -9,7 +9,7 @@
 /// the device is always left out.
 int CalculateFirstUploadMip(int mipLimit, int mipCount, int width, int height);
 
-/// Also asks the device for the sizes. False when it still cannot take the texture.
+/// Also asks the device for the sizes. Returns false when it still cannot take the texture.
 bool CalculateTextureUploadLevels(TextureDimension dimension, GraphicsFormat format, int mipLimit, int mipCount,
                                   int width, int height, TextureUploadSizes& sizes);
 

@@ -10,7 +10,7 @@ class GfxDevice;
 class VertexDeclaration;
 
 /// The vertices of a mesh as draws see them. Equal layouts share one object, which MeshVertexFormatManager keeps until
-/// the engine ends, so that whoever compares formats compares pointers:
+/// the engine ends, so that comparing pointers is enough:
 ///
 ///     const VertexFormat* format = GetMeshVertexFormatManager().GetVertexFormat(layout);
 ///     bool usesDefaultStream;

@@ -243,7 +243,7 @@ void MakeDitherMasks()
     Texture3D* volume = MakeTexture<Texture3D>("QuarnDitherMask3D");
     volume->InitTexture(kSize, kSize, kLevels, kFormatAlpha8_UNorm, 0);
     volume->SetFilterMode(kTexFilterPoint);
-    uint8_t* pixels = volume->GetElementData(0, true).data;
+    uint8_t* pixels = volume->GetElementData(0, Texture::kToWrite).data;
     for (int i = 0; pixels && i < kSize * kSize * kLevels; ++i)
         pixels[i] = kDitherLevels[i / 16] >> i % 16 & 1 ? 0xFF : 0;
     volume->Apply(false);

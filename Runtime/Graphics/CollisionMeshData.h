@@ -47,9 +47,9 @@ public:
     /// The options of the latest mesh of either kind.
     uint32_t GetCookingOptions() const { return m_CookingOptions; }
 
-    /// Null when it cannot be made, and when there is one that cannot be shared.
+    /// Returns null when it cannot be made, and when there is one that cannot be shared.
     CollisionMesh* GetSharedCollisionMesh(const Mesh& mesh, uint32_t options, bool convex);
-    /// Remakes the collision mesh. Null when it cannot be made.
+    /// Remakes the collision mesh. Returns null when it cannot be made.
     CollisionMesh* BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options);
     /// Takes over a collision mesh that was made elsewhere, of the mesh as it is now. Null removes it.
     void SetTriangleMesh(CollisionMesh* mesh);

@@ -22,11 +22,11 @@ struct DrawMeshData
     static constexpr uint32_t kMaxStreams = MeshDrawBufferList::kMaxStreams;
     static constexpr uint32_t kMaxAdditionalMeshes = 2;
 
-    // Whoever draws later holds references, since the meshes may change, or go.
+    // Hold references to draw later, since the meshes may change, or go.
     void AddRef() const;
     void ReleaseSharedMeshData() const;
 
-    /// False while the mesh is empty.
+    /// Returns false while the mesh is empty.
     bool CanBeDrawn() const { return !geometry->subMeshes.empty() && streamCount > 0; }
     bool HasSameBuffers(const DrawMeshData& other) const
     {
@@ -66,7 +66,8 @@ private:
     VertexStreamSetup m_Streams;
 };
 
-/// Cuts the range off where the indices end: scripts may set sub-meshes without a check. False when nothing is left.
+/// Cuts the range off where the indices end: scripts may set sub-meshes without a check. Returns false when nothing is
+/// left.
 bool FitRangeIntoIndices(const GfxBuffer* indexBuffer, DrawBuffersRange& range);
 
 /// Whether the shaders that are set make their triangles of patches.

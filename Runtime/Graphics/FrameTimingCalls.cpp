@@ -8,7 +8,7 @@
 
 namespace
 {
-/// Null when the device measures nothing.
+/// Returns null when the device measures nothing.
 FrameTimingManager* GetFrameTiming()
 {
     const GfxDevice* device = GetRealGfxDevice();

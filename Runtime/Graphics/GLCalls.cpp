@@ -95,7 +95,7 @@ void LoadPixelMatrix()
 {
     if (Camera* camera = GetRenderManager().GetCurrentCamera())
     {
-        const Rectf rect = camera->GetPixelRect(false);
+        const Rectf rect = camera->GetPixelRect();
         LoadOrtho(rect.x, rect.GetRight(), rect.y, rect.GetBottom());
     }
 }

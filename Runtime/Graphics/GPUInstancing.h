@@ -15,7 +15,7 @@ struct InstancingCapabilities
 {
     static constexpr uint32_t kSizeStep = 2048; ///< of buffers, in bytes
     static constexpr uint32_t kShortestArray = 32, kArrayGrowth = 4;
-    static constexpr int32_t kVariableArray = 2; ///< declared where there shall be as many as there is room for
+    static constexpr int32_t kVariableArray = 2; ///< declared where there should be as many as there is room for
 
     bool hasVariableSize = false;    ///< of arrays that are declared so
     bool isAllocatedInSteps = false; ///< programs are made again for each length: there should be few

@@ -22,7 +22,7 @@ public:
     GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target, GfxBufferMode mode,
                    MemLabelId label = kMemUtility);
     ~GraphicsBuffer() override { ReleaseDeviceBuffer(); }
-    /// Gives the device its buffer back now, whoever still has references.
+    /// Gives the device its buffer back now, even if there are still references.
     void ReleaseDeviceBuffer();
 
     /// Wraps one of a mesh's vertex buffers, or its index buffer for -1. Takes over the caller's reference; becomes

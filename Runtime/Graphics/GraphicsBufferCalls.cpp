@@ -12,7 +12,7 @@ int64_t GetByteOffset(int32_t element, int32_t elementSize)
     return int64_t(element) * elementSize;
 }
 
-/// Null for a null object and for a buffer that is released.
+/// Returns null for a null object and for a buffer that is released.
 GraphicsBuffer* GetBuffer(ScriptingObjectPtr holder)
 {
     return holder ? GetScriptingObjectData<GraphicsBuffer*>(holder) : nullptr;

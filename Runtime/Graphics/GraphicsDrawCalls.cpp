@@ -369,7 +369,7 @@ bool IsPassSet(const char* draw)
     return false;
 }
 
-/// -1: all parts.
+/// The part -1 stands for all.
 void DrawMeshNow(Mesh& mesh, int32_t subMesh, const Matrix4x4f& matrix)
 {
     DrawMeshData data;

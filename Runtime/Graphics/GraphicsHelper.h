@@ -17,7 +17,7 @@ void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t s
 //     if (FillScreenQuad(device, false, Rectf(0, 0, 1, 1)))
 //         DrawScreenQuad(device, channels);
 
-/// False when there is no room. `flip` turns the texture upside down.
+/// Returns false when there is no room. `flip` turns the texture upside down.
 bool FillScreenQuad(GfxDevice& device, bool flip, const Rectf& textureRect);
 /// `channels` are the ShaderChannel bits that the pass reads.
 void DrawScreenQuad(GfxDevice& device, uint32_t channels);

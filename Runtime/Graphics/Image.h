@@ -19,7 +19,7 @@ enum ImageClearMode : uint32_t
 };
 
 /// Pixels in memory that somebody else owns. The first row is the lowest. Colours are taken as they are stored: a view
-/// knows nothing of the sRGB curve. Whoever has no pixels does nothing.
+/// knows nothing of the sRGB curve. An image without pixels does nothing.
 ///
 ///     ImageReference view(width, height, rowBytes, kFormatRGBA8_UNorm, pixels);
 ///     view.SetImage(picture, kBlitScaleBilinear);

@@ -30,7 +30,7 @@ void PrepareProceduralInstances(GfxDevice& device);
 /// own.
 void PrepareSinglePassInstanceBuffers(InstanceBuffers& buffers, const InstancingLayout& layout, uint32_t instanceCount);
 
-/// For whoever has instances of another kind:
+/// For instances of another kind:
 ///
 ///     DrawInstancedChunks(device, layout, total,
 ///                         [&](uint32_t first, uint32_t count, uint8_t* const* blocks) { ...; return JobFence(); },

@@ -22,8 +22,8 @@ struct RenderParams
     int32_t probeAnchor = 0;           ///< instance ID of a transform; 0: light is sampled in the middle
 };
 
-/// A renderer without a component, which lasts for a frame. Whoever makes one gives it to a list, which owns it from
-/// then on: see AddIntermediateRenderer.
+/// A renderer without a component, which lasts for a frame. Give a new one to a list, which owns it from then on: see
+/// AddIntermediateRenderer.
 class IntermediateRenderer : public BaseRenderer
 {
 public:

@@ -203,7 +203,7 @@ void Mesh::MarkDynamic()
     if (m_State & kDynamic)
         return;
     m_State |= kDynamic;
-    SetChannelsDirty(GetAvailableChannels(), true);
+    SetChannelsDirty(GetAvailableChannels(), kIndicesChanged);
 }
 
 void Mesh::ResumeNotifications()

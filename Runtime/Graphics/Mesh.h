@@ -100,9 +100,9 @@ public:
     SharedMeshRenderingData* AcquireSharedMeshRenderingData() const;
     /// Uses geometry that was built elsewhere from now on, and takes a reference to it.
     void SetSharedMeshData(SharedMeshData& data);
-    /// The same for a mesh that was made of others, whose bones and texture coordinates it has.
+    /// Does the same for a mesh that was made of others, whose bones and texture coordinates it has.
     void TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<const Mesh* const> sources);
-    /// Call it before every edit. Whoever still holds the old geometry keeps it; the mesh goes on with a copy.
+    /// Call it before every edit. If others hold the old geometry, they keep it, and the mesh goes on with a copy.
     SharedMeshData& UnshareMeshData();
 
     uint32_t GetVertexCount() const { return m_SharedData->vertices.GetVertexCount(); }
@@ -127,6 +127,7 @@ public:
 
     /// Call it after an edit: the buffers are out of date, and users hear of it.
     void SetChannelsDirty(uint32_t channels, bool indicesChanged, uint32_t options = kMeshEditDefault);
+    static constexpr bool kSameIndices = false, kIndicesChanged = true;
     /// Tells users to look again, though nothing has changed here.
     void MarkModified();
     /// Tells the device that the buffers will be written often.
@@ -137,13 +138,13 @@ public:
 
     // --- Drawing and upload (MeshUpload.cpp, MeshStreaming.cpp) ---
 
-    /// Gives all that a draw of the mesh needs, with the streams of up to two others behind its own. False when it has
-    /// no buffers. The caller takes references if it keeps the data.
+    /// Gives all that a draw of the mesh needs, with the streams of up to two others behind its own. Returns false when
+    /// it has no buffers. The caller takes references if it keeps the data.
     bool GetDrawData(DrawMeshData& data, Mesh* additional = nullptr, Mesh* secondAdditional = nullptr);
-    /// False, with an error, when there are too many streams: then the list has those that fit.
+    /// Returns false, with an error, when there are too many streams: then the list has those that fit.
     bool GetMeshBuffers(MeshDrawBufferList& buffers, const Mesh* additional = nullptr);
     bool GetMeshBuffersWithAdditionalStreams(MeshDrawBufferList& buffers, const Mesh* first, const Mesh* second);
-    /// Null before the first upload.
+    /// Returns null before the first upload.
     const VertexFormat* GetVertexFormat() const { return m_VertexFormat; }
     bool HasPendingChanges() const { return (m_State & (kVerticesDirty | kIndicesDirty)) != 0; }
     /// Brings the device's buffers up to date. A mesh with infinite bounds loses its vertices, with an error.
@@ -185,7 +186,7 @@ public:
     void RecalculateNormals(uint32_t options = kMeshEditDefault);
     void RecalculateTangents(uint32_t options = kMeshEditDefault);
 
-    /// Finds a triangle by its number, which counts through all sub-meshes. False when there is none.
+    /// Finds a triangle by its number, which counts through all sub-meshes. Returns false when there is none.
     bool GetTriangle(uint32_t triangle, uint32_t (&vertices)[3]) const;
     /// Appends the corners of all triangles, also of those in strips and quads. Triangles whose vertices don't exist
     /// are left out.
@@ -240,7 +241,7 @@ public:
 
     // --- Indices and sub-meshes (MeshIndexEditing.cpp) ---
 
-    // False, with an error, when something does not fit.
+    // Returns false, with an error, when something does not fit.
     bool SetIndices(const uint32_t* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
                     bool calculateBounds = true, uint32_t baseVertex = 0);
     bool SetIndices(const uint16_t* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
@@ -270,8 +271,8 @@ public:
 
     /// The most that any vertex has: 0, 1, 2, 4, or SharedMeshData::kVariableBoneCount for more.
     uint32_t GetBonesPerVertex() const;
-    /// Takes any number of bones for each vertex; `weights` holds them one after the other. False, with an error, when
-    /// something does not fit. With no vertices, the mesh loses its bones.
+    /// Takes any number of bones for each vertex; `weights` holds them one after the other. Returns false, with an
+    /// error, when something does not fit. With no vertices, the mesh loses its bones.
     bool SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, const BoneWeight1* weights,
                         size_t weightCount);
     bool SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount);
@@ -295,7 +296,7 @@ public:
     const dynamic_array<MinMaxAABB>& GetBonesAABB();
     bool IsBonesAABBKnown() const { return m_BonesAABB.size() == m_SharedData->bindPoses.size(); }
     static constexpr int32_t kHasNegativeBoneIndex = -2;
-    /// 0 without bones.
+    /// Returns 0 without bones.
     int32_t GetMaxBoneIndex();
     bool BoneIndicesWithinRange(uint32_t boneCount)
     {
@@ -311,7 +312,7 @@ public:
     uint32_t GetBlendShapeCount() const { return uint32_t(m_SharedData->blendShapes.channels.size()); }
     /// The frame, or null with an exception.
     const MeshBlendShape* FindBlendShapeFrame(int32_t shape, int32_t frame, ScriptingExceptionPtr* exception) const;
-    /// How a frame moves all vertices. Arrays that are not wanted have no data.
+    /// Finds how a frame moves all vertices. Arrays that are not wanted have no data.
     void GetBlendShapeFrameVertices(int32_t shape, int32_t frame, std::span<Vector3f> vertices,
                                     std::span<Vector3f> normals, std::span<Vector3f> tangents,
                                     ScriptingExceptionPtr* exception) const;

@@ -84,7 +84,7 @@ class InstancedMeshIntermediateRenderer final : public MeshBoundIntermediateRend
 public:
     static constexpr uint32_t kMostInstances = 1048575; ///< that an array of a sheet can hold
 
-    /// Null without instances.
+    /// Returns null without instances.
     static InstancedMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
                                                      const InstanceColumns& instances, uint32_t count);
 
@@ -97,7 +97,7 @@ private:
 class IndirectMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
-    /// Null without a buffer. The offset is that of the first command, in bytes.
+    /// Returns null without a buffer. The offset is that of the first command, in bytes.
     static IndirectMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
                                                     GfxBufferID arguments, uint32_t argumentsOffset,
                                                     uint32_t firstCommand = 0, uint32_t commandCount = 1);

@@ -13,7 +13,7 @@ static bool CanDrawQuads(GfxDevice& device)
     return GetGraphicsCaps().m_HasHardwareQuadTopology || IsTessellationActive(device);
 }
 
-/// False when there is nothing to draw.
+/// Returns false when there is nothing to draw.
 static bool ReplaceQuads(GfxDevice& device, ProceduralDraw& draw)
 {
     const uint32_t quadCount = draw.count / 4;

@@ -65,7 +65,7 @@ static bool ResolveCameraSize(RenderTextureDesc& desc)
     Camera* camera = GetRenderManagerPtr() ? GetRenderManager().GetCurrentCamera() : nullptr;
     if (!camera || desc.dimension == kTexDimCube)
         return false;
-    const RectInt rect = camera->GetPixelRectInt(false);
+    const RectInt rect = camera->GetPixelRectInt();
     desc.width = desc.width < 0 ? rect.width / -desc.width : rect.width;
     desc.height = desc.height < 0 ? rect.height / -desc.height : rect.height;
     return true;
@@ -140,7 +140,7 @@ RenderTexture* RenderBufferManager::TakeFreeTexture(const RenderTextureDesc& des
             continue;
         m_FreeTextures.erase(m_FreeTextures.begin() + i);
         if (desc.HasFlag(kRTFlagCreatedFromScript) && !texture->IsBoundAsRenderTarget())
-            texture->DiscardContents(true, true);
+            texture->DiscardContents();
         texture->SetTexelHeightSign(true);
         return texture;
     }

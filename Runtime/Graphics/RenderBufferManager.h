@@ -9,7 +9,7 @@
 class GfxBuffer;
 class RenderTexture;
 
-/// Lends render textures and buffers for a moment, and keeps them for whoever needs the like again:
+/// Lends render textures and buffers for a short time, and keeps them for the next request of the same kind:
 ///
 ///     RenderTexture* texture = RenderBufferManager::Get()->GetTempBuffer(256, 256, kFormatNone, kFormatRGBA8_UNorm);
 ///     ...                                                               // may be null
@@ -22,7 +22,7 @@ class RenderBufferManager
 public:
     static void Initialize();
     static void Shutdown();
-    /// Null before the engine starts and after it has stopped.
+    /// Returns null before the engine starts and after it has stopped.
     static RenderBufferManager* Get() { return s_Instance; }
 
     // --- Render textures ---
@@ -37,7 +37,7 @@ public:
     /// Does nothing for null, or for a texture that is back already.
     void ReleaseTempBuffer(RenderTexture* texture);
 
-    /// How many eyes see the textures that are lent from now on: the XR usage of their descriptions.
+    /// Sets how many eyes see the textures that are lent from now on: the XR usage of their descriptions.
     void SetStereoUsage(uint32_t vrUsage) { m_StereoUsage = vrUsage; }
     uint32_t GetStereoUsage() const { return m_StereoUsage; }
 
@@ -58,7 +58,7 @@ public:
 
 private:
     friend class RenderTexture;
-    /// A free one that somebody else destroys.
+    /// Forgets a free texture that somebody else destroys.
     void ForgetTexture(const RenderTexture& texture);
 
     RenderTexture* TakeFreeTexture(const RenderTextureDesc& desc);

@@ -33,7 +33,7 @@ struct TargetPart
     int32_t depthSlice;
 };
 
-/// Null when they can be drawn into together. Puts in what lives of them.
+/// Returns null when they can be drawn into together. Puts in what lives of them.
 ScriptingExceptionPtr CheckTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, RenderTargetSetup& setup)
 {
     constexpr char kBadColor[] = "Graphics.SetRenderTarget called with bad color RenderBuffer.";
@@ -265,7 +265,7 @@ int32_t GetAllSlices(const Texture* texture)
     return texture && texture->GetDimension() == kTexDim2DArray ? Graphics::kAllSlices : 0;
 }
 
-/// Each slice into the one of the same number.
+/// Copies each slice into the one of the same number.
 void BlitSlices(const Texture* source, RenderTexture* destination, const Vector2f& scale, const Vector2f& offset)
 {
     const int32_t count = source && destination ? std::min(source->GetSliceCount(), destination->GetSliceCount()) : 0;

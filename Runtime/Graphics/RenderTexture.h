@@ -88,7 +88,7 @@ public:
     /// Null asks for the back buffer.
     static bool SupportsStencil(const RenderTexture* texture);
 
-    /// None for what the texture doesn't have.
+    /// Returns kNoTextureID for what the texture doesn't have.
     TextureID GetTextureIDForElement(RenderTextureSubElement element) const;
     /// The depth's texture, when there are colours as well.
     TextureID GetSecondaryTextureID() const { return m_UsesSecondaryTexID ? m_SecondaryTexID : kNoTextureID; }
@@ -133,7 +133,7 @@ public:
     // --- Surfaces ---
 
     bool IsCreated() const { return m_ColorSurface || m_DepthSurface; }
-    /// Makes the surfaces, unless they are there. False when the device can't. The log says why, once for each
+    /// Makes the surfaces, unless they are there. Returns false when the device can't. The log says why, once for each
     /// description, since cameras try it in each frame.
     bool Create() { return m_RefusedDesc != m_Desc && CreateSurfaces(nullptr, nullptr, true); }
     /// The given surfaces may lend their memory. `validates` may only be false for a description that has passed
@@ -145,7 +145,7 @@ public:
     /// Releases the surfaces of all textures. They are made again when somebody uses them. With `onlySRGBCapable`, only
     /// textures that look different in another colour space take part.
     static void ReleaseAll(bool onlySRGBCapable);
-    /// 0 without surfaces.
+    /// Returns 0 without surfaces.
     uint64_t GetGPUMemorySize() const;
 
     RenderSurfaceHandle GetColorSurface() const { return m_ColorSurface; }
@@ -156,8 +156,8 @@ public:
     // These only need a description: the pool's textures have no more, nor do scripts that ask what they would get.
     // With a texture, its own formats count, and the log names it.
 
-    /// False, with an error in the log, when the device can't make such a texture. May change what the device would
-    /// have otherwise.
+    /// Returns false, with an error in the log, when the device can't make such a texture. May change what the device
+    /// would have otherwise.
     static bool ValidateDesc(RenderTextureDesc& desc, const RenderTexture* texture);
     static void SanitizeDesc(RenderTextureDesc& desc);
     /// Mends old descriptions, which asked for depth alone by a colour format.
@@ -178,11 +178,12 @@ public:
     /// and all slices. `flags` are SetRenderTargetFlags.
     static void SetActive(RenderTexture* texture, int32_t mipLevel = 0, int32_t cubeFace = -1, int32_t depthSlice = 0,
                           uint32_t flags = 0);
-    /// The same for surfaces, where null stands for the back buffer's. `owner` is the texture behind them, if any.
+    /// Does the same with surfaces, where null stands for the back buffer's. `owner` is the texture behind them, if
+    /// any.
     static void SetRenderTargets(uint32_t colorCount, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth,
                                  RenderTexture* owner, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice,
                                  uint32_t flags);
-    /// Null for the back buffer.
+    /// Returns null for the back buffer.
     static RenderTexture* GetActive(uint32_t index = 0);
 
     // The two halves of SetRenderTargets, for those who change the setup in between. What is known of a surface's
@@ -210,7 +211,7 @@ public:
     void ResolveAATo(RenderTexture* target);
     /// Does so for those who read the texture on the device while it may still be drawn into.
     void ResolveAAIfActive() const;
-    void DiscardContents(bool color, bool depth);
+    void DiscardContents(bool color = true, bool depth = true);
     /// Makes the smaller levels of textures that don't do so by themselves.
     void GenerateMips();
     void ClearToBlack();

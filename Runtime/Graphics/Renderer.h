@@ -78,7 +78,8 @@ public:
     const AABB& GetLocalAABB();
     virtual const AABB& GetLocalBounds() { return GetLocalAABB(); } ///< as scripts set them
 
-    /// The bounds of the mesh or picture that it draws, also for renderers that are in no scene. False without one.
+    /// The bounds of the mesh or picture that it draws, also for renderers that are in no scene. Returns false without
+    /// one.
     virtual bool GetAssetBounds(AABB&) const { return false; }
 
     // Bounds that are set stay until they are reset.
@@ -105,8 +106,7 @@ public:
     virtual bool ShouldTransferMaterials() const { return true; }
 
     // --- Properties that go before those of the materials: for all of them, or for a single one, which then counts
-    // alone. Null removes them. Sheets are copied, by their hashes: whoever writes into one computes these
-    // afterwards. ---
+    // alone. Null removes them. Sheets are copied, by their hashes: compute these after writing into one. ---
 
     void SetPropertyBlock(const ShaderPropertySheet* sheet);
     ShaderPropertySheet& GetWritableCustomProperties();
@@ -129,7 +129,7 @@ public:
     void SetRendererPriority(int32_t priority) { m_Data.rendererPriority = priority; }
     void SetForceRenderingOff(bool isOff);
 
-    /// The transform at which light is sampled, by its instance ID; 0: the renderer's own place.
+    /// Sets the transform at which light is sampled, by its instance ID; 0: the renderer's own place.
     void SetProbeAnchor(int32_t anchorID);
     PPtr<Transform> GetProbeAnchor() const { return m_ProbeAnchor; }
     void SetLightProbeVolumeOverride(PPtr<GameObject> gameObject);
@@ -191,11 +191,11 @@ public:
 protected:
     ~Renderer() override;
 
-    /// The renderer enters the scene, or leaves it.
+    /// Called when the renderer enters the scene, or leaves it.
     virtual void RegisterProbeAnchor();
     virtual void UnregisterProbeAnchor();
 
-    /// The settings changed: scripts that follow the renderer hear of it.
+    /// Tells scripts that follow the renderer that its settings have changed.
     void ReportChange();
     /// Lets matrices and bounds be computed again before anyone reads them.
     void MarkDirty();

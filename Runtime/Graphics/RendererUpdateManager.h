@@ -22,7 +22,7 @@ public:
     RendererUpdateManager(const RendererUpdateManager&) = delete;
     ~RendererUpdateManager();
 
-    /// RegisterRendererType calls it.
+    /// Called by RegisterRendererType.
     void WatchTransforms(RendererType type);
     /// Called before the renderers of each frame are updated.
     void BeginFrame(RendererScene& scene);
@@ -31,7 +31,7 @@ public:
     void AddRenderer(Renderer& renderer);
     void RemoveRenderer(Renderer& renderer);
 
-    /// The renderer's own data changed: it counts as moved.
+    /// Called when the renderer's own data have changed: it counts as moved.
     void DirtyRenderer(Renderer& renderer);
 
     /// Call it when a mesh or sprite that the renderer shows is gone. If a script has only unloaded it, the next frame
@@ -78,6 +78,6 @@ bool IsUpdatedInFrame(const RendererData& data, const RendererUpdateRecord& reco
 /// the bounds along.
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
                              const RendererUpdateRecord& record);
-/// The same for those that know their bounds in the world.
+/// Does the same for renderers that know their bounds in the world.
 void UpdateRendererPlace(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
                          const AABB& worldBounds, const RendererUpdateRecord& record);

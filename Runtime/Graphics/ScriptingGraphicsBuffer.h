@@ -4,7 +4,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 
-/// Makes the script object of a buffer, which will destroy it. Null for null.
+/// Makes the script object of a buffer, which will destroy it. Returns null for null.
 inline ScriptingObjectPtr CreateScriptingGraphicsBuffer(GraphicsBuffer* buffer)
 {
     if (!buffer)

@@ -67,10 +67,10 @@ private:
 };
 
 /// A mesh's geometry. Render nodes, jobs and the render thread hold references, and go on reading it after the mesh has
-/// changed or gone: whoever wants to write must be the only one who has it. Mesh::UnshareMeshData sees to that.
+/// changed or gone: write only while nobody else has it, which Mesh::UnshareMeshData ensures.
 ///
-/// Files and scripts may say of sub-meshes what they like. Whoever follows indices uses GetSubMeshIndices, which ends
-/// where the indices do, and tests each against the number of vertices.
+/// Files and scripts may say of sub-meshes what they like. To follow indices, use GetSubMeshIndices, which ends where
+/// the indices do, and test each against the number of vertices.
 class SharedMeshData : public SharedObject
 {
 public:

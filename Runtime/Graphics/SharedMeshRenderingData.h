@@ -30,7 +30,7 @@ struct MeshBufferSource
 ///
 ///     buffers.UpdateVertexBuffer(device, 0, {desc, vertices}, "Sprite-Mesh-VB");   // as often as the data changes
 ///
-/// The main thread changes it. Whoever drops the last reference may be on any thread.
+/// The main thread changes it. The last reference may be dropped on any thread.
 class SharedMeshRenderingData : public SharedObject
 {
 public:
@@ -62,9 +62,9 @@ public:
     GfxBuffer* vertexBuffers[kMaxStreams] = {}; ///< null: the stream is empty
 };
 
-/// The index buffer, and the streams up to the first empty one.
+/// Copies the index buffer, and the streams up to the first empty one.
 void CopyVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list);
-/// Adds the streams. False when there are too many: then the list has those that fit.
+/// Adds the streams. Returns false when there are too many: then the list has those that fit.
 bool AppendVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list);
 
 /// Buffers that a mesh makes when somebody asks, besides those that are drawn: each in a record of its own, as the
@@ -94,6 +94,6 @@ public:
 class BoneWeightGPUBuffers : public MeshExtraBuffers<4>
 {
 public:
-    /// Null without bones.
+    /// Returns null without bones.
     SharedMeshRenderingData* Get(const SharedMeshData& data, uint32_t bonesPerVertex);
 };

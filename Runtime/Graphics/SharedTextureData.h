@@ -24,8 +24,8 @@ struct TextureDataLayout
 };
 
 /// The pixels of a flat or a cube texture in memory. One image follows the other, each with all its levels, the largest
-/// first. The texture holds a reference, and so does whoever reads while the texture may go on, such as the render
-/// thread. Nobody writes while there are several: see Texture2D::UnshareTextureData.
+/// first. The texture holds a reference, and so do those who read while the texture may change, such as the render
+/// thread. Nobody may write while there are several: see Texture2D::UnshareTextureData.
 class SharedTextureData final : public SharedObject
 {
 public:
@@ -43,7 +43,7 @@ public:
     SharedTextureData* Clone() const;
     static uint8_t* AllocatePixels(uint64_t size, MemLabelId pixelLabel);
 
-    // Null without pixels.
+    // Returns null without pixels.
     const uint8_t* GetImageData() const { return m_Data; }
     uint8_t* GetImageData() { return m_Data; }
     /// The size of all images, in bytes.
@@ -66,7 +66,7 @@ public:
         return image * m_Layout.imageSize +
                ComputeMipChainSize2D(m_Layout.width, m_Layout.height, m_Layout.format, mip);
     }
-    /// Gives a view of one level. False without pixels, and for block-encoded ones.
+    /// Gives a view of one level. Returns false without pixels, and for block-encoded ones.
     bool GetImageReference(ImageReference& out, int32_t image, int32_t mip) const;
 
     /// Scripts have the address, and write there whenever they like: no other thread may read these pixels.

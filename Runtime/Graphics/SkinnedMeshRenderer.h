@@ -57,9 +57,9 @@ public:
     /// The renderer's own transform when there is no other. Jobs that ask hold the object registry.
     Transform& GetActualRootBone() const;
 
-    /// Finds a shape by the CRC-32 of its name. -1 when the mesh has none of that name.
+    /// Finds a shape by the CRC-32 of its name. Returns -1 when the mesh has none of that name.
     int32_t FindBlendShape(uint32_t nameHash) const;
-    /// 0 for shapes that the mesh doesn't have.
+    /// Returns 0 for shapes that the mesh doesn't have.
     float GetBlendShapeWeight(uint32_t shape) const;
     void SetBlendShapeWeight(uint32_t shape, float weight);
 
@@ -84,16 +84,16 @@ public:
     /// Writes the mesh as it stands, in the space of the renderer's transform. With `useScale`, the transform's scale
     /// is taken out as well.
     void BakeMesh(Mesh& target, bool useScale);
-    /// Gives jobs all that it takes to deform the mesh. Null when nothing moves. The caller releases it.
+    /// Gives jobs all that it takes to deform the mesh. Returns null when nothing moves. The caller releases it.
     SkinMeshInfo* PrepareSkin();
     /// The vertices come in that space.
     SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
     /// Does the same for a cloth, which moves the vertices on: they go into memory of the renderer, and from there to
     /// the graphics device.
     SkinMeshInfo* PrepareSkinInMemory();
-    /// False when there are none.
+    /// Returns false when there are none.
     bool UploadSkinnedVertices();
-    // Null when there are none. The caller owns the new object.
+    // Returns null when there are none. The caller owns the new object.
     GraphicsBuffer* GetVertexBuffer();
     GraphicsBuffer* GetPreviousVertexBuffer(); ///< or the present one
     // GfxBufferTarget bits besides the usual ones.
@@ -143,9 +143,9 @@ private:
     void UpdatePlace(const RendererUpdateRecord& record);
     bool IsMovedByBones() const;
     void UpdateBoneTransforms();
-    /// False when there are too few.
+    /// Returns false when there are too few.
     bool GetBoneMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
-    /// Empty when nobody knows what the bones move.
+    /// Returns an empty box when nobody knows what the bones move.
     MinMaxAABB CalculateBoneBounds(const Matrix4x4f& worldToSpace);
 
     // Its vertices (SkinnedMeshUpdate.cpp)
@@ -155,11 +155,12 @@ private:
     bool AreBonesInRange(uint32_t boneCount) const;
     /// The space in which the vertices end up.
     Matrix4x4f GetWorldToRootMatrix() const;
-    /// The matrices that lead from the resting vertices to the moved ones. False when bones are missing.
+    /// The matrices that lead from the resting vertices to the moved ones. Returns false when bones are missing.
     bool GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
     /// The same after UpdateBoneTransforms: also for jobs, when BoneTransforms has all bones.
     bool ComputeSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
-    /// Fills in all but the matrices of the bones, for which there is room. Null when there is nothing to be moved.
+    /// Fills in all but the matrices of the bones, for which there is room. Returns null when there is nothing to be
+    /// moved.
     SkinMeshInfo* DescribeSkin();
     struct Skin;
     static void PlaceBones(dynamic_array<Skin>& skins);

@@ -15,7 +15,7 @@ public:
     explicit StaticVertexFormat(const VertexChannelLayout& layout);
     StaticVertexFormat(const StaticVertexFormat&) = delete;
 
-    /// Null before ResolveStaticVertexFormats and after ClearStaticVertexFormats.
+    /// Returns null before ResolveStaticVertexFormats and after ClearStaticVertexFormats.
     const VertexFormat* Get() const { return m_Format; }
     const VertexFormat* operator->() const { return m_Format; }
 

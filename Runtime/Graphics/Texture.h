@@ -113,11 +113,11 @@ public:
     /// How shaders decode colours above 1: see TextureDecodeValues.h. Stored as "m_LightmapFormat".
     int32_t GetUsageMode() const { return m_UsageMode; }
     void SetUsageMode(int32_t mode) { ChangeSetting(m_UsageMode, mode); }
-    /// 1 for colours with the sRGB curve, 0 for all other data.
+    /// Returns 1 for colours with the sRGB curve, 0 for all other data.
     int32_t GetStoredColorSpace() const { return m_ColorSpace; }
     void SetStoredColorSpace(int32_t colorSpace) { ChangeSetting(m_ColorSpace, colorSpace); }
     void SetStoredColorSpaceNoApply(int32_t colorSpace) { m_ColorSpace = colorSpace; }
-    /// 0 in gamma projects, which don't convert colours.
+    /// Returns 0 in gamma projects, which don't convert colours.
     int32_t GetActiveTextureColorSpace() const;
 
     // --- How it is sampled ---
@@ -138,7 +138,7 @@ public:
     /// Whether scripts may read and write them.
     virtual bool GetIsReadable() const { return true; }
     /// Copies an image, as far as the destination reaches, or scaled. With `picksMip` the level nearest to the
-    /// destination's size is taken. False when the pixels are not in memory.
+    /// destination's size is taken. Returns false when the pixels are not in memory.
     virtual bool ExtractImage(ImageReference& image, ImageBlitMode mode = kBlitCopy, bool picksMip = false,
                               int imageIndex = 0) const
     {
@@ -147,6 +147,7 @@ public:
     /// The elements are a cube's faces, or an array's slices; a volume is a single one. With `isWritten` the caller may
     /// change the pixels, until somebody else gets at the texture.
     virtual TextureElementData GetElementData(int element, bool isWritten) { return {}; }
+    static constexpr bool kToRead = false, kToWrite = true;
     /// The bytes of a level; of a volume's with all its slices.
     size_t GetPixelDataSize(int mip, int element = 0) const;
     size_t GetPixelDataOffset(int mip, int element = 0) const;
@@ -159,7 +160,7 @@ public:
     /// Call it when its own choice of levels changes.
     void ReloadToGfxDevice();
     /// Uploads the textures again. With `onlySRGBCapable`, only those that look different in another colour space.
-    static void ReloadAll(bool unload, bool upload, bool force, bool onlySRGBCapable);
+    static void ReloadAll(bool unload = true, bool upload = true, bool force = false, bool onlySRGBCapable = false);
 
     // --- Mipmap limits: how many of the largest levels are left out ---
 
@@ -191,10 +192,10 @@ public:
     // --- Data in a resource file, and its way to the device: see AsyncTextureLoad.h ---
 
     const AsyncUploadHandle& GetUploadHandle() const { return m_AsyncLoad.upload; }
-    /// False without such data, and when a load is under way.
+    /// Returns false without such data, and when a load is under way.
     bool StartAsyncUpload(int mipsToDrop);
     bool IsAsyncUploadPending() const;
-    /// Waits for the upload. False without such data.
+    /// Waits for the upload. Returns false without such data.
     virtual bool CompleteAsyncUpload();
     void FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDrop);
     /// Tells where the data lies, and what it looks like.
@@ -204,10 +205,10 @@ public:
 
     // --- From a request to the device's texture. On any thread that may use the device. ---
 
-    /// False when the device can't take it.
+    /// Returns false when the device can't take it.
     static bool UploadFromRequest(GfxDevice& device, const TextureCreateRequest& request);
-    // Devices that make textures early call these. They give the device's own texture, or 0; the place to write to, if
-    // it lets others; a job that writes; and they end that.
+    // These are for devices that make textures early. They give the device's own texture, or 0; tell the place to write
+    // to, if the device lets others write; copy the data there, on a job; and end the writing.
     static uint64_t CreateFromRequest(const TextureCreateRequest& request, std::unique_ptr<TextureUploadDesc>& desc);
     static bool MapForWrite(GfxDevice& device, uint64_t earlyTexture, uint64_t& target);
     static void CopyData(uint64_t target, const TextureUploadDesc& desc) {}
@@ -226,7 +227,7 @@ protected:
     GraphicsFormat GetColorSpaceFormat(GraphicsFormat format) const;
 
     bool IsPersistentReloadable() const;
-    /// Reads the object again, for the sake of its pixels. False when they are in memory, or may be kept there.
+    /// Reads the object again, for the sake of its pixels. Returns false when they are in memory, or may be kept there.
     bool ReloadFromPersistentStorage(bool hasData, bool isReadable);
 
     GLTextureSettings m_TextureSettings;

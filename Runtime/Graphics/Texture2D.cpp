@@ -116,7 +116,7 @@ void* Texture2D::LendImageData(int image)
 {
     if (!m_TexData || uint32_t(image) >= uint32_t(m_TexData->GetImageCount()))
         return nullptr;
-    void* data = GetElementData(image, true).data;
+    void* data = GetElementData(image, kToWrite).data;
     m_TexData->isLentToScripts = true;
     return data;
 }

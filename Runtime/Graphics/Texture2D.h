@@ -48,22 +48,22 @@ public:
     bool Reinitialize(int width, int height, GraphicsFormat format, int32_t colorSpace, TextureCrunchKind crunchKind,
                       uint32_t flags);
 
-    /// Call it before the texture gets pixels from elsewhere: nobody shall load those of its file again.
+    /// Call it before the texture gets pixels from elsewhere: nobody should load those of its file again.
     void ForgetStoredPixels();
 
     // --- Pixels in memory ---
 
-    /// Null without pixels. The caller drops the reference.
+    /// Returns null without pixels. The caller drops the reference.
     SharedTextureData* AcquireSharedTextureData() const;
     const SharedTextureData* GetSharedTextureData() const { return m_TexData; }
-    /// Call it before writing: whoever reads the pixels now goes on with the old ones.
+    /// Call it before writing: those who read the pixels now go on with the old ones.
     void UnshareTextureData();
     /// An image whose address scripts may keep: it stays while the texture has the same size and format. Null for
     /// images that are not there.
     void* LendImageData(int image);
-    /// Gives a place to write. False for block-encoded pixels, and without any.
+    /// Gives a place to write. Returns false for block-encoded pixels, and without any.
     bool GetWritableImageReference(ImageReference& out, int image, int mip);
-    /// False, with the reason in the log, when nobody can get at the pixels.
+    /// Returns false, with the reason in the log, when nobody can get at the pixels.
     bool CheckPixelDataAccessible() const;
 
     // These are for single pixels. Mistakes are logged, and read as white.
@@ -107,17 +107,17 @@ public:
     void Apply(bool updateMipMaps = true, bool makeNoLongerReadable = false);
     void UpdateImageData();
     void UpdateImageDataAndMips();
-    /// Uploads pixels that lie elsewhere, such as a video's. False when the texture has its own, or is another size or
-    /// format. `flags` are TextureUploadFlags.
+    /// Uploads pixels that lie elsewhere, such as a video's. Returns false when the texture has its own, or is another
+    /// size or format. `flags` are TextureUploadFlags.
     bool UpdateFromImage(const ImageReference& image, uint32_t flags);
 
     // --- Mip levels ---
 
-    /// Loads the file from this level on. False when the texture has no file, or is being loaded.
+    /// Loads the file from this level on. Returns false when the texture has no file, or is being loaded.
     bool RequestStreamedMipLevel(int level);
     /// The level from which it was loaded last.
     int32_t GetFirstLoadedLevel() const { return m_FirstLoadedLevel; }
-    /// Whether it always has them all.
+    /// Whether the texture always has all its levels.
     bool GetLoadsAllMips() const { return m_LoadsAllMips; }
     void SetLoadsAllMips(bool loadsAll) { m_LoadsAllMips = loadsAll; }
     int32_t GetStreamingIndex() const { return m_StreamingIndex; }
@@ -126,9 +126,9 @@ public:
     bool GetStreamingMipmaps() const { return m_StreamingMipmaps; }
     int32_t GetStreamingMipmapsPriority() const { return m_StreamingMipmapsPriority; }
     const StreamingInfo& GetStreamData() const { return m_StreamData; }
-    /// How many of the largest the build has left out.
+    /// How many of the largest levels the build has left out.
     int32_t GetMipsStripped() const { return m_MipsStripped; }
-    /// Scripts call it: the device gets the other levels at once.
+    /// Called by scripts: the device gets the other levels at once.
     void ChangeIgnoreMipmapLimit(bool ignore);
 
     // Overrides of Object and Texture
@@ -220,5 +220,5 @@ int ComputeMipLevelForSize(int width, int height, int targetWidth, int targetHei
 /// Copies one image, unpacking it as needed. See Texture::ExtractImage.
 bool ExtractSharedTextureImage(const SharedTextureData& data, ImageReference& image, ImageBlitMode mode, bool picksMip,
                                int imageIndex);
-/// Unpacks crunched data. Null, with an error, when that is impossible.
+/// Unpacks crunched data. Returns null, with an error, when that is impossible.
 SharedTextureData* DecrunchSharedTextureData(const SharedTextureData& data);

@@ -129,7 +129,7 @@ ScriptingArrayPtr GetPixels32(Texture2D& self, int32_t mip, ScriptingExceptionPt
 
 ScriptingArrayPtr GetRawTextureData(Texture2D& self, ScriptingExceptionPtr* exception)
 {
-    const TextureElementData image = self.GetElementData(0, false);
+    const TextureElementData image = self.GetElementData(0, Texture::kToRead);
     if (!image.data && !self.GetIsReadable())
     {
         LogError("Texture needs to be marked as Read/Write to be able to GetRawTextureData in player");

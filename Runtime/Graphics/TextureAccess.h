@@ -41,7 +41,7 @@ inline uint64_t GetLevelSide(int size, int mip)
 }
 
 /// Call it when a script has made the wrapper of a new texture: it makes the texture itself, which `initialize` gives
-/// its size. False when that fails: then there is none.
+/// its size. Returns false when that fails: then there is none.
 template <class T, class Initialize>
 bool CreateTextureForScript(ScriptingObjectPtr wrapper, Initialize initialize)
 {

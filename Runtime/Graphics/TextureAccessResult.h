@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// How reading or writing a texture's pixels has ended. Whoever serves scripts puts it into words.
+/// How reading or writing a texture's pixels has ended. The calls of scripts put it into words.
 enum TextureAccessResult : int32_t
 {
     kTextureAccessOK = 0, ///< or there was nothing to do

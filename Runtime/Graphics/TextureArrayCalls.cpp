@@ -90,7 +90,8 @@ void BindLayerCalls(const LayerCallNames& names)
                          else
                              self.Apply(updateMipMaps, makeNoLongerReadable);
                      });
-    BindInternalCall(names.getImageData, [](T& self) -> void* { return self.GetElementData(0, true).data; });
+    BindInternalCall(names.getImageData,
+                     [](T& self) -> void* { return self.GetElementData(0, Texture::kToWrite).data; });
 }
 
 void CreateSparseTexture(ScriptingObjectPtr wrapper, int32_t width, int32_t height, GraphicsFormat format,

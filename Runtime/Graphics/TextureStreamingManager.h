@@ -46,7 +46,7 @@ public:
     bool IsActive() const { return m_IsActive; }
     /// With a budget of 0, everything is loaded.
     void SetMemoryBudget(float megabytes);
-    /// How many are looked at in a frame.
+    /// Sets how many are looked at in a frame.
     void SetRenderersPerFrame(int32_t count);
     bool GetForceLoadAll() const { return m_ForceLoadAll; }
     void SetForceLoadAll(bool force);
@@ -82,7 +82,7 @@ public:
     int32_t GetRequestedMipmapLevel(const Texture2D& texture) const;
     void SetRequestedMipmapLevel(const Texture2D& texture, int32_t level);
     void ClearRequestedMipmapLevel(const Texture2D& texture);
-    /// True, too, when there is no request.
+    /// Returns true, too, when there is no request.
     bool IsRequestedMipmapLevelLoaded(const Texture2D& texture) const;
     /// The texture never gets a smaller level than this one.
     int32_t GetMinimumMipmapLevel(const Texture2D& texture) const;

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-/// So that the next frame's, which are much alike, fit the same buffers.
+/// Rounds the size up, so that the next frame's data, which are much alike, fit the same buffers.
 static GfxBuffer* BorrowBuffer(uint64_t size, uint32_t target)
 {
     constexpr uint64_t kLeastSize = 4096;

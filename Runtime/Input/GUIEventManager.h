@@ -13,7 +13,7 @@ class GUIEventManager
 public:
     /// Keeps a copy, unless it is nothing that one could handle.
     void QueueEvent(const InputEvent& event);
-    /// The oldest; false when there is none.
+    /// Takes out the oldest event. Returns false when there is none.
     bool PopEvent(InputEvent& event);
 
     // Events count from the oldest, which is 0.
@@ -21,7 +21,7 @@ public:
     const InputEvent& GetEventAt(int32_t index) const { return m_Events[index]; }
     void RemoveEventAt(int32_t index) { m_Events.erase(m_Events.begin() + index); }
 
-    /// Null when the display has none.
+    /// Returns null when the display has none.
     const InputEvent* FindLastEventForDisplay(int32_t display) const;
     void Clear() { m_Events.clear(); }
 

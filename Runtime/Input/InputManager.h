@@ -64,8 +64,7 @@ public:
 
     // --- Joysticks are numbered from 1. Number 0 holds, for each axis, the strongest of all. ---
 
-    /// Call it after setting one joystick's key: it lets go of "joystick button N" only when no other joystick holds
-    /// it.
+    /// Call it after setting one joystick's key: it releases "joystick button N" only when no other joystick holds it.
     void SetAnyJoystickButton(int32_t button, bool isDown);
     void SetJoystickPosition(int32_t joystick, int32_t axis, float position);
     float GetJoystickPosition(int32_t joystick, int32_t axis) const;
@@ -149,7 +148,7 @@ private:
     bool m_SimulateMouseWithTouches = true;
 };
 
-/// Null until the global managers are loaded.
+/// Returns null until the global managers are loaded.
 inline InputManager* GetInputManagerPtr()
 {
     return static_cast<InputManager*>(GetManagerFromContext(kInputManager));

@@ -68,7 +68,8 @@ class InputDeviceCallbacks
 public:
     virtual ~InputDeviceCallbacks() = default;
 
-    /// Does what the code asks for, with a buffer for arguments and results. -1 when it cannot. Main thread only.
+    /// Does what the code asks for, with a buffer for arguments and results. Returns -1 when it can't. Main thread
+    /// only.
     virtual int64_t IOCTL(uint32_t code, void* buffer, int32_t size) { return -1; }
 
     // Devices that don't report by themselves are asked, many times a second, on a thread of its own.
@@ -105,8 +106,8 @@ public:
     /// Call it when a device has changed, such as the layout of a keyboard.
     virtual void ReportDeviceConfigurationChanged(uint32_t deviceID, double time) = 0;
 
-    /// Copies the event, with a number of its own, which the given one gets, too. False when it is too long, or when
-    /// there is no room.
+    /// Copies the event, with a number of its own, which the given one gets, too. Returns false when it is too long, or
+    /// when there is no room.
     virtual bool QueueEvent(NativeInputEvent& event) = 0;
     virtual void QueueTextEvent(uint32_t deviceID, uint32_t character, double time) = 0;
     /// `text` is all that an input method has composed so far.

@@ -75,7 +75,7 @@ constexpr int32_t kJoystickCount = 16;
 
 /// The code of a key's name, as input axes and scripts write it: "left ctrl", "mouse 0". 0 when there is no such name.
 int32_t StringToKey(core::string_ref name);
-/// Empty for a code without a name.
+/// Returns an empty text for a code without a name.
 const char* KeyToString(int32_t key);
 
 /// Joystick 0 stands for any. The code is 0 when there is no such button.

@@ -13,7 +13,7 @@ struct InputEvent;
 void InitLegacyInput();
 
 /// Does the same as InputManager::ResetInputAxes, and forgets how mouse and joysticks have moved since the last frame.
-/// Call it when the player must begin anew.
+/// Call it when the player must start over.
 void ResetLegacyInputState();
 
 /// The engine's key code for what the keyboard's layout has there; 0 for an unknown key. Where the project tells keys

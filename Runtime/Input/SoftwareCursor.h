@@ -2,5 +2,5 @@
 
 #include <cstdint>
 
-/// The pointer over the game, when scripts have the player draw it rather than the system.
+/// Draws the pointer over the game, when scripts have the player draw it rather than the system.
 void DrawSoftwareCursor(int32_t display);

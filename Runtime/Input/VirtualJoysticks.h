@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
-// The controllers of an XR device appear as joysticks, too: their numbers follow those of the machine's own. Whoever
+// The controllers of an XR device appear as joysticks, too: their numbers follow those of the machine's own. Code that
 // reads a controller hands on what it does:
 //
 //     const int32_t joystick = GetVirtualJoystickIndex("Left controller") + 1; // the input manager's 0 is all of them

@@ -31,7 +31,7 @@ private:
     CurrentThread::ThreadID m_Thread = 0;
 };
 
-/// For work that takes long or blocks: its many low-priority workers leave those of the frame alone. Results go back to
+/// Runs jobs that take long or block: its many low-priority workers leave those of the frame alone. Results go back to
 /// the main thread as tasks, which run once per frame:
 ///
 ///     GetBackgroundJobQueue()->ScheduleJob(&ReadIndex, this);
@@ -73,5 +73,5 @@ private:
     AtomicStack m_FreeTaskNodes;
 };
 
-/// Null while there is no job system.
+/// Returns null while there is no job system.
 BackgroundJobQueue* GetBackgroundJobQueue();

@@ -11,7 +11,7 @@
 //     const size_t count = SplitIntoJobBlocks(blocks, renderers.size(), 64);
 //     ScheduleJobForEach(fence, &CullBlock, &data, count);
 //
-// or, for whoever waits for the end:
+// or, to wait for the end:
 //
 //     ForEachJobBlock(renderers.size(), 64, [&](size_t first, size_t end) { ... });
 //

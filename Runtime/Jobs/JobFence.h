@@ -15,7 +15,7 @@ struct JobRanges;
 ///     SyncFence(fence);                    // helps with what is left, then clears the fence
 ///
 /// A fence may be copied: every copy names the same job, also long after it is done. Any thread may schedule, depend
-/// and wait. Whoever owns the user data keeps it alive until the job is done.
+/// and wait. The user data must stay alive until the job is done.
 ///
 /// Where there is no job system (before its start, after its end, in most tests) every job runs within the call that
 /// schedules it.
@@ -100,6 +100,6 @@ void CombineDependencies(JobFence& result, const JobFence* fences, size_t count)
 /// A fence without a job: it is done when somebody completes it.
 JobFence CreateManualJobFence();
 
-/// Releases everything that depends on the manual fence, and clears it. False, with an error in the log, when the fence
-/// has been completed before or is not manual; false without one when it is empty.
+/// Releases everything that depends on the manual fence, and clears it. Returns false, with an error in the log, when
+/// the fence has been completed before or is not manual; false without one when it is empty.
 bool CompleteManualJobFence(JobFence& fence);

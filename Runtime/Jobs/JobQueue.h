@@ -76,7 +76,7 @@ public:
     void SetActiveWorkerCount(int32_t count);
     void SetWorkerThreadPriority(CurrentThread::ThreadID worker, int32_t priority);
 
-    /// Null after the shutdown. For the job system's own parts.
+    /// Returns null after the shutdown. For the job system's own parts.
     JobScheduler* GetScheduler() const { return m_Scheduler; }
 
 private:

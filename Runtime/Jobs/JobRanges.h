@@ -40,9 +40,9 @@ struct JobRanges
 };
 static_assert(sizeof(JobRanges) == 32);
 
-/// Takes the participant's next block: the iterations from `begin` to `end`, exclusive. False when there is nothing
-/// left for anybody. A participant must go on until then: others may be cancelled, since their share will be taken
-/// over.
+/// Takes the participant's next block: the iterations from `begin` to `end`, exclusive. Returns false when there is
+/// nothing left for anybody. A participant must go on until then: others may be cancelled, since their share will be
+/// taken over.
 ///
 ///     for (int32_t begin, end; GetWorkStealingRange(ranges, participant, begin, end);)
 ///         for (int32_t i = begin; i < end; ++i)

@@ -28,7 +28,7 @@ BackgroundJobQueue* s_BackgroundJobQueue = nullptr;
 Mutex s_WorkerCountMutex;
 int32_t s_DefaultWorkerCount = 0;
 
-/// -1: automatic.
+/// Returns -1 when the number is to be chosen automatically.
 int32_t ReadWorkerCount()
 {
     const int32_t count = s_WorkerCountSetting.Get();

@@ -11,7 +11,7 @@ void InitializeJobSystem();
 /// Completes all jobs and ends the workers. Jobs that are scheduled later run within the call that schedules them.
 void ShutdownJobSystem();
 
-/// The last step, once nothing refers to jobs any more.
+/// Comes last, once nothing refers to jobs any more.
 void DestroyJobSystem();
 
 int32_t GetJobQueueWorkerCount();   ///< the workers that may take work at the moment

@@ -33,14 +33,14 @@ public:
     /// The data, with the transform as the light manager has seen it last: see EnsureTransformUpToDate.
     const SharedLightData& GetData() const { return *m_Data; }
     void EnsureTransformUpToDate();
-    /// The light manager calls it.
+    /// Called by the light manager.
     void OnTransformChanged();
 
     /// The consequences of a change. Each includes those before it.
     enum Consequence
     {
         kStoreOnly,
-        kTrack,    ///< whoever watches objects hears of it
+        kTrack,    ///< those who watch objects hear of it
         kNotify,   ///< listeners of the light manager, too
         kRecompute ///< and what is drawn with follows
     };
@@ -60,7 +60,8 @@ public:
     void SetSpotAngle(float degrees) { Set(&LightState::m_SpotAngle, degrees); }
     void SetInnerSpotAngle(float degrees) { Set(&LightState::m_InnerSpotAngle, degrees); }
     void SetCookieSize(float size) { Set(&LightState::m_CookieSize, size); }
-    /// Sets a value and brings all settings into their limits. Animations don't: what they change comes back later.
+    /// Sets a value, and brings all settings into their limits. Animations set values without limits, and the next call
+    /// brings these into them.
     void SetLimited(float LightState::*field, float value);
     void SetColorTemperature(float kelvin) { Set(&LightState::m_ColorTemperature, kelvin); }
     void SetBounceIntensity(float intensity) { Set(&LightState::m_BounceIntensity, intensity, kNotify); }
@@ -70,14 +71,14 @@ public:
     void SetShadowBias(float bias) { SetShadow(&ShadowSettings::m_Bias, bias); }
     void SetShadowNormalBias(float bias) { SetShadow(&ShadowSettings::m_NormalBias, bias); }
     void SetShadowNearPlane(float distance) { SetShadow(&ShadowSettings::m_NearPlane, distance); }
-    /// Whether baking has done it all decides about where the light is looked for.
+    /// Stores the results of baking. A light that is wholly baked leaves the manager's realtime lights.
     void SetBakingOutput(const LightBakingOutput& output);
     void SetCookie(Texture* texture);
     Texture* GetCookie() const;
     void SetFlare(Flare* flare);
     Flare* GetFlare() const;
 
-    /// The glow around it, which the scene's settings make stronger or weaker.
+    /// Updates the glow around the light, which the scene's settings make stronger or weaker.
     void UpdateHalo();
     /// Updates what lenses show of the light.
     void UpdateFlare();

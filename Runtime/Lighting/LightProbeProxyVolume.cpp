@@ -309,8 +309,8 @@ void LightProbeProxyVolume::UpdateTextures(bool hasRealtimeLight)
     grid.toWorld = GetVolumeToWorldMatrix();
     grid.hint = FindLightProbeHint(*GetGameObject().GetTransform());
     grid.hasHalfFloats = m_Format == kFormatRGBA16_SFloat;
-    grid.light = targets[0]->GetElementData(0, true).data;
-    grid.realtime = targets[1] ? targets[1]->GetElementData(0, true).data : nullptr;
+    grid.light = targets[0]->GetElementData(0, Texture::kToWrite).data;
+    grid.realtime = targets[1] ? targets[1]->GetElementData(0, Texture::kToWrite).data : nullptr;
     m_HasAmbientLight = FillProbeGrid(grid, probes);
     for (Texture3D* const target : targets)
         if (target)

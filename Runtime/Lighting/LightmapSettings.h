@@ -57,12 +57,12 @@ public:
 
     /// Makes all that there is belong to the scene.
     void AssignAllToScene(int32_t sceneHandle);
-    /// False, with an error in the log, when there would be too many.
+    /// Returns false, with an error in the log, when there would be too many.
     bool AppendLightmaps(int32_t sceneHandle, const dynamic_array<LightmapData>& lightmaps);
-    /// Removes the first part that belongs to the scene. False when there is none. `shift` is for the lightmap numbers
-    /// of all renderers.
+    /// Removes the first part that belongs to the scene. Returns false when there is none. `shift` is for the lightmap
+    /// numbers of all renderers.
     bool RemoveLightmapsOfScene(int32_t sceneHandle, LightmapIndexShift& shift);
-    /// From now on, the first scene's lightmaps, and all else that it has here, are the second's.
+    /// Makes the first scene's lightmaps, and all else that it has here, the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
     /// Takes over what all scenes have. Probes and settings stay our own, and the mode if we had any lightmaps.
     void CopyFrom(const LightmapSettings& other);

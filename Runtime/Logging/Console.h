@@ -11,5 +11,5 @@ void VPrintfConsole(const char* format, va_list arguments) __attribute__((format
 /// Prints a long text line by line, without its empty lines, in pieces of at most `longestPiece` characters.
 void PrintConsoleLines(const char* text, int longestPiece = 1023);
 
-/// The standard output that the process started with, which the log file may have replaced since.
+/// Writes to the standard output that the process started with, which the log file may have replaced since.
 void WriteToSavedStdout(const char* text, size_t length);

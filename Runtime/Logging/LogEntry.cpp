@@ -49,7 +49,7 @@ LogHandlers& GetLogHandlers()
 
 ProfilerMarker s_LogStringToConsole("LogStringToConsole", kProfilerOther);
 
-/// Settings from the command line.
+/// Reads the settings from the command line.
 void InitializeStackTraceLogTypes(void*)
 {
     const core::string all = GetCommandLineArgumentValue("stackTraceLogType");

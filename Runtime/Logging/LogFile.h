@@ -5,7 +5,7 @@
 // The player log: a file, or standard output. It is opened once at start-up and closed at the end, on the main thread.
 
 /// Sends the log and whatever the process prints to the file. "-" and the empty path stand for standard output. The
-/// environment variable "QUARN_LOG_FILE" goes before the path. False when the file cannot be opened.
+/// environment variable "QUARN_LOG_FILE" goes before the path. Returns false when the file cannot be opened.
 bool OpenLogFile(const char* path, bool append);
 void CloseLogFile();
 const char* GetLogFilePath(); ///< empty when there is none

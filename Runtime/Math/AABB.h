@@ -38,7 +38,7 @@ public:
             closest[i] = point[i] < min[i] ? min[i] : point[i] > max[i] ? max[i] : point[i];
         return closest;
     }
-    /// 0 for points inside.
+    /// Returns 0 for points inside.
     float SqrDistance(const Vector3f& point) const { return SqrMagnitude(point - ClosestPoint(point)); }
     /// Whether no part of it lies outside the other box.
     bool IsInside(const AABB& outer) const
@@ -47,7 +47,7 @@ public:
         return outerMin.x <= min.x && outerMin.y <= min.y && outerMin.z <= min.z && max.x <= outerMax.x &&
                max.y <= outerMax.y && max.z <= outerMax.z;
     }
-    /// The corners: x changes from each to the next, y after two, z after four.
+    /// Finds the corners: x changes from each to the next, y after two, z after four.
     void GetVertices(Vector3f (&vertices)[8]) const
     {
         for (int i = 0; i < 8; ++i)

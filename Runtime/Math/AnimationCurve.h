@@ -77,7 +77,7 @@ public:
             InvalidateCache();
     }
 
-    /// Zero when there are no keys.
+    /// Returns zero when there are no keys.
     T Evaluate(float time, EvalCache* cache = nullptr) const
     {
         if (m_Curve.size() == 1)
@@ -112,8 +112,8 @@ public:
     int32_t AddKey(const Key& key);
     /// The same, and makes the curve smooth there.
     int32_t AddKeyWithTangents(float time, const T& value);
-    /// Adds a key that does not change the curve. -1 when there is one so near. There must be keys; the cache holds a
-    /// hint for calls in a row.
+    /// Adds a key that does not change the curve. Returns -1 when there is one so near. There must be keys; the cache
+    /// holds a hint for calls in a row.
     int32_t InsertKeyKeepingShape(float time, EvalCache* cache = nullptr);
     /// Replaces a key by one that may lie elsewhere, and returns its index there. A key that would come to lie on
     /// another one keeps its time.
@@ -128,13 +128,13 @@ public:
 
     /// A bias of 1 follows the segment before the key, -1 the one after it.
     void SmoothTangents(int32_t index, float bias = 0.0F);
-    /// The same in a loop, whose first and last key are one point.
+    /// Does the same in a loop, whose first and last key are one point.
     void SmoothLoopTangents(int32_t index, float bias = 0.0F);
     /// Makes a loop by a key that repeats the first one.
     void AddLoopClosingKey(float time);
 
-    /// The curve from `start` to `end`, beginning at 0. False when there is next to nothing. Leaves the wrap modes of
-    /// the result to the caller.
+    /// The curve from `start` to `end`, beginning at 0. Returns false when there is next to nothing. Leaves the wrap
+    /// modes of the result to the caller.
     bool ExtractRange(AnimationCurveTpl& result, float start, float end) const;
 
     // The modes have the numbers of the script API.
@@ -156,7 +156,7 @@ public:
                m_PostInfinity == other.m_PostInfinity && m_RotationOrder == other.m_RotationOrder;
     }
 
-    /// Every call that changes the curve does this.
+    /// Called by all that changes the curve.
     void InvalidateCache() const
     {
         m_EvalCache.Invalidate();

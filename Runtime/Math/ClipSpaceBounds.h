@@ -25,6 +25,6 @@ inline constexpr SolidFace kPyramidFaces[] = {
 MinMaxAABB CalculateClipSpaceBounds(const Vector3f* corners, std::span<const SolidFace> faces,
                                     const Matrix4x4f& worldToClip);
 
-/// The apex of a spot light's cone, and the corners of the square around its end, as kPyramidFaces wants them. The
-/// matrix has no scale; the cotangent is that of half the angle.
+/// Calculates the apex of a spot light's cone, and the corners of the square around its end, as kPyramidFaces wants
+/// them. The matrix has no scale; the cotangent is that of half the angle.
 void CalculateSpotLightPyramid(const Matrix4x4f& lightToWorld, float range, float cotangent, Vector3f (&points)[5]);

@@ -39,5 +39,5 @@ void BlendCubeRootLMS4(const CubeRootLMS& from, const CubeRootLMS& to, Float4 t,
 ColorRGBAf CorrelatedColorTemperatureToRGB(float kelvin);
 
 /// "#F80", "#FF8800", either with alpha at the end, or the name of a colour. When it is none of these, the colour
-/// becomes white, and the answer false.
+/// becomes white, and this returns false.
 bool ParseHtmlColor(core::string_ref text, ColorRGBA32& color);

@@ -13,7 +13,7 @@ void SetComponentCurve(const AnimationCurve& source, int component, AnimationCur
 template <class T>
 bool HasWeightedKeys(const AnimationCurveTpl<T>& curve);
 
-/// Replaces weighted segments by unweighted keys, one for each frame, in a copy. False when there is nothing to
+/// Replaces weighted segments by unweighted keys, one for each frame, in a copy. Returns false when there is nothing to
 /// replace: there is no copy then.
 template <class T>
 bool BakeWeightedKeys(const AnimationCurveTpl<T>& curve, AnimationCurveTpl<T>& result, float frameRate);

@@ -7,7 +7,7 @@ class Vector3f;
 // Scripts that set a scale by two numbers leave no depth. What they scale is flat, and has neither a normal nor an
 // inverse.
 
-/// Lets flat things face forward again. False for others, which are left as they are.
+/// Lets flat things face forward again. Returns false for others, which are left as they are.
 bool RestoreDepth(Matrix4x4f& objectToWorld);
 
 /// The matrix by which shaders find normals, also those of flat things.

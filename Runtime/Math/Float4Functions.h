@@ -16,7 +16,7 @@ inline Float4 Floor(Float4 v)
 {
     return _mm_floor_ps(v);
 }
-/// The second one where the first is no number.
+/// Takes the second one where the first is NaN.
 inline Float4 Min(Float4 a, Float4 b)
 {
     return a < b ? a : b;

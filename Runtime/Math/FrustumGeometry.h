@@ -12,8 +12,8 @@ struct FrustumCorners
     Vector3f points[8];
 };
 
-/// Leads from a place in the picture back into the space that was projected. False for what lies endlessly far away;
-/// planets don't.
+/// Leads from a place in the picture back into the space that was projected. Returns false for what lies endlessly far
+/// away; planets don't.
 bool UnprojectPoint(const Matrix4x4f& clipToSpace, const Vector3f& point, Vector3f& out);
 
 FrustumCorners ExtractFrustumCorners(const Matrix4x4f& clipToWorld);

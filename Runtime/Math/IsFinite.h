@@ -5,7 +5,7 @@
 #include <cmath>
 
 // A single number that is infinite or undefined spreads: in PhysX from body to body, in boxes to all that they hold.
-// Whoever takes numbers from scripts and files asks first.
+// Test numbers from scripts and files before you use them.
 
 inline bool IsFinite(const Vector3f& v)
 {

@@ -99,9 +99,10 @@ Quaternionf Lerp(const Quaternionf& a, const Quaternionf& b, float t)
 void ToAxisAngle(const Quaternionf& q, Vector3f& axis, float& radians)
 {
     const Quaternionf rotation = NormalizeSafe(q);
-    const float length = std::sqrt(1 - rotation.w * rotation.w);
-    radians = 2 * std::acos(rotation.w);
-    axis = length > 0.000001F ? Vector3f(rotation.x, rotation.y, rotation.z) / length : Vector3f(1, 0, 0);
+    const Vector3f xyz(rotation.x, rotation.y, rotation.z);
+    const float length = Magnitude(xyz);
+    radians = 2 * std::atan2(length, rotation.w); // next to 1, w alone can't tell small turns
+    axis = length > 0.000001F ? xyz / length : Vector3f(1, 0, 0);
 }
 
 Quaternionf AngleAxis(float degrees, const Vector3f& axis)

@@ -61,5 +61,5 @@ public:
 inline constexpr Matrix3x3f Matrix3x3f::identity(1.0F, 0.0F, 0.0F, 0.0F, 1.0F, 0.0F, 0.0F, 0.0F, 1.0F);
 inline constexpr Matrix3x3f Matrix3x3f::zero(0.0F, 0.0F, 0.0F, 0.0F, 0.0F, 0.0F, 0.0F, 0.0F, 0.0F);
 
-/// The rotation matrix of a quaternion of length 1.
+/// Makes the rotation matrix of a quaternion of length 1.
 void QuaternionToMatrix(const Quaternionf& q, Matrix3x3f& out);

@@ -110,7 +110,7 @@ public:
     {
         return GetColumn(0) * v.x + GetColumn(1) * v.y + GetColumn(2) * v.z + GetColumn(3) * v.w;
     }
-    /// Divides by w. False, and zero, for points in the plane of the eye.
+    /// Divides by w. Returns false, and zero, for points in the plane of the eye.
     bool PerspectiveMultiplyPoint3(const Vector3f& p, Vector3f& out) const;
 
     constexpr bool operator==(const Matrix4x4f& other) const = default;
@@ -139,13 +139,13 @@ inline Matrix4x4f& Matrix4x4f::operator*=(const Matrix4x4f& other)
     return *this = *this * other;
 }
 
-/// The product of affine matrices. `out` may be one of them.
+/// Multiplies affine matrices. `out` may be one of them.
 void MultiplyMatrices3x4(const Matrix4x4f& a, const Matrix4x4f& b, Matrix4x4f& out);
 
 /// Whether no element differs by more.
 bool CompareApproximately(const Matrix4x4f& a, const Matrix4x4f& b, float epsilon);
 
-/// The rotation matrix of a quaternion of length 1.
+/// Makes the rotation matrix of a quaternion of length 1.
 void QuaternionToMatrix(const Quaternionf& q, Matrix4x4f& out);
 
 enum TransformType

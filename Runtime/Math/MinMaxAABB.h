@@ -44,7 +44,7 @@ public:
         m_Min = Min(m_Min, box.m_Min);
         m_Max = Max(m_Max, box.m_Max);
     }
-    /// Zero when empty.
+    /// Returns a box of size 0 when this one is empty.
     AABB ToAABB() const { return IsEmpty() ? AABB::kZero : AABB((m_Min + m_Max) * 0.5F, (m_Max - m_Min) * 0.5F); }
 
     bool operator==(const MinMaxAABB&) const = default;

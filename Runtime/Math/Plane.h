@@ -15,7 +15,7 @@ struct Plane
 };
 static_assert(sizeof(Plane) == 16); // scripts pass arrays of them
 
-/// The planes of a projection's view volume, all facing inwards: left, right, bottom, top, near and far.
+/// Finds the planes of a projection's view volume, all facing inwards: left, right, bottom, top, near and far.
 void ExtractProjectionPlanes(const Matrix4x4f& worldToProjection, Plane (&planes)[6]);
 
 /// Whether the plane has not the whole box behind it.

@@ -18,8 +18,8 @@ struct PolynomialCurve
     };
     static Suitability CheckSuitability(const AnimationCurve& curve);
 
-    /// Ignores weights, and keeps the first and last value outside of the keys. False when the curve takes too many
-    /// segments.
+    /// Ignores weights, and keeps the first and last value outside of the keys. Returns false when the curve takes too
+    /// many segments.
     bool BuildFromCurve(const AnimationCurve& curve, float scale);
     void Integrate();
     void DoubleIntegrate();

@@ -96,10 +96,12 @@ float AngularDistance(const Quaternionf& a, const Quaternionf& b)
     return 2.0F * std::acos(std::min(std::abs(Dot(a, b)), 1.0F));
 }
 
+/// The cosine from which a rotation matrix takes two directions for one.
+static constexpr double kSame = 1.0 - 1e-6F;
+
 // After Möller and Hughes, "Efficiently building a matrix to rotate one vector to another".
 Matrix3x3f FromToRotation(const Vector3f& from, const Vector3f& to)
 {
-    constexpr double kSame = 1.0 - 1e-6F;
     const float e = Dot(from, to);
     if (e > kSame)
         return Matrix3x3f::identity;
@@ -126,6 +128,12 @@ Matrix3x3f FromToRotation(const Vector3f& from, const Vector3f& to)
 
 Quaternionf FromToQuaternionNormalized(const Vector3f& from, const Vector3f& to)
 {
+    if (Dot(from, to) > kSame)
+    {
+        // Scripts add up small turns, frame by frame.
+        const Vector3f axis = Cross(from, to);
+        return Normalize(Quaternionf(axis.x, axis.y, axis.z, 2));
+    }
     return MatrixToQuaternion(FromToRotation(from, to));
 }
 

@@ -52,7 +52,7 @@ Quaternionf FromToQuaternionNormalized(const Vector3f& from, const Vector3f& to)
 /// Does the same for vectors of any length. Very short ones give the identity.
 Quaternionf FromToQuaternion(const Vector3f& from, const Vector3f& to);
 
-/// Turns z to `forward`, and y as near to `up` as that allows. False when the two don't decide it: the matrix is then
-/// the identity, and the quaternion stays as it was.
+/// Turns z to `forward`, and y as near to `up` as that allows. Returns false when the two don't decide it: the matrix
+/// is then the identity, and the quaternion stays as it was.
 bool LookRotationToMatrix(const Vector3f& forward, const Vector3f& up, Matrix3x3f& out);
 bool LookRotationToQuaternion(const Vector3f& forward, const Vector3f& up, Quaternionf& out);

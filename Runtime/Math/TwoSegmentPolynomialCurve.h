@@ -18,7 +18,7 @@ struct TwoSegmentPolynomialCurve
 {
     static bool IsValid(const AnimationCurve& curve);
 
-    /// False, and the polynomial stays as it was, when the curve does not fit.
+    /// Returns false, and leaves the polynomial alone, when the curve does not fit.
     bool BuildFromCurve(const AnimationCurve& curve, float scale);
     void Integrate();
     void DoubleIntegrate();

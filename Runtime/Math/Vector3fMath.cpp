@@ -61,12 +61,19 @@ Vector3f RotateTowards(const Vector3f& current, const Vector3f& target, float ma
     const Vector3f from = current / length;
     const Vector3f to = target / targetLength;
     const float cosine = Dot(from, to);
+    Vector3f direction;
     if (cosine > kSameDirection)
-        return MoveTowards(current, target, maxLengthChange);
-
-    const Vector3f direction = cosine < -kSameDirection
-                                   ? Rotate(from, GetNormalTo(from), maxRadians)
-                                   : Rotate(from, Normalize(Cross(from, to)), std::min(std::acos(cosine), maxRadians));
+    {
+        // The last bit counts, too: it is a metre at a distance of 220.
+        const float angle = Magnitude(to - from), turn = std::max(maxRadians, 0.0F);
+        if (angle <= turn && std::abs(targetLength - length) <= maxLengthChange)
+            return target;
+        direction = angle > turn ? Normalize(from + (to - from) * (turn / angle)) : to;
+    }
+    else if (cosine < -kSameDirection)
+        direction = Rotate(from, GetNormalTo(from), maxRadians);
+    else
+        direction = Rotate(from, Normalize(Cross(from, to)), std::min(std::acos(cosine), maxRadians));
     const float newLength = targetLength > length ? length + std::min(maxLengthChange, targetLength - length)
                                                   : length - std::min(maxLengthChange, length - targetLength);
     return direction * newLength;

@@ -98,8 +98,8 @@ struct XorshiftRandom4
     Float4 GetFloats() { return __builtin_convertvector(Int4(Next() & 0x7FFFFF), Float4) * (1.0F / 0x7FFFFF); }
 };
 
-/// The generator behind the scripts' random numbers. Starts differently in each run. Whoever draws on another thread
-/// than the main one must see to it that nobody else does.
+/// The generator behind the scripts' random numbers. Starts differently in each run. On another thread than the main
+/// one, make sure that nobody else uses it.
 XorshiftRandom& GetGlobalRandom();
 
 /// Fills 16 bytes, enough for the state of a generator, with new random bits. Any thread may call it.

@@ -28,7 +28,7 @@ public:
         return SendEventJson(name, json, 1, {});
     }
 
-    /// Allows so many events of this name an hour, with so many items each. False when that is refused.
+    /// Allows so many events of this name an hour, with so many items each. Returns false when that is refused.
     virtual bool RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHour, uint32_t maxItems,
                                         const core::string& vendorKey, uint32_t version, const core::string& prefix,
                                         const core::string& assemblyInfo) = 0;

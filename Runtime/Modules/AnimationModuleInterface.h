@@ -44,7 +44,7 @@ struct BoundCurve
 };
 
 /// Makes properties of a native class animatable that have no stored field of their own, or must not be written
-/// directly. Whoever has the class registers it with the animation module.
+/// directly. The module of the class registers it with the animation module.
 class AnimationBindingInterface
 {
 public:
@@ -54,7 +54,7 @@ public:
     virtual void SetPPtrValue(const BoundCurve& curve, int32_t instanceID) const = 0;
     virtual int32_t GetPPtrValue(const BoundCurve& curve) const = 0;
 
-    /// False when the class has no such property.
+    /// Returns false when the class has no such property.
     virtual bool GenerateBinding(core::string_ref attribute, bool isPPtrCurve, GenericBinding& binding) const = 0;
     /// Gives the type of the value; null when it cannot be bound.
     virtual const NativeTypeRecord* BindValue(Object& target, const GenericBinding& binding,
@@ -83,22 +83,22 @@ public:
     virtual void RegisterCustomBinding(const NativeTypeRecord& type, uint32_t index,
                                        const AnimationBindingInterface& binding) = 0;
 
-    /// Binds a clip's curves to fields of the target. Null when the first is no clip.
+    /// Binds a clip's curves to fields of the target. Returns null when the first is no clip.
     virtual ClipPropertyCurveSet* CreateClipPropertyCurveSet(Object&, ScriptingObjectPtr) const { return nullptr; }
     virtual void DestroyClipPropertyCurveSet(ClipPropertyCurveSet*&) const {} ///< null stays null
 
     /// The animator of this game object: its own, or the nearest above it. Null when there is none.
     virtual Component* FindAnimator(const GameObject&) const { return nullptr; }
     /// For skinned meshes whose bones are no transforms any more: the places of the bones in the animator's skeleton.
-    /// False when it has transforms, or, with an error in the log, when it hasn't all of these bones.
+    /// Returns false when it has transforms, or, with an error in the log, when it hasn't all of these bones.
     virtual bool GetSkeletonBoneIndices(Component& animator, const uint32_t*, size_t, uint16_t*) const { return false; }
-    /// Where such bones are, seen from another space than the world. False when the animator shows nothing.
+    /// Where such bones are, seen from another space than the world. Returns false when the animator shows nothing.
     virtual bool GetSkeletonBoneMatrices(Component& animator, const uint16_t* bones, size_t count,
                                          const Matrix4x4f& worldToSpace, Matrix4x4f* matrices) const
     {
         return false;
     }
-    /// Jobs that use what the animator writes run after this fence, and leave theirs here. Null without one.
+    /// Jobs that use what the animator writes run after this fence, and leave theirs here. Returns null without one.
     virtual JobFence* GetAnimatorJobFence(Component& animator) const { return nullptr; }
     /// Called before the renderer tells those who watch it. Figures that stand still while nobody sees them may not
     /// know it yet.

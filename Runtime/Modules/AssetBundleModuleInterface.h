@@ -27,8 +27,8 @@ public:
     /// Adds the objects that a scene needs of the bundles with these names. Called on a loading thread.
     virtual void CollectSceneLoadSet(const dynamic_array<core::string>& bundles,
                                      dynamic_array<int32_t>& instanceIDs) const = 0;
-    /// Adds what must be in memory for the asset with that path in the bundle. False when the object is no bundle, or
-    /// has no such asset.
+    /// Adds what must be in memory for the asset with that path in the bundle. Returns false when the object is no
+    /// bundle, or has no such asset.
     virtual bool CollectAssetPreloadInstanceIDs(const Object* bundle, core::string_ref path,
                                                 dynamic_array<int32_t>& instanceIDs) const = 0;
 

@@ -48,7 +48,8 @@ public:
     virtual void UpdateVideoTextures() = 0;
     virtual void ScenesAreReplaced() = 0; ///< called when the objects of the old ones are about to go
 
-    /// Null, with the reason in the log, when the address does not tell the type, or the type cannot be streamed.
+    /// Returns null, with the reason in the log, when the address does not tell the type, or the type cannot be
+    /// streamed.
     virtual AudioClip* CreateAudioClip(IWWWStream& stream, core::string_ref url,
                                        const WebAudioClipOptions& options) = 0;
     /// Goes by the ending of the path. MPEG files don't count, since they may be videos.
@@ -73,11 +74,11 @@ public:
 
     // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread. The caller gets a reference;
     // null when there is none.
-    /// With one more reference; null when there is none.
+    /// Adds a reference to the stream. Returns null if there is none.
     virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
     virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;
     virtual bool SampleProviderExists(uint32_t id) = 0;
-    virtual void RemoveSampleProvider(uint32_t id) = 0; ///< whoever has a reference may go on using it
+    virtual void RemoveSampleProvider(uint32_t id) = 0; ///< holders of a reference may go on using it
     /// While it is false, samples that are queued into the provider are refused.
     virtual void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) = 0;
     /// Returns the frames that it had.

@@ -12,7 +12,7 @@ class ClothModuleInterface
 public:
     // A cloth gives its renderer a slot: see SkinnedMeshRenderer.
 
-    /// Hands the simulated vertices over for drawing. False when there are none.
+    /// Hands the simulated vertices over for drawing. Returns false when there are none.
     virtual bool UploadSkinData(int32_t slot) = 0;
     virtual void UnlinkRenderer(int32_t slot) = 0; ///< call it before the renderer is gone
 

@@ -7,7 +7,7 @@
 class ClusterRendererInterface
 {
 public:
-    /// True, too, for a player that is alone.
+    /// Returns true, too, for a player that is alone.
     virtual bool IsMasterOfCluster() const = 0;
     /// Whether some of the others are missing, or there are none.
     virtual bool IsDisconnected() const = 0;

@@ -37,9 +37,9 @@ public:
     virtual void UpdateSceneData(int32_t sceneHandle, const EnlightenSceneMapping& mapping,
                                  const LightProbeData& probes) = 0;
 
-    /// Lets the renderer glow from now on. False when nothing changes.
+    /// Lets the renderer glow from now on. Returns false when nothing changes.
     virtual bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color) = 0;
-    /// Call it when the renderer's materials have changed. False when it takes no part in global illumination.
+    /// Call it when the renderer's materials have changed. Returns false when it takes no part in global illumination.
     virtual bool UpdateMaterialsForRenderer(int32_t rendererID) = 0;
     /// The same for a part of the terrain, which goes from 0 to 1.
     virtual bool UpdateMaterialsForTerrain(int32_t terrainID, const Rectf& part) = 0;
@@ -47,12 +47,13 @@ public:
     virtual bool GetAsyncMaterialUpdates() const = 0;
     virtual void SetAsyncMaterialUpdates(bool isAsync) = 0;
 
-    /// The lights of a cull that are no components.
+    /// Sets the lights of a cull that are no components.
     virtual void SetLights(const dynamic_array<ActiveLight>& lights) = 0;
     /// How many texels the edge of a face has.
     virtual int32_t GetEnvironmentResolution() const = 0;
     /// Replaces what the scene's ambient light gives, until that changes. Takes six faces, with four floats for a
-    /// texel; no texels bring the scene's own light back. False when there is another number of them, or no memory.
+    /// texel; no texels bring the scene's own light back. Returns false when there is another number of them, or no
+    /// memory.
     virtual bool SetEnvironmentData(const dynamic_array<float>& texels) = 0;
 
     /// Whether light has arrived everywhere.
@@ -63,7 +64,7 @@ public:
 
     /// Whether the lightmaps are written as RGB9e5Float, else as RGBA32.
     virtual bool IsIrradianceFormatRGB9e5() const = 0;
-    /// A camera has rendered: shows over its picture what scripts want to see.
+    /// Called after a camera has rendered. Shows over its picture what scripts want to see.
     virtual void OnCameraRender() = 0;
 
 protected:

@@ -13,7 +13,7 @@ struct ObjectGUIState;
 class IMGUIModuleInterface
 {
 public:
-    /// Runs one script's OnGUI for the event at hand. True when the script has used the event up.
+    /// Runs one script's OnGUI for the present event. Returns true when the script has used the event up.
     virtual bool DoOnGUI(int32_t display, ObjectGUIState& state, int32_t layoutType, int32_t skinMode,
                          ScriptingMethodPtr method, int32_t instanceID) = 0;
     /// The script gets all events until its node is unlinked.

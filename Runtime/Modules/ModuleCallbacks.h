@@ -5,7 +5,7 @@
 
 struct Module;
 
-/// The engine's modules, and what they want done at the moments of the engine's life. Whoever owns such a moment runs
+/// The engine's modules, and what they want done at the moments of the engine's life. The owner of such a moment runs
 /// the list:
 ///
 ///     ModuleCallbacks::Get().RegisterAllModulesOnce();
@@ -16,10 +16,10 @@ struct ModuleCallbacks
 {
     static ModuleCallbacks& Get();
 
-    /// Whoever runs a list calls this first. Only the first call does something.
+    /// Call this before running a list. Only the first call does something.
     void RegisterAllModulesOnce();
 
-    /// The registration function of a module calls it. The module must stay where it is.
+    /// Called by a module's registration function. The module must stay where it is.
     void AddModule(Module& module);
 
     CallbackArray<> initialize;            ///< when the engine starts

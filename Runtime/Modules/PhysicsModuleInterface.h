@@ -83,7 +83,7 @@ public:
     virtual void OverlapBoxVisit(uint32_t physicsScene, const Vector3f& center, const Vector3f& halfExtents,
                                  const Quaternionf& orientation, uint32_t layerMask, QueryTriggerInteraction triggers,
                                  ColliderVisitor& visitor) = 0;
-    /// False for a collider that has none of the four shapes.
+    /// Returns false for a collider that has none of the four shapes.
     virtual bool DescribeCollider(const Component& collider, bool skipTriggers, ColliderDescription& description) = 0;
     /// Includes those of the game object itself.
     virtual void GetCollidersInChildren(const GameObject& gameObject, bool includeInactive, bool includeDisabled,
@@ -99,7 +99,7 @@ public:
     virtual RigidbodyState GetBodyState(const Rigidbody& body) const = 0;
     virtual Vector3f GetBodyVelocity(const Rigidbody& body) const = 0;
     virtual bool IsKinematic(const Rigidbody& body) const = 0;
-    /// False, and the velocity stays as it was, when the game object has no body.
+    /// Returns false, and leaves the velocity alone, when the game object has no body.
     virtual bool GetRigidbodyVelocity(const GameObject& gameObject, Vector3f& velocity) const = 0;
 
     // --- What colliders of meshes and terrains are made of ---
@@ -108,11 +108,11 @@ public:
     /// call it.
     virtual CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                              const Matrix4x4f& transform, uint32_t transformType) = 0;
-    /// Gives the same as bytes, to be stored. Empty when nothing can be made of it.
+    /// Gives the same as bytes, to be stored. `bytes` is empty when nothing can be made of it.
     virtual void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                    dynamic_array<uint8_t>& bytes) = 0;
     /// Works quickly, for surfaces that change while the game runs. There are three indices for each triangle, of 16 or
-    /// 32 bits. Null when nothing can be made of them. Any thread may call it.
+    /// 32 bits. Returns null when nothing can be made of them. Any thread may call it.
     virtual CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, const void* indices, size_t indexCount,
                                          bool has32BitIndices) = 0;
     virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;

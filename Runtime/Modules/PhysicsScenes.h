@@ -31,6 +31,7 @@ struct ParticleForce2D
     Rigidbody2D* body;
 };
 
+/// The functions of the 2D physics for the rest of the engine.
 class Physics2DModuleInterface : public PhysicsSceneInterface
 {
 public:

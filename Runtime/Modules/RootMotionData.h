@@ -12,6 +12,6 @@ struct RootMotionData
     Vector3f deltaPosition;     ///< in the world
     Quaternionf targetRotation; ///< in the world
     float gravityWeight;        ///< 1: gravity alone moves it up and down; 0: the animation does
-    bool applied;               ///< set by whoever takes it over
+    bool applied;               ///< set by the one who takes it over
     bool teleport;              ///< nothing on the way is pushed
 };

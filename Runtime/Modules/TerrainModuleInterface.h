@@ -63,7 +63,7 @@ public:
     /// The box around the terrain, as seen from its corner.
     virtual AABB GetBounds(const Object& terrain) const { return AABB::kZero; }
 
-    /// False when there is nothing to draw.
+    /// Returns false when there is nothing to draw.
     virtual bool GetMetaPass(const Object& terrain, TerrainMetaPass& pass) const { return false; }
 
     /// Called when scenes have come or gone: these terrains' lightmaps have other numbers now, like those of all
@@ -80,7 +80,7 @@ public:
 
     /// Appends the terrain components, beginning with the one that came first.
     virtual void GetActiveTerrains(dynamic_array<Object*>& terrains) const {}
-    /// Null when it has none.
+    /// Returns null when it has none.
     virtual Object* GetTerrainData(const Object& terrain) const { return nullptr; }
     virtual Vector3f GetTerrainPosition(const Object& terrain) const { return Vector3f::kZero; }
     virtual AABB GetTerrainWorldBounds(const Object& terrain) const { return AABB::kZero; }

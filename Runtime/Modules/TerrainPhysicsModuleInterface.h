@@ -10,8 +10,8 @@ class TerrainData;
 class TerrainPhysicsModuleInterface
 {
 public:
-    /// Gives a game object with a new terrain its collider, which waits for data when there are none. Null when it
-    /// can't be added.
+    /// Gives a game object with a new terrain its collider, which waits for data when there are none. Returns null when
+    /// it can't be added.
     virtual Component* AddTerrainCollider(GameObject& gameObject, const TerrainData* data) = 0;
 
     /// Call it when the terrain's data are there. A collider beside it may have waited for them.

@@ -34,8 +34,8 @@ enum StereoRenderingPath : int32_t
 
 /// A head-mounted display, as the engine drives it: this and the four interfaces that it derives from.
 ///
-/// An XR display may take over any of these operations while the device behind it stays: VRDeviceCallbacks.h. Whoever
-/// adds, removes or changes one here does the same in VRDeviceOperations.h, beside it, which numbers them all.
+/// An XR display may take over any of these operations while the device behind it stays: VRDeviceCallbacks.h. If you
+/// add, remove or change one here, do the same in VRDeviceOperations.h beside it, which numbers them all.
 ///
 /// A frame of the display consists of render passes. In multi-pass rendering each eye has one of its own: see
 /// RenderManager::RenderCameras and Camera::RenderStereo.
@@ -190,7 +190,7 @@ public:
     virtual RenderTextureDesc GetStereoTextureDesc() { return {}; }
     virtual GraphicsFormat GetEyeTextureDepthStencilFormat() { return kFormatNone; }
     virtual bool WantsDepthExposed() { return false; } ///< whether the display reads the depth
-    /// Notes that they have to be made again.
+    /// Notes that the eyes' textures have to be made again.
     virtual void MarkEyeTexturesDirty() {}
 
     /// Called when the pictures of a stack of cameras are ready. With `needsResolve`, their samples have yet to be
@@ -203,14 +203,14 @@ public:
 
     // --- Memory of textures with kSurfaceCreateStorageFromXR. Render thread ---
 
-    /// Gives a surface the display's own texture. False when there is none. `present` is the name of the OpenGL texture
-    /// that the surface has up to now, or the Metal device. What may be null isn't filled in then.
+    /// Gives a surface the display's own texture. Returns false when there is none. `present` is the name of the OpenGL
+    /// texture that the surface has up to now, or the Metal device. What may be null isn't filled in then.
     virtual bool CreateEyeTextureResources(uint64_t present, const RenderSurfaceBase* surface, bool* flag,
                                            void** nativeTexture, uint32_t* textureSet, uint32_t* eye)
     {
         return false;
     }
-    /// True when the display releases the texture itself.
+    /// Returns true when the display releases the texture itself.
     virtual bool DestroyEyeTextureResources(void* reserved, const RenderSurfaceBase* surface) { return false; }
     /// Tells how finely the parts of an eye's picture are drawn.
     virtual bool GetFoveationImage(uint64_t argument, uint32_t width, uint32_t height, void** nativeImage)

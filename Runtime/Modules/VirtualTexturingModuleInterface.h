@@ -20,12 +20,12 @@ public:
     virtual void Initialize() = 0; ///< called once there is a graphics device
     virtual bool IsInitialized() const = 0;
 
-    /// Null when the stack can't be had.
+    /// Returns null when the stack can't be had.
     virtual TextureStackReference* CreateTextureStackReference(const BuildTextureStackReference& stack) = 0;
     virtual void IncRefTextureStackHandle(TextureStackReference& stack) = 0;
     /// Does nothing for null. Any thread may call it.
     virtual void DecRefTextureStackHandle(TextureStackReference* stack) = 0;
-    /// False while shaders can't read it.
+    /// Returns false while shaders can't read it.
     virtual bool GetShaderParametersOfReference(const TextureStackReference* stack,
                                                 TextureStackBindingParams& params) = 0;
 

@@ -22,7 +22,7 @@ struct WindZoneSettings
     float pulseMagnitude = 0.5F;
     float pulseFrequency = 0.01F;
 
-    /// By how much the strength differs from the usual one. The phase tells places apart.
+    /// Returns the factor by which the strength differs from the usual one. The phase tells places apart.
     float GetPulse(double time, float phase = 0) const;
 };
 

@@ -42,12 +42,12 @@ public:
     virtual core::string GetLoadedDeviceName() { return {}; }
     virtual int32_t GetStereoRenderingMode() { return 0; } ///< as scripts number them
     virtual void* GetNativePtr() { return nullptr; }       ///< the device, as its maker's libraries know it
-    /// The eyes' textures follow the quality settings.
+    /// Has the eyes' textures follow the quality settings.
     virtual void UpdateEyeTextureMSAASetting() {}
     virtual void SetFovZoomFactor(float factor) {}
     virtual float GetFovZoomFactor() { return 0; }
 
-    // False, with the value as it was, when the display doesn't tell
+    // These return false, and leave the value alone, when the display doesn't tell.
     virtual bool TryGetGPUTimeLastFrame(float& seconds) { return false; }
     virtual bool TryGetDroppedFrameCount(int32_t& count) { return false; }
     virtual bool TryGetFramePresentCount(int32_t& count) { return false; }

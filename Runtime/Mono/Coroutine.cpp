@@ -173,7 +173,7 @@ void Coroutine::Schedule(uint32_t mode, float delay)
                                         delay);
 }
 
-/// True when the coroutine goes on at once.
+/// Returns true when the coroutine goes on at once.
 bool Coroutine::HandleYieldedValue(ScriptingObjectPtr value)
 {
     const CoreScriptingClasses& classes = GetCoreScriptingClasses();

@@ -11,8 +11,8 @@ class Object;
 /// A script's enumerator that a behaviour runs step by step. What it yields says when it goes on: in the next frame,
 /// after some seconds, when another coroutine or an operation in the background is done.
 ///
-/// Whoever will run it again holds a reference: a delayed call, an operation, the coroutine it waits for. Without any,
-/// it is over. Scripts hold it through an object of their class Coroutine. Main thread only.
+/// Everything that will run it again holds a reference: a delayed call, an operation, the coroutine it waits for.
+/// Without any, it is over. Scripts hold it through an object of their class Coroutine. Main thread only.
 class Coroutine
 {
 public:
@@ -20,9 +20,9 @@ public:
               ScriptingMethodPtr getCurrent);
     Coroutine(const Coroutine&) = delete;
 
-    /// Runs one step, and what follows from it at once. False when the step ended in an exception.
+    /// Runs one step, and what follows from it at once. Returns false when the step ended in an exception.
     bool Run();
-    /// Ends it for good. Cancel the delayed calls that would run it first.
+    /// Ends it: it can't be run again. Cancel the delayed calls that would run it first.
     void Stop();
     void CancelResumption(int32_t behaviourID);
 
@@ -36,7 +36,7 @@ public:
 
     /// The script object for it.
     ScriptingObjectPtr CreateWrapper();
-    /// The script object's finalizer calls it.
+    /// Called by the script object's finalizer.
     static void ReleaseFromManaged(Coroutine* coroutine);
 
     /// The callback of the delayed calls that run a coroutine.

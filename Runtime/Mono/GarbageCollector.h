@@ -21,7 +21,8 @@ public:
 
 bool IsGarbageCollectorIncremental();
 
-/// False when there was nothing left to do, or the runtime knows no small steps; true when the time was up first.
+/// Returns false when there was nothing left to do, or the runtime knows no small steps; true when the time was up
+/// first.
 bool CollectIncrementalFor(int64_t nanoseconds);
 
 /// The same, but begins a new collection.

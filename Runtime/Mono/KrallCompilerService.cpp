@@ -38,7 +38,7 @@ public:
     /// Looks for the game's own at the first call.
     bool HasCompiledLibraries();
     void* FindCompiledFunction(const char* symbol);
-    /// Null, with an error, when it cannot be loaded.
+    /// Returns null, with an error, when it cannot be loaded.
     void* GetImportedLibrary(const core::string& name);
 
     void* GetSharedMemory(const Hash128& key, uint32_t size, uint32_t alignment);

@@ -16,7 +16,7 @@ struct ManagedHostAttribute
 
     static const NativeTypeRecord& GetKind();
 
-    /// Null when the class has none. Classes derived from one with a host must have an attribute of their own.
+    /// Returns null when the class has none. Classes derived from one with a host must have an attribute of their own.
     static const ManagedHostAttribute* Of(const NativeTypeRecord& type)
     {
         return static_cast<const ManagedHostAttribute*>(type.FindAttribute(GetKind()));

@@ -51,13 +51,13 @@ public:
     /// Call it for a behaviour that code has just made, not for one that was loaded.
     void ResetAndAwake(bool awake);
 
-    /// Call it for an asset that is unloaded but stays in its file: its script gets OnDisable, but no OnDestroy. False
-    /// when the script has destroyed it.
+    /// Call it for an asset that is unloaded but stays in its file: its script gets OnDisable, but no OnDestroy.
+    /// Returns false when the script has destroyed it.
     bool PrepareForUnload();
 
     bool GetUseGUILayout() const { return m_UseGUILayout; }
     void SetUseGUILayout(bool use) { m_UseGUILayout = use; }
-    /// The script holds a token that ends when the behaviour is destroyed.
+    /// Called when the script holds a token that ends when the behaviour is destroyed.
     void OnCancellationTokenCreated() { m_HasCancellationToken = true; }
 
     IntrusiveList<Coroutine>& GetCoroutines() { return m_Coroutines; } ///< running, the oldest first

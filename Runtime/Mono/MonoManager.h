@@ -27,7 +27,7 @@ public:
     /// "mscorlib" is the core library. What the first assembly lacks may be in the engine's and the game's others.
     ScriptingClassPtr FindClass(core::string_ref assembly, const char* nameSpace, const char* name) const;
 
-    /// Null when the class has no script class of its own or of a base class.
+    /// Returns null when the class has no script class of its own or of a base class.
     ScriptingClassPtr GetClassForNativeType(const NativeTypeRecord& type) const
     {
         return type.runtimeTypeIndex < m_ClassesByNativeType.size() ? m_ClassesByNativeType[type.runtimeTypeIndex]
@@ -79,10 +79,10 @@ private:
     bool m_IsDestroying = false;
 };
 
-/// Null before "globalgamemanagers" is loaded.
+/// Returns null before "globalgamemanagers" is loaded.
 MonoManager* GetMonoManager();
 
-/// The assemblies to open, with what each is: engine modules are 2, game scripts 16.
+/// Sets the assemblies to open, with what each is: engine modules are 2, game scripts 16.
 void SetScriptingAssemblies(const dynamic_array<core::string>& names, const dynamic_array<int32_t>& types);
 int32_t GetAssemblyCount();
 int32_t GetAssemblyType(int32_t index); ///< 32 outside the list

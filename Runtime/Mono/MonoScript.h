@@ -20,9 +20,9 @@ public:
     ScriptingArrayPtr GetBytes() override { return nullptr; }
     ScriptingArrayPtr GetPreviewBytes(size_t) override { return nullptr; }
 
-    /// Null when the scripts have no such class.
+    /// Returns null when the scripts have no such class.
     ScriptingClassPtr GetClass() const { return m_Cache ? m_Cache->scriptClass : nullptr; }
-    /// Null as long as the class has not been found.
+    /// Returns null as long as the class has not been found.
     const MonoScriptCachePtr& GetCache() const { return m_Cache; }
 
     const core::string& GetScriptClassName() const { return m_ClassName; } ///< of a nested class: Outer/Inner

@@ -171,7 +171,7 @@ bool AcceptsNativeArgument(ScriptingClassPtr parameterClass, const NativeTypeRec
     return false;
 }
 
-/// Empty when the method can take the message.
+/// Returns an empty text when the method can take the message.
 core::string FindFaultOfEngineMessage(const MessageIdentifier& message, ScriptingMethodPtr method)
 {
     const uint32_t parameterCount = scripting_method_get_param_count(method);
@@ -183,7 +183,7 @@ core::string FindFaultOfEngineMessage(const MessageIdentifier& message, Scriptin
         return "The message may not have any parameters.";
     const NativeTypeRecord* argumentType = message.GetParameterType();
     if (!argumentType)
-        return {}; // this build lacks the class, and so whoever sends the message
+        return {}; // this build lacks the class, and so the message's sender
 
     const ScriptingTypePtr parameter = scripting_method_get_param(method, 0);
     const ScriptingClassPtr parameterClass = scripting_class_from_type(parameter);
@@ -288,7 +288,7 @@ bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scrip
     return isValid;
 }
 
-/// Null when nobody uses the class. The lock is held.
+/// Returns null when nobody uses the class. The lock is held.
 static MonoScriptCachePtr FindMonoScriptCache(ScriptingClassPtr scriptClass, int32_t executionOrder)
 {
     if (!scriptClass) // damaged data may bring a script even before there is a manager

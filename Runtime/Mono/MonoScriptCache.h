@@ -57,7 +57,7 @@ enum ScriptMessage : uint32_t
 /// calling a method is a look into an array.
 struct MonoScriptCache
 {
-    /// Null when the class has no such method.
+    /// Returns null when the class has no such method.
     ScriptingMethodPtr GetMethod(uint32_t message) const
     {
         return message < methods.size() ? methods[message] : nullptr;
@@ -79,7 +79,7 @@ using MonoScriptCachePtr = std::shared_ptr<MonoScriptCache>;
 MonoScriptCachePtr GetOrCreateMonoScriptCache(ScriptingClassPtr scriptClass, const Object* context,
                                               int32_t executionOrder);
 
-/// Why a class of this kind cannot be used; empty when it can.
+/// Returns why a class of this kind cannot be used, or an empty text when it can.
 core::string GetScriptClassKindError(ScriptClassKind kind, const char* scriptName);
 
 /// Returns the method, or null when it cannot take the message.

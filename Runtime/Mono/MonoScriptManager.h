@@ -12,7 +12,7 @@ class MonoScript;
 class MonoScriptManager
 {
 public:
-    /// Null when the class has no script. Without a class, it finds the first script that has none either.
+    /// Returns null when the class has no script. Without a class, it finds the first script that has none either.
     MonoScript* FindMonoScriptForClass(ScriptingClassPtr scriptClass);
     /// The name is "Door" or "Game.Door".
     MonoScript* FindMonoScriptByName(core::string_ref name);

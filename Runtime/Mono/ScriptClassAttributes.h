@@ -12,7 +12,7 @@ class dynamic_array;
 //
 // What the first two answer is found once for a class and then kept, until the scripts are set up again.
 
-/// The classes that RequireComponent names on the class and on its base classes. Replaces what the array holds.
+/// Finds the classes that RequireComponent names on the class and on its base classes. Replaces what the array holds.
 void GetRequiredComponents(ScriptingClassPtr scriptClass, dynamic_array<ScriptingClassPtr>& required);
 
 /// The most distant base class, or the class itself, that carries DisallowMultipleComponent: a game object takes no two

@@ -42,9 +42,9 @@ public:
     ScriptingObjectPtr GetInstance() const; ///< null when the script cannot be used
     bool HasInstance() const { return GetInstance() != nullptr; }
 
-    /// Null when the script has no such method.
+    /// Returns null when the script has no such method.
     ScriptingMethodPtr GetMethod(uint32_t message) const { return m_Cache ? m_Cache->GetMethod(message) : nullptr; }
-    /// Calls a method, with the owner as context. False when the script threw an exception, which is logged.
+    /// Calls a method, with the owner as context. Returns false when the script threw an exception, which is logged.
     bool Invoke(ScriptingMethodPtr method) const;
 
     std::unique_ptr<ManagedReferenceRegistry>& GetReferences() { return m_References; }

@@ -49,7 +49,7 @@ LazyStaticObject<MethodCache> s_Methods(kMemLazyScriptCache, "Scripting", "Metho
 class ConvertedArgument
 {
 public:
-    /// False when the runtime must find out how to convert it.
+    /// Returns false when the runtime must find out how to convert it.
     bool Convert(ScriptingObjectPtr argument, ScriptingTypePtr parameterType)
     {
         const ScriptingClassPtr argumentClass = scripting_object_get_class(argument);
@@ -107,7 +107,7 @@ private:
     uint64_t m_Value = 0;
 };
 
-/// Null when the method can take one argument, or none.
+/// Returns null when the method can take one argument, or none.
 const char* FindParameterFault(ScriptingMethodPtr method)
 {
     const ScriptingTypePtr parameter = scripting_method_get_param(method, 0);

@@ -9,7 +9,7 @@ class MonoBehaviour;
 // Calls of script methods that are named at run time: messages between scripts, delayed calls, coroutines. Main thread
 // only.
 
-/// Searches the class and its base classes for a method with any parameters. Null when there is none.
+/// Searches the class and its base classes for a method with any parameters. Returns null when there is none.
 ScriptingMethodPtr FindScriptMethodCached(ScriptingClassPtr scriptClass, core::string_ref name);
 void ClearScriptMethodCache(); ///< call it when the script classes go
 
@@ -19,6 +19,6 @@ void ClearScriptMethodCache(); ///< call it when the script classes go
 ScriptingObjectPtr InvokeMethodWithArgument(MonoBehaviour& behaviour, ScriptingMethodPtr method,
                                             ScriptingObjectPtr argument, ScriptingExceptionPtr& exception);
 
-/// Does the same, and makes a coroutine of an enumerator that the method returns. Null when there is none, or it is
-/// finished.
+/// Does the same, and makes a coroutine of an enumerator that the method returns. Returns null when there is none, or
+/// it is finished.
 Coroutine* CallMethodOrStartCoroutine(MonoBehaviour& behaviour, ScriptingMethodPtr method, ScriptingObjectPtr argument);

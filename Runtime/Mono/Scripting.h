@@ -169,13 +169,13 @@ ScriptingStringPtr scripting_string_new(core::string_ref text);
 
 /// A look at the string's own characters, good for one call.
 UTF16String BorrowScriptingString(ScriptingStringPtr string);
-/// Null for empty text.
+/// Returns null for empty text.
 ScriptingStringPtr ToScriptingString(const UTF16String& text);
 
 // --- Arrays ---
 
 ScriptingArrayPtr scripting_array_new(ScriptingClassPtr elementClass, size_t count);
-/// 0 for null.
+/// Returns 0 for null.
 inline uint32_t GetScriptingArrayLength(ScriptingArrayPtr array)
 {
     return array ? scripting_array_length(array) : 0;

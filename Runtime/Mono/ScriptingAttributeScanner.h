@@ -95,7 +95,7 @@ public:
     ScriptingAttributeScanner(ScriptingClassPtr scriptClass, const ScriptingAttributeFilter& filter);
     ScriptingAttributeScanner(ScriptingImagePtr image, const ScriptingAttributeFilter& filter);
 
-    /// Null at the end. The list that the last call returned is no longer valid then.
+    /// Returns null at the end. The list that the last call returned is no longer valid then.
     ScriptingAttributeList* Next();
 
 private:

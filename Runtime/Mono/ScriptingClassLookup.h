@@ -4,7 +4,7 @@
 #include "Runtime/Core/StringRef.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
-// These find script classes and methods by name. A search costs time: keep what you find, and look it up anew when the
+// These find script classes and methods by name. A search costs time: keep what you find, and look it up again when the
 // classes are set up again: see RegisterScriptingClassCacheCallbacks.
 
 constexpr int32_t kAnyParameterCount = -1;

@@ -6,7 +6,7 @@
 #include <atomic>
 
 /// The script classes and methods that one module of the engine needs. They are looked up when somebody first asks, and
-/// anew whenever scripts are set up again:
+/// again whenever scripts are set up again:
 ///
 ///     struct AudioScriptingClasses
 ///     {

@@ -30,8 +30,8 @@ public:
         const ScriptingObjectPtr kept = GetKeptAlive();
         return kept ? kept : ResolveWeak();
     }
-    /// The object that AcquireStrong keeps alive. May be asked while another thread acquires it: whoever gets the
-    /// object sees all that was written to it before.
+    /// The object that AcquireStrong keeps alive. May be called while another thread acquires it: the caller then sees
+    /// everything that was written to the object before.
     ScriptingObjectPtr GetKeptAlive() const
     {
         return std::atomic_ref(const_cast<ScriptingObjectPtr&>(m_KeptAlive)).load(std::memory_order_acquire);

@@ -16,7 +16,7 @@ public:
     ScriptingHeap(const ScriptingHeap&) = delete;
     ~ScriptingHeap();
 
-    /// Null when the memory is exhausted.
+    /// Returns null when the memory is exhausted.
     void* Allocate(size_t size, size_t alignment);
     /// Null allocates, size 0 frees. On failure the old block stays valid and null is returned.
     void* Reallocate(void* block, size_t size, size_t alignment);

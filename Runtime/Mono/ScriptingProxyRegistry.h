@@ -3,7 +3,7 @@
 #include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Mono/ScriptingProxyTable.h"
 
-/// A script class that native code keeps at hand.
+/// A script class that native code keeps ready.
 struct ScriptingProxy
 {
     ScriptingClassPtr scriptClass = nullptr; ///< null when scripts lack it

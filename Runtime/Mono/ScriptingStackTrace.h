@@ -3,7 +3,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Logging/LogType.h"
 
-/// The log's source of script stack traces, as long as there are scripts.
+/// Gives the log the stack traces of scripts, as long as there are scripts.
 void ExtractScriptingStackTraceForLog(const LogEntry& entry, ScriptStackTrace& trace);
 
 /// A raw stack trace as people want to read it: a line for each frame with the place in its source, without frames in

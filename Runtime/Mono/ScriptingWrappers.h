@@ -25,7 +25,7 @@ ScriptingClassPtr GetScriptingClassOfObject(const Object& object);
 /// The script class for a native class, or for its nearest base class that has one.
 ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type);
 
-/// Makes a script object of that class which stands for nothing yet. Null when there is no such class.
+/// Makes a script object of that class which stands for nothing yet. Returns null when there is no such class.
 ScriptingObjectPtr CreateScriptingInstanceForNativeType(const NativeTypeRecord& type);
 
 /// For native things that are no Objects. The script object that stands for them is made at the first call, and kept
@@ -38,7 +38,7 @@ const NativeTypeRecord* GetNativeTypeBoundToClass(ScriptingClassPtr scriptClass)
 /// none.
 const NativeTypeRecord* NativeTypeForScriptingClass(ScriptingClassPtr scriptClass);
 
-/// 0 for a null wrapper, and for one whose object has been destroyed.
+/// Returns 0 for a null wrapper, and for one whose object has been destroyed.
 int32_t GetInstanceIDFromScriptingWrapper(ScriptingObjectPtr wrapper);
 
 /// Loads the object if need be. Main thread only.

@@ -23,5 +23,5 @@ private:
     core::string m_Script;
 };
 
-/// A text asset that a script makes: the script object becomes its wrapper.
+/// Makes a text asset for a script, whose object becomes the wrapper.
 void CreateTextAssetFromScript(ScriptingObjectPtr wrapper, core::string_ref text);

@@ -10,5 +10,5 @@ TRENOX_API(ENGINE_DECLARE_TRENOX_FUNCTION)
 #undef ENGINE_DECLARE_TRENOX_FUNCTION
 
 /// Opens the game's compiled scripts with the runtime they bring along, and finds every function. Nothing works if one
-/// is missing: each of those gets a line on the console. The library stays open for good.
+/// is missing: each of those gets a line on the console. The library is never closed.
 bool LoadTrenoxAPI(core::string_ref path);

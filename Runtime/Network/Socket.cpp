@@ -119,7 +119,7 @@ int Socket::Connect(const sockaddr_in& address, uint64_t timeoutMilliseconds, bo
     if (!logErrors || quiet || message.empty())
         return descriptor;
 
-    // Whoever collects messages can tell the errors of one address from those of another.
+    // The key tells the errors of one address from those of another.
     const uint32_t host[2] = {address.sin_addr.s_addr, 0};
     uint32_t key = CRC32Update(CRC32Begin(), host, sizeof(host));
     key = CRC32End(CRC32Update(key, &address.sin_port, sizeof(address.sin_port)));

@@ -33,7 +33,7 @@ public:
     bool RecvAll(void* buffer, size_t length, int64_t timeout = 0);
 
     PollResult GetPollResult(bool forReading, uint64_t timeoutMilliseconds);
-    /// True when there is nothing to be done, because the stream is not ready, or closed.
+    /// Returns true when there is nothing to be done, because the stream is not ready, or closed.
     bool Poll(bool forReading, uint64_t timeoutMilliseconds);
 
     /// Ends the connection in both directions.

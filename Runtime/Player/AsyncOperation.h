@@ -9,8 +9,8 @@ class Object;
 
 /// Work in the background that scripts can wait for: loading a scene, a bundle, a web request.
 ///
-/// It is counted by references and starts with one. Whoever drives the operation keeps one, and so does the wrapper
-/// that scripts see, so that either may let go first:
+/// It is counted by references and starts with one. The code that drives the operation keeps one, and so does the
+/// wrapper that scripts see: either may release it first.
 ///
 ///     auto* operation = NewWithLabel<LoadSceneOperation>(kMemFile, kMemFile, scene, sceneFile, options);
 ///     operation->SetCompletionCallback(&ContinueCoroutine, behaviour, coroutine, &ReleaseCoroutine);

@@ -22,7 +22,7 @@ public:
     /// Only finds resources of this very class. 0 when there is none; nothing is loaded.
     int32_t FindInstanceID(const NativeTypeRecord& type, core::string_ref name) const;
 
-    /// Null when there is none, which is logged, except before the graphics are there.
+    /// Returns null when there is none, which is logged, except before the graphics are there.
     Object* GetResource(const NativeTypeRecord& type, core::string_ref name) const;
     template <class T>
     T* GetResource(core::string_ref name) const

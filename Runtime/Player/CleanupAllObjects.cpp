@@ -69,7 +69,7 @@ void DestroyObjects(Test test)
                   });
 }
 
-/// All but the player settings, which others may ask to the last.
+/// Destroys all but the player settings, which others may ask to the last.
 void DestroyManagers()
 {
     for (int32_t slot = kManagerCount - 1; slot > kPlayerSettings; --slot)

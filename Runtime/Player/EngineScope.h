@@ -9,8 +9,8 @@
 //
 // Opening it while it is open does nothing, nor does closing it while it is closed.
 
-/// The calling thread becomes the main thread.
+/// Makes the calling thread the main thread.
 void EngineStartupScopeBegin();
 
-/// The last to go: it closes the log.
+/// Comes last: it closes the log.
 void EngineShutdownScopeEnd();

@@ -20,7 +20,7 @@ inline void SetTargetFrameRate(int32_t rate)
 /// The rate that frames are held to, by whichever means; -1 without one.
 float GetActualTargetFrameRate();
 
-/// 1 when every frame is rendered. With 2, only every second frame is, and so on; scripts set it.
+/// Returns 1 when every frame is rendered. With 2, only every second frame is, and so on; scripts set it.
 int32_t GetRenderFrameInterval();
 /// How many frames a second that leaves; -1 without a target.
 float GetEffectiveRenderFrameRate();

@@ -72,7 +72,7 @@ core::string LoadGlobalManagers(core::string_ref managersFile, core::string_ref 
     dynamic_array<int32_t> assets(kMemTempAlloc);
     for (const PPtr<Object>& asset : preloadData->GetAssets())
         assets.push_back(asset.GetInstanceID());
-    GetPersistentManager()->LoadObjects(assets.data(), assets.size(), false);
+    GetPersistentManager()->LoadObjects(assets.data(), assets.size());
 
     if (!GetPersistentManager()->LoadFileCompletely(assetsFile))
         return "PlayerInitEngineGraphics: Loading game manager assets failed";

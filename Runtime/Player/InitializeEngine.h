@@ -15,8 +15,8 @@
 /// Starts everything that needs no graphics: threads, types, files, modules.
 void InitializeEngine();
 
-/// Starts the graphics device and what needs it. False without a device; the next call then tries again. Does nothing
-/// once it has succeeded.
+/// Starts the graphics device and what needs it. Returns false without a device; the next call then tries again. Does
+/// nothing once it has succeeded.
 bool InitializeEngineGraphics();
 void CleanupEngineGraphics();
 

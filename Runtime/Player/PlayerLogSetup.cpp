@@ -82,7 +82,7 @@ string SetupPlayerLogFile()
     {
         path = GetPlayerLogPath();
         if (IsFileCreated(path) && !IsFileLocked(path))
-            MoveFileReplacing(path, GetPreviousPlayerLogPath(), false);
+            MoveFileReplacing(path, GetPreviousPlayerLogPath());
     }
 
     if (!OpenLogFile(path.c_str(), HasCommandLineArgument("appendlog")) && isNamed)

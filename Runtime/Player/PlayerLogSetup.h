@@ -13,7 +13,7 @@ core::string GetPlayerLogPath();
 core::string GetPreviousPlayerLogPath();
 
 /// The names in the data folder's "app.info", fit for folders. What is missing there stays; what is empty gets a name
-/// that says so. False when there is no such file.
+/// that says so. Returns false when there is no such file.
 bool ReadApplicationInfo(core::string& company, core::string& product);
 
 /// The text as the name of one file or folder, or nothing when it cannot be made one.

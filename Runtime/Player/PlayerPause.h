@@ -18,7 +18,7 @@ PlayerPauseState GetPlayerPauseState();
 void SetPlayerPause(PlayerPauseState state, bool notify);
 
 /// With `force`, scripts are told although nothing changes.
-void SetApplicationFocus(bool focused, bool force);
+void SetApplicationFocus(bool focused, bool force = false);
 bool IsApplicationFocused();
 
 /// Tells scripts how things stand, once the first scene is there.

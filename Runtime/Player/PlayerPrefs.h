@@ -6,7 +6,7 @@
 /// stored as; otherwise the caller gets the default. "@" in a name is the same as "_".
 namespace PlayerPrefs
 {
-// These always answer true.
+// These always return true.
 bool SetInt(core::string_ref key, int32_t value);
 bool SetFloat(core::string_ref key, float value);
 bool SetString(core::string_ref key, core::string_ref value); ///< what is not UTF-8 removes the value

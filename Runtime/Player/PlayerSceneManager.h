@@ -49,7 +49,7 @@ public:
     /// Moves all root game objects of the source, and unloads it.
     virtual void MergeScenes(RuntimeScene& source, RuntimeScene& destination);
 
-    // Null when there is none. Letters match in any case.
+    // Returns null when there is none. Letters match in any case.
     RuntimeScene* GetSceneByPath(core::string_ref path) const;
     /// Finds a scene by its name, or by its path with or without the first folder; never with the extension.
     RuntimeScene* GetSceneByName(core::string_ref nameOrPath) const;
@@ -60,14 +60,14 @@ public:
     uint32_t GetLoadedSceneCount() const;
     void CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes) const;
 
-    /// The settings of all scenes, by instance ID.
+    /// Appends the settings of all scenes, by instance ID.
     void CollectLevelManagers(dynamic_array<int32_t>& instanceIDs) const;
 
     /// The active scene. While none is active, the scene whose objects are being integrated, or null.
     RuntimeScene* GetActiveScene() const;
     bool CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const;
     bool SetActiveScene(RuntimeScene* scene);
-    /// Makes any other loaded scene active, since the active one is about to go. False when there is none.
+    /// Makes any other loaded scene active, since the active one is about to go. Returns false when there is none.
     bool SwitchActiveScene();
 
     RuntimeScene* CreateScene(uint32_t localPhysicsScenes);
@@ -84,7 +84,7 @@ public:
     // --- Loading. The operations belong to the caller: release them. ---
 
     /// Loads a scene in the build or in a loaded asset bundle by its name or path, or with an empty name by its build
-    /// index. Null, with a line in the log, when there is no such scene.
+    /// index. Returns null, with a line in the log, when there is no such scene.
     LoadSceneOperation* LoadSceneAsyncByNameOrIndex(core::string_ref name, int32_t buildIndex,
                                                     SceneLoadParameters parameters);
     LoadSceneOperation* LoadScene(const SceneBuildLocation& location, const SceneLoadParameters& parameters,
@@ -92,23 +92,23 @@ public:
     /// Finishes all loading before it returns.
     RuntimeScene* LoadSceneImmediate(const SceneBuildLocation& location, SceneLoadParameters parameters);
 
-    // Whoever integrates a scene's objects calls these
+    // For the code that integrates a scene's objects
     void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
     /// The scene that awaking objects belong to. Null outside of loads.
     RuntimeScene* GetIntegratingScene() const
     {
         return m_IntegratingScenes.empty() ? nullptr : m_IntegratingScenes.back();
     }
-    /// The objects of the scene pushed last are awake.
+    /// Called when the objects of the scene pushed last are awake.
     void FinishSceneIntegration(RuntimeScene& scene, LoadSceneMode loadMode);
 
     // --- Unloading ---
 
-    /// False for the last one: one scene must remain loaded.
+    /// Returns false for the last one: one scene must remain loaded.
     bool CanUnloadScene(const RuntimeScene* scene) const;
     /// Unloads the scene at once. With `destroySceneObjects`, also what else was read from its file.
     bool UnloadScene(RuntimeScene* scene, bool destroySceneObjects = false);
-    /// Unloads the scene when the loading that is queued already is through. Null when it cannot be unloaded.
+    /// Unloads the scene when the loading that is queued already is done. Returns null when it cannot be unloaded.
     PreloadManagerOperation* UnloadSceneAsync(RuntimeScene* scene, bool destroySceneObjects = false);
     void UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects);
     bool RemoveScene(RuntimeScene& scene);

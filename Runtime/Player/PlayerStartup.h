@@ -20,10 +20,10 @@ bool PlayerInitEngineNoGraphics(core::string_ref dataFolder, core::string_ref co
 /// Starts the graphics and loads the other global managers.
 bool PlayerInitEngineGraphics();
 
-/// False when the file of the first scene is missing or damaged: the log says so.
+/// Returns false when the file of the first scene is missing or damaged: the log says so.
 bool PlayerHasFirstScene();
 
 /// Waits for the scene, unless `async` is true: then it returns the scene's operation, with a reference for the caller.
-/// Null when somebody else begins the game, who then calls PlayerLoadFirstScene.
+/// Returns null when somebody else begins the game, who then calls PlayerLoadFirstScene.
 AsyncOperation* PlayerStartFirstScene(bool async);
 AsyncOperation* PlayerLoadFirstScene(bool async);

@@ -105,7 +105,7 @@ bool IsIndividualAsset(const Object& object)
            !(assetBundles && assetBundles->IsAssetBundle(object.GetType()));
 }
 
-/// Its file still has it: whoever asks for it again gets it loaded again.
+/// Its file still has it: it is loaded again when somebody asks for it.
 void UnloadAsset(Object* asset)
 {
     if (!asset)

@@ -6,6 +6,7 @@ namespace RuntimeInitializeOnLoadManagerInitializer
 /// Called once, when the engine starts, before scripts are there. The console names a missing or damaged file.
 void ReadDataFiles();
 
-/// False when the list of assemblies was there but damaged: without its scripts, a game would stand still for ever.
+/// Returns false when the list of assemblies was there but damaged: without its scripts, a game would stand still for
+/// ever.
 bool AreScriptingAssembliesKnown();
 } // namespace RuntimeInitializeOnLoadManagerInitializer

@@ -10,7 +10,7 @@ constexpr int32_t GetRuntimePlatform()
     return 1;
 }
 core::string GetRuntimePlatformName();
-/// "Unknown" for a number that no platform has.
+/// Returns "Unknown" for a number that no platform has.
 core::string RuntimePlatformName(int32_t platform);
 
 /// A code such as "de". Empty for a number that no language has.

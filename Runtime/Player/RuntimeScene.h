@@ -91,7 +91,7 @@ public:
     uint32_t GetRootCount() const { return uint32_t(m_Roots.Count()); }
     /// Does nothing when the transform is in a scene already.
     void AttachRootTransform(Transform& transform);
-    /// The other takes its place in the order.
+    /// The replacement takes the other's place in the order.
     void ReplaceRootTransform(Transform& replaced, Transform& replacement);
     void DetachAllRoots(); ///< without destroying them
 

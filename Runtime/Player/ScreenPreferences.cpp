@@ -71,7 +71,7 @@ Size MoveToDisplay(const ScreenStartupOverrides& overrides, int32_t fullscreenMo
 /// No window is larger. Earlier versions saved any size that a script had asked for.
 constexpr int32_t kLargestSize = 16384;
 
-/// Nothing, 0 by 0, when none was saved, or none that can be had.
+/// Returns 0 by 0 when no size was saved, or none that can be had.
 Size GetSavedSize(int32_t fullscreenMode, Size nativeSize)
 {
     if (IsFullscreenMode(fullscreenMode) && GetInt("Screenmanager Resolution Use Native", 0) != 0)

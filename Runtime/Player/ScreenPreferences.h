@@ -18,8 +18,9 @@ struct ScreenStartupOverrides
 inline ScreenStartupOverrides g_ScreenStartupOverrides;
 
 /// Opens the game on the display, in the mode and at the resolution of its last run, or as the player settings say when
-/// these have changed since. False when the screen does not take the resolution. Called once, when there are graphics.
+/// these have changed since. Returns false when the screen does not take the resolution. Called once, when there are
+/// graphics.
 bool ReadScreenPreferences(const ScreenStartupOverrides& overrides);
 
-/// The same for a player without a window.
+/// Does the same for a player without a window.
 void ApplyBatchModeScreenSettings();

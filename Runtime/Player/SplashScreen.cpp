@@ -60,7 +60,7 @@ void LetImagesGo()
             material->SetTexture(FastPropertyName("_MainTex"), nullptr);
 }
 
-/// Makes it once for the whole process.
+/// Makes the material once for the whole process.
 void CreateMaterial(PPtr<Material>& material, const char* name, const char* shaderName)
 {
     if (material)
@@ -83,7 +83,7 @@ float GetDuration(const SplashScreenLogo& logo)
     return std::min(std::max(kShortestLogo, logo.duration), kLongestLogo); // no number counts as the shortest
 }
 
-/// False when there are no more.
+/// Returns false when there are no more.
 bool SetupSplashScreenLogo(size_t index)
 {
     s_State.m_CurrentLogo = {};

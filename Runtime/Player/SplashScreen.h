@@ -21,18 +21,18 @@ enum SplashScreenStage : int32_t
 
 /// Starts it from the beginning. What scripts have started is drawn even in frames that show nothing else.
 void BeginSplashScreen(bool startedByScript);
-/// Scripts call it: it begins the splash screen, and goes to a moment, in seconds.
+/// Begins the splash screen for scripts, and goes to a moment, in seconds.
 void SetSplashScreenTime(float time);
 void BeginSplashScreenFade();
 /// Ends it at once, without fading.
 void CancelSplashScreen();
 
-/// Also true when the project has none.
+/// Returns true also when the project has none.
 bool IsSplashScreenFinished();
 /// From then on, the game can be seen behind it.
 bool IsSplashScreenFadingOrDone();
 
-/// False when this frame shows nothing.
+/// Returns false when this frame shows nothing.
 bool DrawSplashScreen(bool clearScreen);
 /// Draws what is due. In the end the images may be unloaded, like all that is unused.
 void UpdateSplashScreenFrame();

@@ -41,7 +41,7 @@ Texture2D* LoadImage(PPtr<Texture2D>& image)
     return texture;
 }
 
-/// Null when the project has no image for such a screen.
+/// Returns null when the project has no image for such a screen.
 Texture2D* GetSplashScreenBackgroundTexture(SplashScreenState& state, const Rectf& screen)
 {
     Texture2D* landscape = LoadImage(state.m_BackgroundLandscape);
@@ -125,7 +125,7 @@ void DrawLogo(GfxDevice& device, Material& material, Sprite* logo, const LogoPla
               double now)
 {
     const float opacity = place.GetOpacity(now);
-    if (!logo || opacity == 0 || !logo->RefreshRenderData(true))
+    if (!logo || opacity == 0 || !logo->RefreshRenderData(Sprite::kUploadBuffers))
         return;
     const DrawMeshData mesh = logo->GetRenderData().GetDrawData();
     if (mesh.streamCount == 0 || !mesh.indexBuffer || mesh.geometry->subMeshes.empty())

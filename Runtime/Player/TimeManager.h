@@ -15,7 +15,7 @@ struct TimeHolder
     float m_DeltaTime = 0;
     float m_UnscaledDeltaTime = 0;
     float m_SmoothDeltaTime = 0;
-    float m_SmoothingWeight = 0; ///< 0 begins the smoothing anew
+    float m_SmoothingWeight = 0; ///< 0 restarts the smoothing
     float m_InvDeltaTime = 0;
 
     template <class TransferFunction>
@@ -76,7 +76,7 @@ public:
     void DidLoadLevel();          ///< called after a scene was loaded: the time that this took doesn't count
     void ResetDeltaAfterPause();  ///< called after a pause, which doesn't count either
 
-    /// Whoever comes to one of these moments calls this, and may be held up: see FramePacing.h.
+    /// Call this at each of these moments. It may take a while: see FramePacing.h.
     void NotifyFramePhase(FramePhase phase);
 
     /// Transfers everything but the settings, packed without gaps, for clusters whose nodes share one clock.

@@ -307,7 +307,7 @@ int32_t AssetMarker::Remap(int32_t instanceID, uint32_t)
     return instanceID;
 }
 
-/// Straight from the system: see above.
+/// Gets memory straight from the system: a script that stands still may hold a lock of the allocator.
 void* ReallocatePages(void* block, size_t size, void*)
 {
     struct alignas(16) Header

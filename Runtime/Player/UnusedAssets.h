@@ -13,8 +13,8 @@ void UnloadUnusedAssets();
 void AddAssetGCRoot(int32_t instanceID);
 void RemoveAssetGCRoot(int32_t instanceID);
 
-/// These are called at each collection. Whoever holds assets by their instance IDs appends them.
+/// These are called at each collection. If you hold assets by their instance IDs, append them.
 CallbackArray<dynamic_array<int32_t>&>& GetGCRootCallbacks();
 
-/// Held while assets are collected. Whoever inspects loaded objects on another thread takes it.
+/// Held while assets are collected. Take it to inspect loaded objects on another thread.
 Mutex& GetAssetGCMutex();

@@ -14,7 +14,7 @@ enum ProfilerCounterFlags : uint16_t
     kCounterGetter = 0x10,     ///< a function knows the value
 };
 
-/// Publishes a number, usually once a frame, as samples of its marker. Whoever owns the number writes it into `value`,
+/// Publishes a number, usually once a frame, as samples of its marker. The owner of the number writes it into `value`,
 /// from any thread:
 ///
 ///     ProfilerCounter* enemies = ProfilerManager::Get()->GetCounters().Create(

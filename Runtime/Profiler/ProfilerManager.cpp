@@ -177,7 +177,7 @@ uint32_t ProfilerManager::GetCategoryColor(uint16_t colorIndex)
 
 // --- Markers ---
 
-/// Answers the marker that already has this name and category, if there is one.
+/// Returns the marker that already has this name and category, if there is one.
 ProfilerMarker& ProfilerManager::InsertMarker(ProfilerMarker& marker)
 {
     ReadWriteLock::AutoWriteLock lock(m_MarkersLock);

@@ -22,7 +22,7 @@ struct ProfilerCategory
     const char* name;
 };
 
-/// Numbers every profiler marker and category and finds them by name, so that whoever measures can listen to them:
+/// Numbers every profiler marker and category and finds them by name, so that profilers can listen to them:
 ///
 ///     if (ProfilerManager* profiler = ProfilerManager::Get())
 ///         if (ProfilerMarker* marker = profiler->FindMarker(kProfilerLoading, "Loading.ReadObject"))
@@ -33,14 +33,14 @@ struct ProfilerCategory
 class ProfilerManager
 {
 public:
-    /// Null before it is created and after it is destroyed.
+    /// Returns null before it is created and after it is destroyed.
     static ProfilerManager* Get() { return s_Instance; }
 
     ProfilerManager();
     ProfilerManager(const ProfilerManager&) = delete;
     ~ProfilerManager();
 
-    /// The one of that name, or a new one.
+    /// Returns the category of that name, or makes one.
     const ProfilerCategory& CreateCategory(const char* name, uint16_t colorIndex, uint16_t flags);
     /// `kProfilerScripts` when there is none.
     uint16_t GetCategoryByName(const char* name);
@@ -51,7 +51,7 @@ public:
 
     static constexpr uint16_t kAnyCategory = 0xFFFF;
 
-    /// Null when there is none. With kAnyCategory, it finds the first of that name that was registered.
+    /// Returns null when there is none. With kAnyCategory, it finds the first of that name that was registered.
     ProfilerMarker* FindMarker(uint16_t category, const char* name);
     /// With `kMarkerPlaceholder` among the flags, the marker may be looked up before anybody has created it; it is the
     /// same later.

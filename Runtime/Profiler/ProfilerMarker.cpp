@@ -5,7 +5,7 @@
 
 namespace
 {
-ReadWriteSpinLock s_ListenersLock; // for changing the chains; whoever walks one needs none
+ReadWriteSpinLock s_ListenersLock; // for changing the chains; walking one needs none
 
 void Call(ProfilerMarker::Listener* listener, ProfilerMarker& marker, uint16_t event, uint16_t count,
           const ProfilerMetadataValue* data)

@@ -139,7 +139,7 @@ public:
     }
     void Emit(uint16_t event, uint16_t count, const ProfilerMetadataValue* data);
 
-    /// The graphics device calls it when it has the times.
+    /// Called by the graphics device when it has the times.
     void EmitGpuSample(uint16_t event, uint64_t value);
 
     /// The listener stays its caller's. A thread may still be calling it when RemoveListener returns: keep it until
@@ -158,7 +158,7 @@ public:
     uint8_t GetDataType() const;
     uint8_t GetUnit() const;
 
-    /// Null unless the marker belongs to a counter.
+    /// Returns null unless the marker belongs to a counter.
     ProfilerCounter* GetCounter() const { return m_Counter.load(std::memory_order_acquire); }
     void SetCounter(ProfilerCounter* counter) { m_Counter.store(counter, std::memory_order_release); }
 

@@ -112,7 +112,7 @@ void ProfilerRecorder::RecordValue(const ProfilerMetadataValue& data)
     ++m_Sum.count;
 }
 
-/// Null when the recorder is full.
+/// Returns null when the recorder is full.
 ProfilerRecorder::Sample* ProfilerRecorder::ClaimSample()
 {
     const uint64_t index = m_WriteIndex.fetch_add(1);

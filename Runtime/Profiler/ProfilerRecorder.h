@@ -145,8 +145,8 @@ public:
     /// Makes a sample of what the recorders of one kind have summed.
     void CloseFrame(FrameKind kind, uint64_t boundary);
 
-    /// Called before the scripts are unloaded: it stops recorders that would not go on. Whoever still holds one
-    /// releases it as usual.
+    /// Called before the scripts are unloaded: it stops recorders that would not go on. Release those that you hold as
+    /// usual.
     void StopForUnloading();
 
     /// Called at the start of each frame.

@@ -24,7 +24,7 @@ dynamic_array<DisplayInfo> BuildDisplayInfoList();
 /// any.
 uint32_t GetDisplayIDForScreenIndex(uint32_t index);
 
-/// Null, and a line on the console, when there is no such screen.
+/// Returns null, with a line on the console, when there is no such screen.
 const Host::Screen* ScreenByDisplayID(uint32_t display);
 
 /// Where the display is on the screens, counted from the upper left corner of the main one, downwards.
@@ -45,9 +45,9 @@ bool IsRetinaReady();
 
 /// How many pixels a point has, as far as the player is concerned: 1 unless it is retina-ready, or `force` asks for the
 /// true scale. Without a window, it is the display's scale.
-float GetBackingScaleFactor(uint32_t display, const Host::Window* window, bool force);
+float GetBackingScaleFactor(uint32_t display, const Host::Window* window, bool force = false);
 
-/// Empty for null.
+/// Returns {0, 0} for null.
 Host::Size GetWindowContentSizeInPixels(const Host::Window* window);
 
 /// Takes down how bright the window's screen can be, and whether it can show more than white.

@@ -10,7 +10,7 @@
 
 namespace
 {
-/// Null, with an exception, when there are none.
+/// Returns null, with an exception, when there are none.
 HDROutputSettings* GetSettings(ScriptingExceptionPtr* exception)
 {
     if (ScreenManager* screen = GetScreenManagerPtr())

@@ -12,7 +12,7 @@
 
 #include <utility>
 
-/// The player settings may prefer a window; full screen it shall be.
+/// Returns how the player settings want full screen. If they prefer a window, it is one that fills the screen.
 static int32_t GetPreferredFullscreenMode()
 {
     const int32_t preferred = GetPlayerSettings().fullscreenMode;

@@ -90,7 +90,7 @@ public:
     void SetFullscreenMode(int32_t mode);
     /// Full screen is in the mode that the player settings prefer.
     void SetIsFullscreen(bool isFullscreen);
-    /// False when nothing was asked for, or it cannot be had.
+    /// Returns false when nothing was asked for, or it cannot be had.
     virtual bool ApplyPendingRequests() { return ApplyResolutionRequest(); }
     /// Changes it at once. The platform calls it between two frames.
     void SetIsFullscreenImmediate(bool isFullscreen);
@@ -99,7 +99,8 @@ public:
 
     /// An image that is smaller than the window gets there through this texture, which is made on first use.
     LowerResBlitTexture& GetLowerResBlitTexture();
-    /// Makes ready what copies that image into the window, for GfxDevice::PresentFrameWithParam. -1 when nothing can.
+    /// Makes ready what copies that image into the window, for GfxDevice::PresentFrameWithParam. Returns -1 when
+    /// nothing can.
     int32_t PrepareLowerResBlit();
 
     HDROutputSettings& GetHDROutputSettings() { return m_HDROutputSettings; }
@@ -207,7 +208,7 @@ private:
     Material* m_BlitMaterial = nullptr;
 };
 
-/// The platform's, for the engine's start, which deletes it at the end.
+/// Makes the platform's screen manager. The engine's start calls it, and deletes the manager at the end.
 ScreenManager* CreateScreenManager();
 
 /// Null before the engine starts and after it has stopped.

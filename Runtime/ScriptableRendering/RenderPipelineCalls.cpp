@@ -34,7 +34,7 @@ struct CullingResultsHandle
     const ScriptableCullResults::Tables* tables;
 };
 
-/// Null when it has gone.
+/// Returns null when it has gone.
 ScriptableCullResults* FindResults(void* results)
 {
     return ScriptableRenderContext::FindCullResults(static_cast<ScriptableCullResults*>(results));

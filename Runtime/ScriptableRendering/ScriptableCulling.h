@@ -57,8 +57,8 @@ static_assert(offsetof(ScriptableCullingParameters, shadowDistance) == 424);
 static_assert(offsetof(ScriptableCullingParameters, cameraID) == 1416);
 static_assert(sizeof(ScriptableCullingParameters) == 1584);
 
-/// Gives what the camera sees now. False when it can't render. With `isStereoAware`, it is what both eyes see, if the
-/// camera draws for a headset.
+/// Gives what the camera sees now. Returns false when it can't render. With `isStereoAware`, it is what both eyes see,
+/// if the camera draws for a headset.
 bool GetScriptableCullingParameters(Camera& camera, ScriptableCullingParameters& parameters,
                                     bool isStereoAware = false);
 
@@ -102,7 +102,7 @@ public:
         int32_t visibleProbeCount;
     };
 
-    /// Null, with an error in the log, when there is nothing to cull for.
+    /// Returns null, with an error in the log, when there is nothing to cull for.
     static std::unique_ptr<ScriptableCullResults> Cull(const ScriptableCullingParameters& parameters);
     ~ScriptableCullResults();
 
@@ -143,7 +143,7 @@ public:
         float nearPlaneOffset;
     };
     bool GetDirectionalShadowMatrices(int32_t light, const Cascade& cascade, ShadowMatrices& out) const;
-    /// Null when the light throws none.
+    /// Returns null when the light throws none.
     const ShadowedLight* FindShadowedLight(int32_t light) const;
 
 private:

@@ -33,7 +33,8 @@ public:
     /// The cameras that the pipeline is to draw.
     const dynamic_array<Camera*>& GetCameras() const { return m_Cameras; }
 
-    /// The results stay until the context goes. Null, with an error in the log, when the parameters are no good.
+    /// The results stay until the context goes. Returns null, with an error in the log, when the parameters are
+    /// invalid.
     ScriptableCullResults* Cull(const ScriptableCullingParameters& parameters);
 
     // --- Lists, for command buffers. Each can be drawn once, until the next Submit has ended. Jobs prepare them at
@@ -70,7 +71,7 @@ public:
 
     void DrawRenderers(const RendererListDescription& description);
     void DrawShadows(const ShadowDrawingSettings& settings);
-    /// The buffer's commands as they are now: what is added later doesn't count.
+    /// Takes the buffer's commands as they are now: what is added later doesn't count.
     void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, uint32_t queue);
     void SetupCameraProperties(const Camera& camera);
     void SetupStereoCameraProperties(const Camera& camera, StereoEye eye);
@@ -87,14 +88,15 @@ public:
                          std::span<const ScriptableRenderPass::Attachment> attachments, int32_t depthAttachment);
     void BeginSubPass(const SubPass& subPass);
     void EndRenderPass();
-    /// False, with a warning in the log, when command buffers do something in the middle of a pass that would end it.
+    /// Returns false, with a warning in the log, when command buffers do something in the middle of a pass that would
+    /// end it.
     bool AreRenderPassesValid() const;
 
     void Submit();
 
     // Scripts may keep addresses for too long: ask before using one.
     static bool IsAlive(const ScriptableRenderContext* context);
-    /// Null when no living context has them.
+    /// Returns null when no living context has them.
     static ScriptableCullResults* FindCullResults(const ScriptableCullResults* results);
     /// The one that the list belongs to; null when that has gone, or has been submitted.
     static ScriptableRenderContext* FindContext(const RendererList& list);

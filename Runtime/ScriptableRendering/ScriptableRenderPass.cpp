@@ -79,7 +79,7 @@ auto ScriptableRenderPass::FindSurface(const RenderTargetIdentifier& target, boo
                    : Surface{texture->GetColorSurface(), texture->GetResolvedColorSurface()};
 }
 
-/// Given back when the pass ends.
+/// Returns a texture that is given back when the pass ends.
 RenderTexture* ScriptableRenderPass::GetTempTexture(GraphicsFormat format)
 {
     RenderTextureDesc desc;

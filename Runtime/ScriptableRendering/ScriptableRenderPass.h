@@ -36,7 +36,7 @@ public:
         int32_t samples;
     };
 
-    /// False, with an error in the log, when this can't be a pass.
+    /// Returns false, with an error in the log, when this can't be a pass.
     static bool Check(const Size& size, int32_t attachmentCount, int32_t depthAttachment);
 
     ScriptableRenderPass(const Size& size, std::span<const Attachment> attachments, int32_t depthAttachment);
@@ -45,8 +45,8 @@ public:
 
     void AddSubPass(const SubPass& subPass) { m_SubPasses.push_back(subPass); }
 
-    /// False, with an error in the log, when it can't be drawn. `borrowed` are the textures that command buffers have
-    /// borrowed.
+    /// Returns false, with an error in the log, when it can't be drawn. `borrowed` are the textures that command
+    /// buffers have borrowed.
     bool Begin(const dynamic_array<TemporaryRenderTexture>& borrowed);
     void End();
 

@@ -38,7 +38,7 @@ static_assert(sizeof(ShadowDrawingSettings) == 284);
 class ShadowCasterList final : public SharedObject
 {
 public:
-    /// Null, with an error in the log, when the light throws no shadows.
+    /// Returns null, with an error in the log, when the light throws no shadows.
     static SharedObjectRef<ShadowCasterList> Prepare(const ShadowDrawingSettings& settings);
 
     /// Draws them into the present target, with the device's matrices.

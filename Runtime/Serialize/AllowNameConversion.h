@@ -6,7 +6,7 @@
 ///     RegisterAllowNameConversion("AvatarMask", "elements", "m_Elements");
 void RegisterAllowNameConversion(const char* typeName, const char* oldName, const char* newName);
 
-/// The same for a native class and every class derived from it.
+/// Does the same for a native class and every class derived from it.
 void RegisterAllowNameConversionInDerivedTypes(const char* className, const char* oldName, const char* newName);
 
 /// The old names of a field one after another, in the order of their bytes: null behind the last.

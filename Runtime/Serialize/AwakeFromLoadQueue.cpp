@@ -73,7 +73,7 @@ void AwakeFromLoadQueue::RegisterLoadedObjects()
         ForEachInQueue(queue, [](Object& object) { object.CheckConsistency(); });
     ForEachInQueue(kGameObjectQueue, [](Object& object) { ReplaceLostTransform(static_cast<GameObject&>(object)); });
 
-    // Whoever refers to a lost component finds nothing, rather than one that never awakes.
+    // References to a lost component lead to nothing, rather than to one that never awakes.
     const auto removeLost = [](const Item& item)
     {
         const bool isLost = IsLostComponent(*item.object);
@@ -98,7 +98,7 @@ void AwakeFromLoadQueue::PrepareTransformHierarchies()
 
 void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
 {
-    // Whoever awakes from a file may clone what lies in a later queue, and is not checked yet.
+    // Objects that awake from a file may clone what lies in a later queue, and is not checked yet.
     static int s_FilesAwaking = 0;
     const bool isChecked = queue == kGameObjectQueue || queue == kTransformQueue;
     const bool needsCheck = !isChecked && (mode == kAwakeFromFile || s_FilesAwaking > 0);

@@ -66,5 +66,5 @@ private:
     dynamic_array<Item> m_Queues[kQueueCount];
 };
 
-/// Awakes one object that was loaded or changed on its own. False for a component that no game object lists.
+/// Awakes one object that was loaded or changed on its own. Returns false for a component that no game object lists.
 bool AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode);

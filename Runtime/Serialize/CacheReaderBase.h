@@ -12,11 +12,11 @@ class CacheReaderBase
 public:
     virtual ~CacheReaderBase() = default;
 
-    /// Copies without using the blocks. False when not all bytes could be had; the missing ones are 0.
+    /// Copies without using the blocks. Returns false when not all bytes could be had; the missing ones are 0.
     virtual bool DirectRead(void* destination, uint64_t position, uint64_t size) = 0;
 
-    /// Makes the block's bytes available until it is unlocked. False when they could not be had; the missing ones are
-    /// 0.
+    /// Makes the block's bytes available until it is unlocked. Returns false when they could not be had; the missing
+    /// ones are 0.
     virtual bool LockCacheBlock(uint64_t block, uint8_t*& start, uint8_t*& end) = 0;
     virtual void UnlockCacheBlock(uint64_t block) = 0;
 

@@ -40,7 +40,7 @@ public:
         if (!ReadWithinBlock(destination, size))
             UpdateReadCache(destination, size);
     }
-    /// False, and nothing is read, when not all of it lies in the present block.
+    /// Returns false, and reads nothing, when not all of it lies in the present block.
     bool ReadWithinBlock(void* destination, uint64_t size)
     {
         if (size > uint64_t(m_CacheEnd - m_Position) || m_Position > m_CacheEnd)

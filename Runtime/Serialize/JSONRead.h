@@ -27,7 +27,7 @@ public:
     explicit JSONRead(core::string_ref text, uint64_t flags = 0);
     ~JSONRead();
 
-    /// Null when the text is JSON.
+    /// Returns null when the text is JSON.
     const char* GetErrorText() const;
     size_t GetErrorOffset() const;
 
@@ -66,7 +66,7 @@ public:
 
     // These are for those who read fields by hand. Between the two calls, fields are looked up inside the open one.
 
-    /// False when there is none to open.
+    /// Returns false when there is none to open.
     bool BeginField(const char* name, const char* typeName, uint32_t metaFlags = kMetaNone);
     void EndField();
 
@@ -78,7 +78,7 @@ public:
     const JSONValue& GetValue() const;
     bool IsNull() const;
     bool IsObject() const;
-    /// -1 when the present value is no array.
+    /// Returns -1 when the present value is no array.
     int64_t GetArraySize() const;
     void BeginElement(size_t index, const char* typeName);
 

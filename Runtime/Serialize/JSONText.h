@@ -8,8 +8,8 @@
 // These are for those who hold JSON as text, or do not know its names. Few do, so that they lie beside the two
 // families, and not in them.
 
-/// Text that is JSON already. It becomes part of a JSONWrite as it stands. It must be compact and right: MinifyJSON
-/// sees to that.
+/// Text that is JSON already. It becomes part of a JSONWrite as it stands. It must be compact and valid, as MinifyJSON
+/// makes it.
 ///
 ///     const JSONText json{parameters};
 ///     transfer.Transfer(json, "custom_params");
@@ -37,7 +37,7 @@ struct JSONMembers
 template <>
 void JSONWrite::TransferBasicData(const JSONMembers& members);
 
-/// False when the text is no JSON. Otherwise `compact` is the same without white space.
+/// Returns false when the text is no JSON. Otherwise `compact` is the same without white space.
 bool MinifyJSON(core::string_ref text, core::string& compact);
 
 /// Visits the members of the present object in their order, also those whose name comes again. During the visit, the

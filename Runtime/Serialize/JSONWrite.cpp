@@ -50,7 +50,7 @@ bool IsPlainText(core::string_ref text)
 
 using PlainWriter = rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>;
 
-/// Only writes the values: whoever calls it knows what stands between them.
+/// Only writes the values: the caller knows what stands between them.
 class Writer : PlainWriter
 {
 public:
@@ -137,7 +137,7 @@ struct JSONWrite::Document
     dynamic_array<Field> open{kMemSerialization}; // the root, and the fields that are being written
     static inline std::atomic<Document*> s_Waiting[4];
 
-    /// Gives the writer for the open field's value. Null when it has one already.
+    /// Gives the writer for the open field's value. Returns null when it has one already.
     Writer* BeginValue(Kind kind = kValue)
     {
         if (open.back().kind != kUndecided)
@@ -155,7 +155,7 @@ struct JSONWrite::Document
             writer.Mark(',');
         open.back().hasMembers = true;
     }
-    /// False when the open field has another value already.
+    /// Returns false when the open field has another value already.
     bool OpenObject()
     {
         if (open.back().kind == kObject)

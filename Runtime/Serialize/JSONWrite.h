@@ -53,13 +53,13 @@ public:
     }
 
     void Align() {}
-    /// The first thing that a type with a version transfers.
+    /// Called first by a type that has a version.
     void SetVersion(int16_t version);
 
     // These are for those who write fields by hand. Between the two calls, what is transferred goes into the field; a
     // field that gets no other value is an object.
 
-    /// False when the flags leave the field out: then it is not ended. In an array the name does not matter.
+    /// Returns false when the flags leave the field out: then it is not ended. In an array the name does not matter.
     bool BeginField(const char* name, uint32_t metaFlags = kMetaNone);
     void EndField();
 

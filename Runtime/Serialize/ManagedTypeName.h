@@ -14,5 +14,5 @@ struct ManagedTypeName
 
 core::string FormatManagedTypeName(const ManagedTypeName& name);
 
-/// False when the text names no class, as a number does not. Parts that the text leaves out stay as they are.
+/// Returns false when the text names no class, as a number does not. Parts that the text leaves out stay as they are.
 bool ParseManagedTypeName(core::string_ref text, ManagedTypeName& name);

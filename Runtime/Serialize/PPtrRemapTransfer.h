@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Serialize/TransferBase.h"
 
-/// Says which reference shall replace another one.
+/// Says which reference should replace another one.
 class InstanceIDRemapper
 {
 public:
@@ -42,7 +42,7 @@ public:
                 SerializeTraits<T>::Transfer(element, *this);
     }
 
-    /// True when the answer was stored.
+    /// Returns true when the answer was stored.
     bool RemapReference(int32_t& instanceID)
     {
         const int32_t remapped = m_Remapper.Remap(instanceID, m_MetaFlags);

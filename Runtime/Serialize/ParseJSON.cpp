@@ -68,7 +68,7 @@ public:
         return PeekBehindSpace() == '\0';
     }
 
-    /// Unless it is for the library to find out.
+    /// Returns what is wrong, unless that is for the library to find out.
     rapidjson::ParseResult GetError() const { return m_Error; }
 
 private:

@@ -64,10 +64,10 @@ public:
 
     // --- Objects: both halves ---
 
-    /// Loads an object when a reference to it is first followed. Null when the object cannot be had.
+    /// Loads an object when a reference to it is first followed. Returns null when the object cannot be had.
     Object* ReadObject(int32_t instanceID);
-    void LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted);
-    /// False when the file cannot be opened.
+    void LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted = false);
+    /// Returns false when the file cannot be opened.
     bool LoadFileCompletely(core::string_ref path);
     /// Reads the stored state into the living object again.
     bool ReloadFromDisk(Object& object);
@@ -77,8 +77,8 @@ public:
     Object* ReadObjectThreaded(int32_t instanceID);
     /// The object, or an empty one in its place that will be read before it is integrated.
     Object* PreallocateObjectThreaded(int32_t instanceID);
-    void LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress, bool sorted,
-                             bool loadReferencedObjects);
+    void LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress, bool sorted = false,
+                             bool loadReferencedObjects = false);
     /// With null as `pathIDs`, it loads every object of the file. `instanceIDs` takes what was loaded, unless it is
     /// null.
     bool LoadFileCompletelyThreaded(core::string_ref path, const dynamic_array<int64_t>* pathIDs,
@@ -87,8 +87,8 @@ public:
     Object* FindInThreadedActivationQueue(int32_t instanceID);
     void LoadRemainingPreallocatedObjects();
 
-    /// Called for every object that is made from a file: gives the script object that shall stand for it, or null for a
-    /// new one. `scriptID` is that of a script component. Null removes the hook.
+    /// Called for every object that is made from a file: gives the script object that should stand for it, or null for
+    /// a new one. `scriptID` is that of a script component. Null removes the hook.
     using ScriptingObjectHook = ScriptingObjectPtr (*)(Object& object, int32_t scriptID, void* userData);
     void SetScriptingObjectHook(ScriptingObjectHook hook, void* userData);
 
@@ -128,20 +128,20 @@ public:
     const NativeTypeRecord* GetSerializedType(int32_t instanceID);
     bool IsObjectAvailable(int32_t instanceID);
     void GetAllFileIDs(core::string_ref path, dynamic_array<int64_t>& pathIDs);
-    /// Null for an object whose class this build lacks.
+    /// Returns null for an object whose class this build lacks.
     const NativeTypeRecord* GetTypeOfStoredObject(core::string_ref path, int64_t pathID);
     void GetLoadedInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs);
     void GetInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs);
 
     // --- Files ---
 
-    /// The number that a path keeps for good. -1 when it has none and none is wanted.
+    /// Gives a path its number, which it keeps for ever. Returns -1 when it has none and none is wanted.
     int32_t InsertPathName(core::string_ref path, bool create = true);
     core::string SerializedFileIndexToPathName(int32_t fileIndex);
     bool IsStreamLoaded(core::string_ref path) { return FindOpenFile(path) != nullptr; }
-    /// Opens the file, unless it is open already. False when that fails: the log says why.
+    /// Opens the file, unless it is open already. Returns false when that fails: the log says why.
     bool OpenFile(core::string_ref path);
-    /// Null when it is not open. The caller holds the loading turn for as long as it uses the file.
+    /// Returns null when it is not open. The caller holds the loading turn for as long as it uses the file.
     const SerializedFile* GetOpenFile(core::string_ref path) { return FindOpenFile(path); }
 
     /// Opens, under a path name, something that lies in another file, or in a part of one. The caller unloads it again.
@@ -246,7 +246,7 @@ private:
     void* m_ScriptingObjectHookUserData = nullptr;
 };
 
-/// Null before the engine starts and after it has stopped.
+/// Returns null before the engine starts and after it has stopped.
 PersistentManager* GetPersistentManager();
 void CreatePersistentManager();
 void CleanupPersistentManager();

@@ -199,7 +199,7 @@ Object* PersistentManager::ReadAndActivateObjectThreaded(int32_t instanceID,
     return object;
 }
 
-/// Null when it is to be read. The caller has the turn: nobody else can begin to read it before he does.
+/// Returns null when it is to be read. The caller has the turn: nobody else can begin to read it before he does.
 Object* PersistentManager::FindLoadedOrReading(int32_t instanceID)
 {
     Mutex::AutoLock integrationLock(m_IntegrationMutex); // under which the main thread takes objects over
@@ -354,8 +354,8 @@ void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t c
     ReadObjects(pending, true, progress);
 }
 
-/// Gives the objects of a file their instance IDs, in the same order. False when these are to follow from the path IDs,
-/// which leave no room.
+/// Gives the objects of a file their instance IDs, in the same order. Returns false when these are to follow from the
+/// path IDs, which leave no room.
 bool PersistentManager::AssignInstanceIDs(const SerializedFile& file, int32_t fileIndex,
                                           const dynamic_array<int64_t>& pathIDs, bool preallocate,
                                           dynamic_array<int32_t>& instanceIDs)
@@ -541,7 +541,7 @@ void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
     Object* object = TakeCompleted(instanceID, true);
     m_IntegrationMutex.Unlock();
     if (object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
-        DeleteObjectInternal(object); // whoever refers to it finds nothing
+        DeleteObjectInternal(object); // references to it lead to nothing
 }
 
 void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs)

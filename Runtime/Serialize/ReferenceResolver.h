@@ -17,10 +17,10 @@ public:
     /// The instance ID of the object that a file names so; 0 for none.
     virtual int32_t ResolveInstanceID(const LocalSerializedObjectIdentifier& identifier) = 0;
 
-    /// Finds an object that the resolver has to do with, registered or not. Null for all others.
+    /// Finds an object that the resolver is responsible for, registered or not. Returns null for all others.
     virtual Object* FindObject(int32_t instanceID) = 0;
 
-    /// Null when the persistent manager's rules hold.
+    /// Returns null when the persistent manager's rules hold.
     static ReferenceResolver* Current() { return s_Current; }
 
     class Scope

@@ -11,12 +11,12 @@
 class Remapper
 {
 public:
-    /// Hands out an ID when the object has none. 0 for no object.
+    /// Hands out an ID when the object has none. Returns 0 for no object.
     int32_t SerializedObjectIdentifierToInstanceID(const SerializedObjectIdentifier& identifier);
     bool InstanceIDToSerializedObjectIdentifier(int32_t instanceID, SerializedObjectIdentifier& identifier) const;
 
     /// Reserves a range in which the ID of each object of a file follows from its path ID, so that a scene loads
-    /// without an entry for each. False when the path IDs leave no room. One file at a time.
+    /// without an entry for each. Returns false when the path IDs leave no room. One file at a time.
     bool PreallocateIDs(int64_t highestPathID, int32_t fileIndex, int32_t& first, int32_t& last);
     void ClearPreallocatedIDs();
 

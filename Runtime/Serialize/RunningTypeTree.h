@@ -9,11 +9,11 @@ class Object;
 /// class and flags, then shared: leave them as they are. From any thread; for scripts, from one that is attached to the
 /// scripting runtime.
 ///
-/// False when the object has no script object where it should: the tree then tells of the native fields alone.
+/// Returns false when the object has no script object where it should: the tree then tells of the native fields alone.
 bool GenerateTypeTree(Object& object, uint64_t flags, TypeTree& tree);
 
-/// Makes the layout of a script object on its own, or of any object of a class. False when there is none; a class
-/// without objects is named in the log.
+/// Makes the layout of a script object on its own, or of any object of a class. Returns false when there is none; a
+/// class without objects is named in the log.
 bool GenerateTypeTreeForManagedObject(ScriptingObjectPtr instance, uint64_t flags, TypeTree& tree);
 bool GenerateTypeTreeForManagedClass(ScriptingClassPtr scriptClass, uint64_t flags, TypeTree& tree);
 
@@ -29,5 +29,6 @@ bool TypeTreesCompatible(TypeTreeIterator a, TypeTreeIterator b);
 /// Whether the stored state of `a` can be given to `b`.
 bool ObjectTypeTreesCompatible(Object& a, Object& b, uint64_t flags);
 
-/// Finds a field inside the node by the names that lead to it: "m_LocalPosition.x". Null when there is none.
+/// Finds a field inside the node by the names that lead to it: "m_LocalPosition.x". The result is null when there is
+/// none.
 TypeTreeIterator FindTypeTreeNodeByPath(TypeTreeIterator node, core::string_ref path);

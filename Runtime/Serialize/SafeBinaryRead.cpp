@@ -15,7 +15,7 @@ inline bool IsSameName(const char* a, const char* b)
     return a == b || (a && b && *a == *b && strcmp(a, b) == 0);
 }
 
-/// Among a node and its later siblings.
+/// Searches a node and its later siblings.
 TypeTreeIterator FindName(TypeTreeIterator node, const char* name)
 {
     while (node && !IsSameName(node.Name(), name))
@@ -238,7 +238,7 @@ bool SafeBinaryRead::BeginArrayTransfer(const char* name, const char* typeName, 
     return true;
 }
 
-/// The count of an array that begins where the open field does. False when it is not stored as usual.
+/// The count of an array that begins where the open field does. Returns false when it is not stored as usual.
 bool SafeBinaryRead::ReadCount(TypeTreeIterator array, int32_t& count)
 {
     const TypeTreeIterator size = array.Children();

@@ -93,7 +93,7 @@ public:
     }
     void EndTransfer();
 
-    /// Opens a sequence and tells how many elements were stored. False when there is none.
+    /// Opens a sequence and tells how many elements were stored. Returns false when there is none.
     bool BeginArrayTransfer(const char* name, const char* typeName, int32_t& count);
     void EndArrayTransfer();
     /// For those who read the elements of an open sequence one by one. Gives 0 when there cannot be so many.

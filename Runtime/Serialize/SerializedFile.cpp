@@ -289,6 +289,7 @@ void SerializedFile::ReportMismatch(Object& object, uint64_t expectedSize, uint6
 {
     const NativeTypeRecord& type = object.GetType();
     const int expected = int(expectedSize), consumed = int(consumedSize);
+    const core::string file = m_Reader->GetPathName();
     if (const ManagedHostAttribute* attribute = ManagedHostAttribute::Of(type))
     {
         const core::string scriptName = attribute->getHost(object)->GetScriptClassName();
@@ -296,14 +297,16 @@ void SerializedFile::ReportMismatch(Object& object, uint64_t expectedSize, uint6
             scriptName.empty() ? core::string("script unknown or not yet loaded") : "probably " + scriptName + "?";
         LogError("A scripted object (%s) has a different serialization layout when loading. (Read %d bytes but "
                  "expected %d bytes)\nDid you #ifdef QUARN_EDITOR a section of your serialized properties in any of "
-                 "your scripts?",
-                 script.c_str(), consumed, expected);
+                 "your scripts?\nIt lies in %s",
+                 script.c_str(), consumed, expected, file.c_str());
     }
     else if (type.factory)
-        LogError("Mismatched serialization in the builtin class '%s'. (Read %d bytes but expected %d bytes)",
-                 type.className, consumed, expected);
+        LogError(
+            "Mismatched serialization in the builtin class '%s'. (Read %d bytes but expected %d bytes)\nIt lies in "
+            "%s",
+            type.className, consumed, expected, file.c_str());
     else
         LogError("Mismatched serialization in the unknown class with type id '%d'. (Read %d bytes but expected %d "
-                 "bytes)",
-                 type.persistentTypeID, consumed, expected);
+                 "bytes)\nIt lies in %s",
+                 type.persistentTypeID, consumed, expected, file.c_str());
 }

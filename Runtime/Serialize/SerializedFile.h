@@ -105,14 +105,14 @@ public:
     SerializedFileLoadError InitializeRead(Source source);
 
     bool IsAvailable(int64_t pathID) const { return Find(pathID) != nullptr; }
-    /// Null when there is no such object, or this build has no such class.
+    /// Returns null when there is no such object, or this build has no such class.
     const NativeTypeRecord* GetTypeOfObject(int64_t pathID) const;
     /// The script of a script component; its path ID is 0 for other objects.
     LocalSerializedObjectIdentifier GetScriptOfObject(int64_t pathID) const;
     int64_t GetHighestID() const { return m_Objects.empty() ? 0 : m_Objects.back().pathID; }
     /// Whether all path IDs are positive, as those of scenes must be.
     bool HasOnlyPositiveIDs() const { return m_Objects.empty() || m_Objects[0].pathID > 0; }
-    /// The objects whose classes this build has.
+    /// Finds the objects whose classes this build has.
     void GetAllFileIDs(dynamic_array<int64_t>& pathIDs) const;
     std::span<const ObjectInfo> GetObjects() const { return m_Objects; } ///< all, by path ID
 

@@ -6,7 +6,7 @@
 #include <cstring>
 
 /// Takes values out of stored bytes, one after another, in either byte order. What would reach past the end gives
-/// zeros, and marks the input as failed for good: read on, and ask at the end.
+/// zeros, and marks the input as failed: read on, and ask at the end.
 class StoredInput
 {
 public:
@@ -24,7 +24,7 @@ public:
         return m_SwapBytes ? SwapBytes(value) : value;
     }
 
-    /// Gives the bytes as they are stored. Null when there are not so many.
+    /// Gives the bytes as they are stored. Returns null when there are not so many.
     const uint8_t* ReadBytes(uint64_t size)
     {
         const uint8_t* bytes = m_Cursor;

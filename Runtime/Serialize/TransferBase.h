@@ -30,7 +30,7 @@ public:
     const char* GetStreamedDataPrefix() const { return m_StreamedDataPrefix; }
     void SetStreamedDataPrefix(const char* prefix) { m_StreamedDataPrefix = prefix; }
 
-    // Versions matter when reading older layouts: see SafeBinaryRead. Everyone else has the present layout at hand.
+    // Versions matter when reading older layouts: see SafeBinaryRead. Everyone else has the present layout.
     void SetVersion(int16_t) {}
     static constexpr bool IsVersionEqual(int16_t) { return false; }
     static constexpr bool IsVersionSmallerOrEqual(int16_t) { return false; }

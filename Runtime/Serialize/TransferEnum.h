@@ -7,7 +7,7 @@
 ///
 ///     TransferEnum(transfer, m_FilterMode, "m_FilterMode");
 ///
-/// Whoever reads must expect numbers that have no name.
+/// Readers must expect numbers that have no name.
 template <class TransferFunction, class Enum>
 void TransferEnum(TransferFunction& transfer, Enum& value, const char* name, uint32_t metaFlags = 0)
 {

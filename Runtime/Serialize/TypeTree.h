@@ -126,7 +126,7 @@ public:
     /// Appends a child. Children are added depth first.
     size_t AddChildNode(size_t parent);
 
-    /// Reads a tree as serialized files of this version store it. False when the data makes no tree.
+    /// Reads a tree as serialized files of this version store it. Returns false when the data makes no tree.
     bool ReadTypeTree(StoredInput& input, uint32_t formatVersion);
 
 private:

@@ -82,8 +82,8 @@ RenderTexture* GetTempGrabTexture(Camera& camera, int32_t width, int32_t height)
     return texture;
 }
 
-/// Finds the texture for what `rect` holds. Null when it cannot be had. `outIsGrabbed` tells that the camera has met
-/// this name before.
+/// Finds the texture for what `rect` holds. Returns null when it cannot be had. `outIsGrabbed` tells that the camera
+/// has met this name before.
 RenderTexture* GetGrabTexture(Camera& camera, const RectInt& rect, FastPropertyName name, bool& outIsGrabbed)
 {
     outIsGrabbed = false;

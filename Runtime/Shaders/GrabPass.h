@@ -16,7 +16,7 @@ class ShaderPropertySheet;
 //
 // On the main thread, except for ApplyPreparedGrabPass.
 
-/// False when there is no texture for it. The camera's target must be active.
+/// Returns false when there is no texture for it. The camera's target must be active.
 bool PrepareGrabPass(GrabPassRecordMap& records, const ShaderPass& pass, Camera& camera);
 /// Called on the thread that draws. `outProperties` gets the texture.
 void ApplyPreparedGrabPass(const ShaderPass& pass, const GrabPassRecordMap& records,

@@ -92,9 +92,9 @@ public:
     /// If this is true, nobody is told about missing properties.
     bool ShaderMissingOrUnsupported() const;
 
-    /// The data are up to date. Whoever keeps them takes a reference: see AcquireSharedMaterialData.
+    /// The data are up to date. Take a reference to keep them: see AcquireSharedMaterialData.
     const SharedMaterialData& GetSharedMaterialData();
-    /// Null while something must be worked out first, which only the main thread can do.
+    /// Returns null while something must be worked out first, which only the main thread can do.
     const SharedMaterialData* GetSharedMaterialDataIfReady() const;
     /// The caller gets a reference.
     SharedMaterialData* AcquireSharedMaterialData();
@@ -125,7 +125,7 @@ public:
     void SetConstantGraphicsBuffer(FastPropertyName name, const GraphicsBuffer* buffer, uint32_t offset, uint32_t size);
     void SetTexture(FastPropertyName name, const Texture* texture);
     void SetRenderTexture(FastPropertyName name, const RenderTexture* texture, RenderTextureSubElement element);
-    /// The depth of a render texture that has colours as well.
+    /// Sets the depth of a render texture that has colours as well.
     void SetSecondaryTexture(FastPropertyName name, const RenderTexture* texture);
     void SetTextureScaleAndOffset(FastPropertyName name, const Vector2f& scale, const Vector2f& offset);
     void SetTextureScale(FastPropertyName name, const Vector2f& scale);
@@ -195,7 +195,7 @@ public:
                                int32_t subShader);
 
     core::string GetPassName(int32_t pass) const;
-    /// -1 when there is none of that name. Letters match in any case.
+    /// Returns -1 when there is none of that name. Letters match in any case.
     int32_t FindPass(core::string_ref name) const;
     int32_t GetPassCount() const;
 

@@ -25,7 +25,7 @@ struct BlockValues
     }
 };
 
-/// 0, or nothing, when the block has no such value.
+/// Returns 0, or nothing, when the block has no such value.
 template <class T, ShaderPropertyType kType>
 T Get(Block self, FastPropertyName name)
 {

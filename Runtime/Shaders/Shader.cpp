@@ -108,7 +108,7 @@ const char* Shader::GetName() const
 
 // From the stored form to what is drawn with.
 
-/// Takes it over, and frees the one that it had.
+/// Takes over what is drawn with, and frees what was there before.
 void Shader::SetRuntimeShader(RuntimeShader* shader)
 {
     if (m_RuntimeShader && m_RuntimeShader != s_ErrorRuntimeShader)

@@ -48,7 +48,7 @@ public:
 
     /// The shader as it is stored. Changes count when it awakes the next time.
     SerializedShader& GetParsedForm() { return *m_ParsedForm; }
-    /// Null only while there are no graphics.
+    /// Returns null only while there are no graphics.
     RuntimeShader* GetRuntimeShader() const { return m_RuntimeShader; }
     /// Whether the device can run it, rather than the error shader in its place.
     bool IsSupported() const { return m_RuntimeShader && m_RuntimeShader != s_ErrorRuntimeShader; }

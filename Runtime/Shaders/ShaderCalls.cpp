@@ -96,7 +96,7 @@ void BindStructure()
 
 using TheShader = Required<Shader, "shader">;
 
-/// One that says nothing for a number that no property has.
+/// Returns an empty property for a number that none has.
 const SerializedProperty& GetProperty(const Shader& shader, int32_t index)
 {
     static const SerializedProperty s_None;

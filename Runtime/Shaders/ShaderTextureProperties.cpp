@@ -66,7 +66,7 @@ FastPropertyName AppendToName(FastPropertyName name, const char* suffix)
     return FastPropertyName(text.c_str());
 }
 
-/// So that a material which is tiled almost not at all counts as one that is not.
+/// Makes a material that is tiled almost not at all count as one that is not.
 Vector4f Snap(Vector4f scaleOffset)
 {
     const auto areClose = [](float a, float b, float to)

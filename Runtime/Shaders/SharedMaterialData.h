@@ -30,7 +30,7 @@ public:
     /// Makes a copy that can be changed while others hold the source.
     SharedMaterialData(const SharedMaterialData& source);
 
-    /// False for passes that scripts have switched off, by their "LightMode".
+    /// Returns false for passes that scripts have switched off, by their "LightMode".
     bool IsPassEnabled(int32_t lightModeTag) const;
 
     Shader* shader = nullptr;                                         ///< whose properties and keywords these are

@@ -37,7 +37,7 @@ public:
     void SetPath(int32_t index, const Path2D& points);
     void CopyFrom(const Polygon2D& other);
 
-    /// The sprite's own physics shape; if it has none, what its pixels show.
+    /// Takes the sprite's own physics shape; if it has none, what its pixels show.
     void GenerateFromSprite(Sprite& sprite, const Vector2f& offset, uint8_t alphaTolerance, bool holeDetection,
                             float detail);
     /// The corners lie on an ellipse, from the top on, counter-clockwise.

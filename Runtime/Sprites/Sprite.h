@@ -35,11 +35,12 @@ struct SpriteBone
     }
 };
 
-/// Whoever draws a sprite hears from it, in the order of joining: see Sprite::AddListener.
+/// The base of everything that draws a sprite. It hears of the sprite's changes, in the order of joining: see
+/// Sprite::AddListener.
 class SpriteListener
 {
 public:
-    /// The sprite is gone.
+    /// Called when the sprite is gone.
     virtual void OnSpriteDestroyed() = 0;
     /// Called when the sprite has another texture, or lies elsewhere in it.
     virtual void OnSpriteChanged() = 0;
@@ -76,7 +77,7 @@ struct SpriteDescription
 ///
 ///     auto* sprite = CreateEngineObject<Sprite>();
 ///     sprite->Initialize({.texture = texture, .rect = Rectf(0, 0, 64, 64)});
-///     if (sprite->RefreshRenderData(true))                  // before anybody draws it
+///     if (sprite->RefreshRenderData(Sprite::kUploadBuffers)) // before anybody draws it
 ///         Draw(sprite->GetRenderData().GetDrawData());
 ///
 /// Main thread only.
@@ -119,8 +120,9 @@ public:
     const SpriteRenderData& GetRenderData() const { return m_RD; }
     SpriteRenderData& GetRenderDataForWriting() { return m_RD; }
     /// Call it before the triangles are drawn or read: it brings texture coordinates up to date, and what the device
-    /// has, if asked for. False when there is nothing to draw with.
-    bool RefreshRenderData(bool uploadBuffers);
+    /// has, if asked for. Returns false when there is nothing to draw with.
+    bool RefreshRenderData(bool uploadBuffers = false);
+    static constexpr bool kUploadBuffers = true;
     bool IsRenderDataUpToDate() const { return m_RD.IsUpToDate(); }
     void SetRenderDataDirty() { m_RD.SetDirty(); }
 
@@ -136,7 +138,7 @@ public:
     /// Makes a shape of what the pixels show, whatever shape is stored. A negative extrusion means the sprite's own.
     void GeneratePhysicsShape(uint8_t alphaTolerance, bool holeDetection, PathList2D& shapes, int32_t extrude,
                               float detail) const;
-    /// 0, with an error in the log, when there is no such shape.
+    /// Returns 0, with an error in the log, when there is no such shape.
     uint32_t GetPhysicsShapePointCount(int32_t index) const;
     void SetPhysicsShapeCount(int32_t count);
     /// Points are in pixels from the rectangle's corner on.
@@ -148,7 +150,7 @@ public:
     const RenderDataKey& GetRenderDataKey() const { return m_RenderDataKey; } ///< in atlases
     const dynamic_array<core::string>& GetAtlasTags() const { return m_AtlasTags; }
     PPtr<SpriteAtlas> GetAtlas() const { return m_SpriteAtlas; }
-    /// From now on the sprite shows its picture in the atlas. Listeners hear of it.
+    /// Has the sprite show its picture in the atlas. Listeners hear of it.
     void SetAtlas(PPtr<SpriteAtlas> atlas);
 
     /// The listener leaves the sprite that it listened to before.
@@ -156,12 +158,12 @@ public:
     /// Listeners may do anything, also with this sprite.
     void NotifyListeners();
 
-    /// Shares properties among those who show the sprite: whoever asks for equal ones gets the same sheet, which nobody
-    /// changes. Their hashes must be up to date.
+    /// Shares properties among those who show the sprite: equal ones get the same sheet, which nobody may change. Their
+    /// hashes must be up to date.
     ShaderPropertySheet& ShareProperties(const ShaderPropertySheet& properties);
 
-    /// How many sprites were destroyed since the start. Whoever keeps triangles of many sprites looks for destroyed
-    /// ones once there are more.
+    /// How many sprites were destroyed since the start. If you keep triangles of many sprites, look for destroyed ones
+    /// whenever this has grown.
     static uint32_t GetDestroyedCount();
 
     /// Nodes with the same ID are drawn with the same triangles. IDs begin at 1.

@@ -40,12 +40,12 @@ dynamic_array<PPtr<Sprite>> SpriteAtlas::FindPackedSpritesByName(core::string_re
     return found;
 }
 
-/// Null when it can't be loaded.
+/// Returns null when it can't be loaded.
 Sprite* SpriteAtlas::CloneSprite(PPtr<Sprite> packed)
 {
     const SpriteAtlasManager::NoRequestsScope noRequests;
     Sprite* const source = packed;
-    auto* const clone = source ? static_cast<Sprite*>(CloneObject(*source)) : nullptr;
+    auto* const clone = source ? CloneObject(*source) : nullptr;
     if (clone)
         clone->SetAtlas(this);
     return clone;

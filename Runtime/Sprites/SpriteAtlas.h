@@ -23,10 +23,11 @@ public:
     bool IsVariant() const { return m_IsVariant; }
 
     int32_t GetSpriteCount() const { return int32_t(m_PackedSprites.size()); }
-    /// Makes a clone of the first packed sprite of that name, with its picture from here. Null when there is none.
+    /// Makes a clone of the first packed sprite of that name, with its picture from here. Returns null when there is
+    /// none.
     Sprite* GetSprite(core::string_ref name);
-    /// Makes clones of the first sprites, at most so many. Null for those that can't be loaded, with an error in the
-    /// log.
+    /// Makes clones of the first sprites, at most so many. Returns null for those that can't be loaded, with an error
+    /// in the log.
     dynamic_array<Sprite*> GetSprites(size_t mostCount);
     dynamic_array<Sprite*> GetSpritesWithName(core::string_ref name, size_t mostCount);
 

@@ -29,7 +29,7 @@ enum SpritePackingRotation : uint32_t
     kSpriteNotRotated,
     kSpriteFlippedHorizontally,
     kSpriteFlippedVertically,
-    kSpriteRotated180 ///< both flips. Whoever packs may know others, which give no texture coordinates.
+    kSpriteRotated180 ///< both flips. Other packers may have more, which give no texture coordinates.
 };
 
 /// Where a sprite lies in its texture. An atlas has such a record for each of its sprites, who take it over when they

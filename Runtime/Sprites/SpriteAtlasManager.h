@@ -24,7 +24,7 @@ public:
     /// Sprites that found another atlas of the same tag before get this one, too.
     void Register(PPtr<SpriteAtlas> atlas);
 
-    /// The step of each frame.
+    /// Called in each frame.
     void Update();
 
     /// While it lives, sprites that find no atlas don't ask for one: somebody is about to give them theirs.

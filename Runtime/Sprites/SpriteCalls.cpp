@@ -99,7 +99,7 @@ dynamic_array<Vector2f> GetPoints(const Sprite& self, ShaderChannel channel)
 
 dynamic_array<Vector2f> GetUVs(Sprite& self)
 {
-    self.RefreshRenderData(true);
+    self.RefreshRenderData(Sprite::kUploadBuffers);
     dynamic_array<Vector2f> uvs = GetPoints(self, kChannelTexCoord0);
     const SpriteRenderData& data = self.GetRenderData();
     const Texture2D* const texture = data.texture;

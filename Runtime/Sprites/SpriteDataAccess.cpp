@@ -8,7 +8,7 @@
 SpriteDataBufferInfo GetSpriteChannelInfo(Sprite& sprite, int32_t channel)
 {
     if (channel == kChannelTexCoord0)
-        sprite.RefreshRenderData(true);
+        sprite.RefreshRenderData(Sprite::kUploadBuffers);
     const VertexData& vertices = sprite.GetRenderDataForWriting().LendMeshData().vertices;
     const uint32_t known = uint32_t(channel) < kShaderChannelCount ? uint32_t(channel) : kChannelPosition;
     return {vertices.GetData(), int32_t(vertices.GetVertexCount()), int32_t(vertices.GetChannelOffset(known)),

@@ -4,8 +4,8 @@
 
 class SpriteRenderer;
 
-// Scripts that deform sprites get the vertices, indices and bones where they lie. Whoever writes gets triangles that
-// belong to the sprite alone; channels are ShaderChannel numbers. Main thread only.
+// Scripts that deform sprites get the vertices, indices and bones where they lie. Before writing, the sprite gets
+// triangles of its own; channels are ShaderChannel numbers. Main thread only.
 
 /// Scripts have the same struct.
 struct SpriteDataBufferInfo

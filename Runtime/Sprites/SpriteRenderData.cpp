@@ -88,8 +88,7 @@ void SpriteRenderData::TransferMesh(TransferFunction& transfer)
     }
 }
 
-/// Files may say what they like, but whoever reads the triangles relies on their being sound, and on where the channels
-/// lie.
+/// Files may say what they like, but readers of the triangles rely on their being sound, and on where the channels lie.
 static bool Normalize(SharedMeshData& mesh)
 {
     constexpr uint32_t kFixedChannels = kSpriteChannels | 1 << kChannelNormal | 1 << kChannelTangent |
@@ -254,7 +253,7 @@ void SpriteRenderData::SetIndices(const uint16_t* indices, uint32_t count)
     m_IsUploadDirty = true;
 }
 
-/// All sides of what they cover move inwards.
+/// Moves all sides of the area that they cover inwards.
 static void DrawTogether(StrideIterator<Vector2f> uvs, uint32_t count, const Vector2f& inset)
 {
     Vector2f min = Vector2f::kInfinity, max = -Vector2f::kInfinity;

@@ -12,7 +12,7 @@ class Texture;
 /// All that it takes to draw a sprite: where it lies in its texture, and its triangles, in memory and on the graphics
 /// device. Sprites have one, and so do the renderers that draw them in another size.
 ///
-/// The triangles are shared with whoever draws them; a change goes into a copy. They have positions and texture
+/// The triangles are shared with those who draw them; a change goes into a copy. They have positions and texture
 /// coordinates, and 16-bit indices. Texture coordinates are made of the positions when somebody needs them, then the
 /// device gets all:
 ///
@@ -76,7 +76,7 @@ public:
     bool AreUVsDirty() const { return m_AreUVsDirty; }
     bool IsUpToDate() const { return !m_AreUVsDirty && !m_IsUploadDirty; }
 
-    /// Whoever draws it calls this, on any thread. It is logged once, not with each picture.
+    /// Call this when drawing it, on any thread. It is logged once, not with each picture.
     void TellWhetherIncomplete() const;
     /// The mesh as the device has it.
     DrawMeshData GetDrawData() const;
@@ -88,7 +88,7 @@ public:
     static const char* GetTypeString() { return "SpriteRenderData"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
-    /// Call it after reading, before anything else. False when its triangles were damaged: there are none now.
+    /// Call it after reading, before anything else. Returns false when its triangles were damaged: there are none now.
     bool NormalizeStoredMesh();
 
 private:
@@ -116,7 +116,7 @@ struct SpriteUVSource
     Vector2f pivot; ///< the sprite's
     Rectf rect;
 };
-/// False, and nothing is written, when the sprite was rotated in a way that it doesn't know.
+/// Returns false, and writes nothing, when the sprite was rotated in a way that it doesn't know.
 bool GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector3f> positions,
                        StrideIterator<Vector2f> uvs, size_t count);
 
@@ -132,7 +132,7 @@ void ResizeSpriteVertexData(SharedMeshData& mesh, uint32_t vertexCount);
 /// Adds these channels, in their default formats, to those that are there.
 void ResizeSpriteVertexChannels(SharedMeshData& mesh, uint32_t vertexCount, uint32_t channels);
 /// Writes a channel of all vertices from packed elements, and adds it if it is missing. Blend weights come with the
-/// bones, as BoneWeights4. False for channels that can't be written so.
+/// bones, as BoneWeights4. Returns false for channels that can't be written so.
 bool WriteSpriteChannel(SharedMeshData& mesh, int32_t channel, const void* elements);
 void ResizeSpriteIndexBuffer(SharedMeshData& mesh, uint32_t indexCount);
 

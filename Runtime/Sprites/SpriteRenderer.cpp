@@ -159,7 +159,7 @@ void SpriteRenderer::OnSpriteDestroyed()
     NotifyScripts();
 }
 
-/// Last of all: they may do anything, also to this renderer.
+/// Called last of all: scripts may do anything, also to this renderer.
 void SpriteRenderer::NotifyScripts()
 {
     if (!IsScriptingRuntimeRunning() || !GetEnabled() || !GetGameObjectPtr() || !GetGameObject().IsActive())
@@ -228,7 +228,7 @@ void SpriteRenderer::WriteShaderProperties(const Renderer& renderer, ShaderPrope
     properties.SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
 }
 
-/// Somebody has set others besides those that come from the sprite.
+/// Whether somebody has set others besides those that come from the sprite.
 bool SpriteRenderer::HasOwnProperties() const
 {
     return GetCustomProperties() != m_SpriteProperties.Get() || HasPropertyBlockPerMaterial();
@@ -453,7 +453,7 @@ const SpriteRenderData& SpriteRenderer::PrepareGeometry()
     if (SpriteRenderData* tiled = GetTiledRenderData())
         tiled->UpdateGPUBuffers();
     else
-        m_CachedSprite->RefreshRenderData(true);
+        m_CachedSprite->RefreshRenderData(Sprite::kUploadBuffers);
     return GetDrawnRenderData();
 }
 

@@ -88,7 +88,7 @@ public:
     /// must stay until they are replaced, and are read whenever the sprite is drawn. Refused when that stream has other
     /// things.
     void SetDeformableBuffer(const void* vertices);
-    /// Refused as well when the size is not just the same.
+    /// Also refuses data whose size is not just the same.
     void SetDeformableBufferChecked(const void* vertices, size_t size);
     const void* GetDeformableBuffer() const { return m_DeformableBuffer; }
     void DeactivateDeformableBuffer();

@@ -75,7 +75,7 @@ void SpriteRendererGroupRenderer::BuildNodes(RenderNodeQueuePrepareContext& cont
             if (kOnJob && (sprite->GetRenderData().AreUVsDirty() || !CheckAllMaterials(renderer)))
                 return context.Defer();
             if (!kOnJob)
-                sprite->RefreshRenderData(false);
+                sprite->RefreshRenderData();
             SpriteDraw* const draw = SpriteDraw::Create(sprite->GetRenderData(), nullptr, last, context.memory);
             if (!draw)
                 return;

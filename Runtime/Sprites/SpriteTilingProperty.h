@@ -58,8 +58,8 @@ private:
     static inline NativeTypeRecord s_Type; // only for messages
 };
 
-/// From a sprite renderer to its game object, whenever one of these may have changed. The argument is a
-/// `const SpriteTilingProperty*`. Its type has no number, so that whoever listens names none:
+/// From a sprite renderer to its game object, whenever one of these may have changed. The argument is a `const
+/// SpriteTilingProperty*`. Its type has no number, so that listeners name none:
 ///
 ///     GetMessageHandler().RegisterMessageCallback(GetClassType(), kOnSpriteTilingPropertyChange, &OnTilingChanged);
 inline MessageIdentifier kOnSpriteTilingPropertyChange("OnSpriteTilingPropertyChange");

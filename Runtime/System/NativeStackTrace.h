@@ -6,7 +6,7 @@
 /// `framesToSkip` are left out; this function itself is frame 0. Any thread may call it.
 core::string GetNativeStackTrace(uint32_t framesToSkip);
 
-/// Keep the names that have been looked up, which takes long, from the engine's start to its end.
+/// Called at the engine's start and end. In between, names that were looked up are kept, since that takes long.
 void InitializeNativeStackTraces();
 void CleanupNativeStackTraces();
 

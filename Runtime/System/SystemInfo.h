@@ -40,7 +40,7 @@ uint64_t GetProcessPhysicalFootprint(); ///< in bytes
 /// The memory of the graphics card whose name has most in common with the renderer's.
 int32_t GetGraphicsMemoryMB(core::string_ref renderer);
 
-// Empty when unknown.
+// Returns an empty text when it is unknown.
 core::string GetDeviceUniqueIdentifier();
 core::string GetDeviceName();
 core::string GetDeviceModel();

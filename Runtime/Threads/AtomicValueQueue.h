@@ -34,7 +34,7 @@ public:
         m_Queue.Enqueue(node);
     }
 
-    /// False when it is empty.
+    /// Returns false when it is empty.
     bool Dequeue(T& value)
     {
         AtomicQueueNode* node = m_Queue.Dequeue();

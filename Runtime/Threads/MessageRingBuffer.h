@@ -42,7 +42,7 @@ public:
     /// The length of the next message, for the reader; 0 when there is none.
     uint32_t PeekLength() const;
 
-    /// Takes the next message. False when there is none.
+    /// Takes the next message. Returns false when there is none.
     bool Read(void* destination);
 
 private:

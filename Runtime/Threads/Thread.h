@@ -10,7 +10,7 @@
 ///     m_Thread.SetName("Loading.AsyncRead");
 ///     m_Thread.Run(&AsyncReadManager::ThreadLoop, this);
 ///     ...
-///     m_Thread.WaitForExit(true);
+///     m_Thread.WaitForExit(Thread::kSignalQuit);
 ///
 /// Quitting is cooperative: the thread's own loop asks `ShouldQuit`. A finished thread may run again.
 class Thread
@@ -38,7 +38,8 @@ public:
 
     void SignalQuit() { m_ShouldQuit = true; }
     bool ShouldQuit() const { return m_ShouldQuit; }
-    void WaitForExit(bool signalQuit);
+    static constexpr bool kSignalQuit = true;
+    void WaitForExit(bool signalQuit = false);
     bool IsRunning() const { return m_Running; }
     CurrentThread::ThreadID GetID() const { return m_Handle; } ///< 0 while there is no thread
 

@@ -22,7 +22,7 @@ public:
 
     void Create(uint32_t minimumBlockSize, AllocateBlockFunction allocateBlock, FreeBlockFunction freeBlock);
 
-    /// Frees all blocks and starts anew. Neither side may be at work.
+    /// Frees all blocks and starts over. Neither side may be at work.
     void Reset();
 
     /// Writing to a read-only buffer, as it is at first, is an error.

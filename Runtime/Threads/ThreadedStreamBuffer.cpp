@@ -79,7 +79,7 @@ void ThreadedStreamBuffer::WaitForData(uint32_t end)
         });
 }
 
-/// False when the reader has looked often enough and should sleep.
+/// Returns false when the reader has looked often enough and should sleep.
 bool ThreadedStreamBuffer::KeepReaderBusy(uint32_t& spins)
 {
     if (m_PollHook)

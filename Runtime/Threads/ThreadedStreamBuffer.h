@@ -126,11 +126,12 @@ public:
 
     void SetReaderWaitHook(WaitHook hook) { m_ReaderWaitHook = hook; }
     void SetWriterWaitHook(WaitHook hook) { m_WriterWaitHook = hook; }
-    /// Called while the reader waits. True when it did something useful, so that the reader does not sleep yet.
+    /// Called while the reader waits. It returns true when it did something useful, so that the reader does not sleep
+    /// yet.
     void SetIdleHook(bool (*hook)()) { m_IdleHook = hook; }
     /// Called while the reader waits, and whenever it is woken.
     void SetPollHook(void (*hook)(ThreadedStreamBuffer& buffer)) { m_PollHook = hook; }
-    /// How many processor pauses a side waits before it sleeps.
+    /// Sets how many processor pauses a side waits before it sleeps.
     void SetSpinCount(uint32_t count) { m_SpinCount = count; }
 
 protected:
@@ -182,8 +183,8 @@ protected:
         {
             if (KeepReaderBusy(spins))
                 continue;
-            // Whoever takes the flag back decides: this thread goes on, or the writer has signalled and the sleep is
-            // short.
+            // The side that takes the flag back decides: this thread goes on, or the writer has signalled and the sleep
+            // is short.
             m_ReaderWaiting.store(true);
             if (isReady() && m_ReaderWaiting.exchange(false))
                 return;

@@ -11,7 +11,7 @@ template <class Mask>
 class ComponentTypeInterests
 {
 public:
-    /// The class and those derived from it.
+    /// Adds the class and those derived from it.
     void Add(const NativeTypeRecord& type, Mask system);
     void Remove(Mask system);
 

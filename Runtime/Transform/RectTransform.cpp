@@ -153,7 +153,7 @@ void RectTransform::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
     const Nesting nesting;
-    // Whoever is loaded, cloned or added together with others awakes without a word.
+    // Transforms that are loaded, cloned or added together with others awake without a word.
     const bool notify = mode == kAwakeActivated || mode == kAwakeDefault || mode == kAwakeAnimated;
     const int32_t instanceID = GetInstanceID();
     if (mode == kAwakeActivated && !SyncAnchoredPositions(true))
@@ -209,7 +209,7 @@ Vector2f RectTransform::ComputeLocalPositionFromAnchors() const
     return ComputeLayout().anchorReference + m_AnchoredPosition;
 }
 
-/// Whether the rectangle is another one.
+/// Returns whether the rectangle has changed.
 bool RectTransform::UpdatePositionAndRect()
 {
     const Vector3f previous = GetLocalPosition();
@@ -351,7 +351,7 @@ bool RectTransform::SyncAnchoredPositions(bool notify)
     if (!(hierarchy.combinedChangedMask & movedInWorld))
         return true;
 
-    // Whoever moved took everything below along: it is the highest one that was moved.
+    // A move takes everything below along: this is the highest transform that was moved.
     for (uint32_t parent = hierarchy.parentIndices[top.index];
          parent != TransformHierarchy::kNoIndex && hierarchy.changedMask[parent] & movedInWorld;
          parent = hierarchy.parentIndices[parent])

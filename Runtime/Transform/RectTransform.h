@@ -16,8 +16,8 @@ inline MessageIdentifier kOnRectTransformRemoved("OnRectTransformRemoved", kMess
 ///            │ min └ ─ ─ ─ ─ ─ ┘     │    Anchors that fall together make a rectangle of a fixed size.
 ///            └───────────────────────┘ (1, 0)
 ///
-/// Whoever moves the transform by other means changes the anchored position: it is worked out when somebody asks for
-/// it, or at the end of the frame. Game objects whose rectangle has another size get "OnRectTransformDimensionsChange",
+/// Moving the transform by other means changes the anchored position, which is computed when somebody asks for it, or
+/// at the end of the frame. Game objects whose rectangle has another size get "OnRectTransformDimensionsChange",
 /// children first.
 class RectTransform final : public Transform
 {
@@ -65,7 +65,7 @@ public:
     void RestoreWorldPositionAndSize(const Vector3f& position, const Vector2f& size, bool notify);
 
     /// Works out the anchored positions of this hierarchy where transforms were moved, from the highest one on that is
-    /// above this one. False when scripts that heard of it have destroyed this one.
+    /// above this one. Returns false when scripts that heard of it have destroyed this one.
     bool SyncAnchoredPositions(bool notify);
     /// Does so for all hierarchies. Called at the end of each frame.
     static void UpdateChangedRectTransforms();
@@ -104,6 +104,6 @@ private:
     Vector2f m_AnchoredPosition{0, 0};
     Vector2f m_SizeDelta{100, 100};
     Vector2f m_Pivot{0.5F, 0.5F};
-    bool m_IsAwaking = false; // the anchored position decides, whoever moves the transform
+    bool m_IsAwaking = false; // the anchored position decides, however the transform is moved
     bool m_IsRectDirty = true;
 };

@@ -22,9 +22,9 @@ inline MessageIdentifier kOnTransformChildrenChanged("OnTransformChildrenChanged
 ///         transform.GetChild(i) ...
 ///
 /// The whole tree keeps its positions, rotations and scales in one TransformHierarchy, where jobs may write them; each
-/// call here first waits for such jobs. The objects know the tree itself: father, children and their order. Systems
-/// that follow transforms hear of changes through the TransformChangeDispatch and the
-/// TransformHierarchyChangeDispatch. Main thread only.
+/// call here first waits for such jobs. The objects know the tree itself: parent, children and their order. Systems
+/// that follow transforms hear of changes through the TransformChangeDispatch and the TransformHierarchyChangeDispatch.
+/// Main thread only.
 class Transform : public Component
 {
     DECLARE_NATIVE_CLASS(Transform, Component, 4)
@@ -37,7 +37,7 @@ public:
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void CheckConsistency() override;
     void Reset() override;
-    /// A transform of this class has taken the place of a plain one.
+    /// Called when a transform of this class has taken the place of a plain one.
     virtual void ResetAfterReplacement() {}
 
     // --- In the parent's space ---
@@ -75,7 +75,7 @@ public:
     /// Does the same without telling these systems, such as the one that has computed the place.
     void SetPositionAndRotationExcluding(const Vector3f& position, const Quaternionf& rotation,
                                          uint64_t excludedSystems);
-    /// The point `localOffset` of the transform comes to lie at `position`.
+    /// Moves the transform so that its point `localOffset` comes to lie at `position`.
     void SetPositionWithLocalOffset(const Vector3f& position, const Vector3f& localOffset);
     void RotateAround(const Vector3f& axis, float angle); ///< in radians
     /// Turns z towards the point, and y as near to `up` as that allows.
@@ -127,8 +127,8 @@ public:
         kKeepWorldPose = 1,
         kKeepLocalPose = 2,
     };
-    /// Null makes it a root. False, and nothing has changed, when it cannot be: the log tells why, unless the parent
-    /// lies below the transform. Scripts hear of the change and may destroy any of those concerned.
+    /// Null makes it a root. Returns false, and changes nothing, when that isn't possible: the log tells why, unless
+    /// the parent lies below the transform. Scripts hear of the change and may destroy any of those concerned.
     bool SetParent(Transform* parent, SetParentOption option = kKeepWorldPose);
     /// Every child becomes a root, and keeps its place in the world.
     void DetachChildren();
@@ -172,7 +172,7 @@ public:
         return {m_Hierarchy, m_HierarchyIndex};
     }
 
-    /// Whoever writes through the access calls it once for each hierarchy, when all changes are marked.
+    /// Call it once for each hierarchy after writing through the access, when all changes are marked.
     void PrepareHierarchyForChanges();
 
     uint32_t GetHierarchyCapacity() const { return GetTransformAccess().hierarchy->capacity; }
@@ -204,13 +204,13 @@ public:
 
     // --- For game objects that are put together or destroyed ---
 
-    /// Takes the other's place in its father or scene, over its children and in the hierarchy.
+    /// Takes the other's place in its parent or scene, over its children and in the hierarchy.
     void TakePlaceOf(Transform& replaced);
-    /// Removes the transform with all its descendants. Its father hears of it.
+    /// Removes the transform with all its descendants. Its parent hears of it.
     void RemoveFromParentOnDestroy();
-    /// Leaves its father, which is destroyed while this one must stay. Its rectangle is for the caller to update.
+    /// Leaves its parent, which is destroyed while this one must stay. Its rectangle is for the caller to update.
     void DetachAsSceneRoot();
-    /// Gives the children, which have no father any more.
+    /// Gives the children, which have no parent any more.
     dynamic_array<Transform*> TakeChildrenForDestruction();
 
     static void InitializeClass();
@@ -247,7 +247,7 @@ private:
     Quaternionf m_LocalRotation; // what is stored; the live values lie in the hierarchy
     Vector3f m_LocalPosition;
     Vector3f m_LocalScale;
-    bool m_LinksFit = false; // whether father and children agree: files may hold anything
+    bool m_LinksFit = false; // whether parent and children agree: files may hold anything
     dynamic_array<ObjectLink<Transform>> m_Children;
     ObjectLink<Transform> m_Father;
     ListNode<Transform> m_RootNode{this};

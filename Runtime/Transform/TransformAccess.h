@@ -66,7 +66,7 @@ static_assert(sizeof(TransformAccess) == 16);
 void InverseTransformPosition(const TransformAccess& transform, Vector3f& position);
 void InverseTransformRotation(const TransformAccess& transform, Quaternionf& rotation);
 void InverseTransformPositionAndRotation(const TransformAccess& transform, Vector3f& position, Quaternionf& rotation);
-/// The whole matrix, with the last row.
+/// Calculates the whole matrix, with the last row.
 void CalculateWorldToLocalMatrix(const TransformAccess& transform, Matrix4x4f& matrix);
 
 /// Places the transform as another one was: `worldScale` is what GetWorldScale told there. Where a parent's scale

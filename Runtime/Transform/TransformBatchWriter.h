@@ -4,8 +4,8 @@
 #include "Runtime/Transform/TransformAccess.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
-/// Writes many transforms of one hierarchy, such as the bones of a figure. Whoever watches them or their descendants is
-/// marked at the end, once for all:
+/// Writes many transforms of one hierarchy, such as the bones of a figure. Those who watch them or their descendants
+/// are told at the end, once for all changes:
 ///
 ///     TransformBatchWriter writer(figure, options);
 ///     writer.SetLocalPosition(slot, position);

@@ -170,8 +170,8 @@ void TransformChangeDispatch::OnTransformInterestsChanged(Transform& transform)
 
 // --- Changed hierarchies ---
 
-/// Null when it is not listed: then the place that it remembers is another one's, or past the end. So entries can go
-/// without a word to their hierarchies, at which jobs are at work.
+/// Returns null when it is not listed: then the place that it remembers is another one's, or past the end. So entries
+/// can go without a word to their hierarchies, at which jobs are at work.
 TransformChangeDispatch::ChangedHierarchyEntry* TransformChangeDispatch::FindEntry(const TransformHierarchy& hierarchy)
 {
     const auto place = uint32_t(hierarchy.dispatchListIndex);

@@ -70,7 +70,7 @@ struct TransformChangeRequestList
 ///     dynamic_array<TransformAccess> moved;
 ///     dispatch.GetChangedTransforms(s_Moved, moved);        // each once; they count as unchanged from here on
 ///
-/// Whoever writes transforms marks the changes in their hierarchy, then calls QueueHierarchy. Main thread only; where a
+/// After writing transforms, mark the changes in their hierarchy, then call QueueHierarchy. Main thread only; where a
 /// TransformAccess is passed, its jobs are complete.
 class TransformChangeDispatch
 {
@@ -151,7 +151,7 @@ public:
     /// 1024; then calls `completion`, if any, once. The fence stands for all that.
     JobFence ProcessChanges(uint64_t systems, TransformChangeCallback callback, JobFunction completion, void* userData,
                             uint32_t maximumJobCount = ~0u);
-    /// The same, and waits for it.
+    /// Does the same, and waits for it.
     void ProcessChangesNow(uint64_t systems, TransformChangeCallback callback, JobFunction completion, void* userData);
 
     static void AddChangeRequest(TransformChangeRequestList& list, uint64_t systems, TransformChangeCallback callback,

@@ -112,7 +112,7 @@ struct TransformHierarchy
 
     // --- Changes. The TransformChangeDispatch must hear of them: see QueueHierarchy there. ---
 
-    /// Sets or clears the bits, whoever watches.
+    /// Sets or clears the bits, even if nobody watches them.
     void SetChangedBits(uint32_t slot, uint64_t mask, bool set);
     /// Tells those who watch the transform, and those who watch its descendants.
     void MarkSubtreeChanged(uint32_t slot, uint64_t selfMask, uint64_t descendantMask);

@@ -57,7 +57,7 @@ public:
 
     // Each system is called once, with all its transforms.
     void NotifyTransform(TransformAccess transform, uint32_t changes);
-    /// The transform first, the root last.
+    /// Tells the transform first, the root last.
     void NotifyAncestors(TransformAccess transform, uint32_t changes);
     /// Tells the systems of the transforms in the order of the hierarchy.
     void NotifySubtree(TransformAccess transform, uint32_t changes);

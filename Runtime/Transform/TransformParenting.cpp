@@ -176,7 +176,8 @@ uint32_t Transform::MoveTo(Transform* parent)
     return change;
 }
 
-/// Whether it is destroyed, by itself or with an ancestor. Its destruction would take along whoever joins it now.
+/// Whether it is destroyed, by itself or with an ancestor. Its destruction would take along transforms that join it
+/// now.
 static bool IsBeingDestroyed(const Transform* transform)
 {
     while (transform && !(transform->GetGameObjectPtr() && transform->GetGameObject().IsDestroying()))

@@ -19,7 +19,7 @@ struct Lantern : MonoBehaviour
     void OnDisable() { Remember("rests"); }
     void OnDestroy() { Remember("is gone"); }
 
-    /// A message from whoever lights it.
+    /// A message from the one who lights it.
     void OnLit(std::string who);
 
     bool IsLit() const { return m_IsLit; }

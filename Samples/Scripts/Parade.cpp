@@ -46,7 +46,7 @@ Vector3 Mirrored(const Vector3& vector)
 }
 } // namespace
 
-/// A crooked puppet's joints are turned anyhow. Nobody shall see that when it moves.
+/// A crooked puppet's joints are turned anyhow. Nobody should see that when it moves.
 Animator* Parade::Carve(const char* name, MeshRenderer* box, float height, float x, bool isCrooked)
 {
     auto* puppet = New<GameObject>(name);

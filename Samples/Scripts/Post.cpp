@@ -8,7 +8,7 @@
 
 namespace Lanterns
 {
-/// Knows one sender by the certificate, whoever has signed it.
+/// Knows one sender by the certificate, no matter who has signed it.
 struct Seal : CertificateHandler
 {
     bool ValidateCertificate(Array<uint8_t>* certificate) override

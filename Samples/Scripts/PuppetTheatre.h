@@ -14,7 +14,7 @@ struct PuppetTheatre : MonoBehaviour
     Sprite* grass = nullptr;
     Array<SortingGroup*>* puppets = nullptr;
 
-    /// From now on, whoever misses a sky gets it out of its bundle.
+    /// From now on, skies that are missing come out of their bundles.
     static void BringSkies();
     IEnumerator* Play();
 

@@ -88,7 +88,7 @@ SerializedFile MakeScene(const SceneKind& kind)
     return scene;
 }
 
-/// A file of which parts are exchanged, without writing it anew.
+/// A file of which parts are exchanged, without writing all of it.
 class PatchedFile
 {
 public:
@@ -346,7 +346,7 @@ TEST_P(DamagedScenesTest, BundlesEndNothing)
                 for (const PPtr<Object>& clone : clones)
                     if (Object* const left = clone)
                         DestroyObjectHighLevel(left);
-                UnloadAssetBundle(*loaded, true);
+                UnloadAssetBundle(*loaded, kDestroyLoadedObjects);
             }
             operation->Release();
             log.TakeText();

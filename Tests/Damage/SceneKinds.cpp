@@ -436,10 +436,14 @@ constexpr SceneKind kKinds[] = {
                                             {.clip = 1}}},
                                .transitions = {{.destination = 1, .duration = 0.1F, .exitTime = 0.1F}}},
                               {.name = "Stand", .motions = {{{.clip = 0}}}}}}},
+             .layers = {{}, {.name = "Arm", .weight = 0.5F, .isAdditive = true, .transforms = {"arm"}}},
              .clips = {clip, walk}};
-         AddBehaviour(scene, place,
-                      Animator(scene.Add(AnimatorController(description)),
-                               scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+         const ObjectRef controller = scene.Add(AnimatorController(description));
+         AddBehaviour(
+             scene, place,
+             Animator(controller, scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+         AddBehaviour(scene, AddGameObject(scene, "twin"),
+                      Animator(scene.Add(AnimatorOverrideController("own way", controller, {{clip, walk}}))));
          AddGameObject(scene, "arm", {.parent = place});
      }},
     {"People", &AddPerson},

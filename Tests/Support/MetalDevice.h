@@ -9,8 +9,8 @@
 ///     MetalDevice metal;
 ///     GfxBuffer* buffer = metal.device.CreateBuffer(desc);
 ///
-/// If it isn't told another one, the card has memory of its own, so that whoever forgets to tell it of changes is found
-/// out.
+/// If it isn't told another one, the card has memory of its own, so that code that forgets to tell it of changes is
+/// found out.
 class MetalDevice
 {
     GpuMachine m_Machine;

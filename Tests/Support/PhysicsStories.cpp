@@ -39,7 +39,7 @@ GameObject& PhysicsStage::Add(const char* name, const Vector3f& position)
 
 void PhysicsStage::ReplaceByClone()
 {
-    auto* clone = static_cast<GameObject*>(CloneObject(*m_Root));
+    auto* clone = CloneObject(*m_Root);
     DestroyObjectImmediate(m_Root);
     m_Root = clone;
 }
@@ -150,7 +150,7 @@ constexpr Twist kTwists[] = {
      }},
 };
 
-/// Hardly to be seen, each another way than the next. Whoever lands on an edge after that may fall off.
+/// Hardly to be seen, each another way than the next. A body that lands on an edge after that may fall off.
 template <int kWay>
 void Nudge(PhysicsStage& stage)
 {
@@ -275,7 +275,7 @@ bool IsAnyoneCarried(const PhysicsStage& stage)
     return isCarried;
 }
 
-constexpr float kAbyss = -6; // whoever has fallen in there doesn't rest yet
+constexpr float kAbyss = -6; // bodies that have fallen in there don't rest yet
 
 /// Plays a story, and returns where all are whenever they have come to rest. The story ends when somebody is squeezed.
 std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
@@ -323,7 +323,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     return places;
 }
 
-/// Empty when there is none.
+/// Returns an empty text when there is none.
 std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
 {
     for (size_t i = 0; i < std::min(plain.size(), twisted.size()); ++i)

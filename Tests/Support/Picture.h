@@ -11,7 +11,7 @@ struct Picture
     uint32_t height = 0;
     std::vector<uint8_t> rows; ///< from the top, 4 bytes a pixel
 
-    /// Empty when it can't be read.
+    /// Returns an empty picture when it can't be read.
     static Picture Load(const std::filesystem::path& file);
     void Save(const std::filesystem::path& file) const;
 

@@ -88,7 +88,7 @@ std::string FindTraceOfPast(GameObject& root, bool asksCopy, const Describe& des
     const StateDescription present = describe(root);
     if (asksCopy)
     {
-        auto* copy = static_cast<GameObject*>(CloneObject(root));
+        auto* copy = CloneObject(root);
         const std::string difference = present.FindDifference(describe(*copy));
         DestroyObjectImmediate(copy);
         if (!difference.empty())

@@ -55,7 +55,7 @@ consteval size_t FindProperty(const Property (&properties)[kCount], std::string_
     return place;
 }
 
-/// Those that change in a story, with the present values of their properties. So they can be made anew, as they are:
+/// Those that change in a story, with the present values of their properties. They can be recreated as they are:
 ///
 ///     StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
 ///     ...

@@ -19,7 +19,7 @@ class ToldStory
 public:
     explicit ToldStory(const Story& steps) : m_Steps(steps) {}
 
-    /// False at the end.
+    /// Returns false at the end.
     bool NextStep();
 
     int Pick(int count) { return int(m_Random() % uint32_t(count)); } ///< from 0 on

@@ -7,7 +7,7 @@ namespace Enlighten
 /// Red, green, blue and a lane to spare: linear light.
 using Color = float __attribute__((vector_size(16)));
 
-/// Within what light can be: no sum of it becomes infinite. What is no number becomes black.
+/// Keeps light within a range in which no sum becomes infinite. NaN becomes black.
 inline Color Limit(Color color)
 {
     constexpr float kMost = 1e6F;

@@ -12,7 +12,7 @@ constexpr size_t kEnvironmentCellCount = 6UL * kEnvironmentFaceSize * kEnvironme
 
 struct Environment
 {
-    /// Takes over the faces of a cube, with four floats a texel.
+    /// Averages the faces of a cube into the cells. They have four floats a texel.
     void Set(uint32_t resolution, const float* texels);
 
     Color cells[kEnvironmentCellCount] = {};

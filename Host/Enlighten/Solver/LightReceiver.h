@@ -21,7 +21,7 @@ public:
     bool Read(const DataBlock& transfers, const DataBlock& directions, uint32_t targetCount);
 
     void SetEnvironment(const GeoGuid& environment);
-    /// Makes the next Collect take everything anew.
+    /// Makes the next Collect take everything again.
     void Refresh() { m_IsCurrent = false; }
 
     /// Takes what the sources send now. Returns false when all of it is as it was.

@@ -20,7 +20,7 @@ Scene::Source Scene::FindEnvironment(const GeoGuid& guid) const
 
 namespace
 {
-/// Whoever has time takes the next part.
+/// Each thread takes the next part when it has time.
 class PartsTask final : public ITask
 {
 public:

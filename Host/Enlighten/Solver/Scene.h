@@ -11,7 +11,7 @@
 
 namespace Enlighten
 {
-/// Things with names, in their order.
+/// Objects in the order of their GUIDs. The list doesn't own them.
 template <class T>
 class NamedList
 {
@@ -22,7 +22,7 @@ public:
         return found != m_Items.end() && (*found)->GetGuid() == guid ? *found : nullptr;
     }
     void Add(T* item) { m_Items.insert(FindPlace(item->GetGuid()), item); }
-    /// Takes a thing out. Returns null when there is none of that name.
+    /// Takes an object out. Returns null when there is none of that name.
     T* Remove(const GeoGuid& guid)
     {
         const auto found = FindPlace(guid);

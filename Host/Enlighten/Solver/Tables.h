@@ -45,7 +45,8 @@ struct LightTransfer
     float weight;    ///< the part of all light that comes from there, if everything is equally bright
 };
 
-/// int8_t[counts[0]][4]: where the light of each transfer comes from, 127 for a whole; the fourth is spare.
+/// int8_t[counts[0]][4]: the direction that the light of each transfer comes from, where 127 stands for 1. The fourth
+/// number is spare.
 constexpr uint32_t kTransferDirections = 0x31524944; // "DIR1"
 
 /// MaterialPoint[counts[0]]; the surfaces' names are counts[1].

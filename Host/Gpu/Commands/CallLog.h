@@ -7,7 +7,7 @@
 
 namespace Host::Gpu
 {
-/// Tells of wrong use: see SetFaultHandler.
+/// Reports a wrong use of the GPU layer: see SetFaultHandler.
 [[gnu::format(printf, 1, 2)]] void Fault(const char* format, ...);
 
 /// These put arguments into words for a trace. Objects appear by their label.

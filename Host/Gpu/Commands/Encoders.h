@@ -15,7 +15,7 @@ Ref<ComputeCommandEncoder> MakeComputeEncoder(SoftwareCommandBuffer& commandBuff
 Ref<BlitCommandEncoder> MakeBlitEncoder(SoftwareCommandBuffer& commandBuffer);
 Ref<ResourceStateCommandEncoder> MakeResourceStateEncoder(SoftwareCommandBuffer& commandBuffer);
 
-/// The base of all encoders. Each operation notes itself, then records what the GPU shall do:
+/// The base of all encoders. Each operation notes itself, then records what the GPU should do:
 ///
 ///     void SetCullMode(CullMode mode) override
 ///     {

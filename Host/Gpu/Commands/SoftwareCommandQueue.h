@@ -13,7 +13,7 @@ namespace Host::Gpu
 {
 class SoftwareCommandBuffer;
 
-/// Has a thread that runs what is committed, in order.
+/// Runs what is committed, in order, on a thread of its own.
 class SoftwareCommandQueue final : public CommandQueue
 {
 public:

@@ -10,8 +10,8 @@ namespace Host::Gpu
 class SoftwareDevice;
 class SoftwareHeap;
 
-/// Bytes, all 0 at first: a piece of a heap, or its own. They stay as long as their owner, but a heap may give them to
-/// others before.
+/// Some memory, full of zeros at first: a piece of a heap, or a block of its own. It lives as long as this object, but
+/// a heap may give it to others before.
 class Memory
 {
 public:

@@ -18,7 +18,7 @@ PatchStage::PatchStage(GpuState& gpu, const PatchCall& call)
     m_Invocation.baseInstance = call.firstInstance;
 }
 
-/// Halves: the edges, then the inside.
+/// The factors are halves: those of the edges come first, then the inside's.
 TessellationFactors PatchStage::ReadFactors(uint32_t patch, uint32_t instance) const
 {
     using enum TessellationFactorStepFunction;

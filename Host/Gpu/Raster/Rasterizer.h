@@ -35,7 +35,7 @@ struct PatchCall
     uint32_t instances;
 };
 
-// Both draw into the targets of the pass at hand.
+// Both draw into the targets of the present pass.
 void Draw(GpuState& gpu, const DrawCall& call);
 void DrawPatches(GpuState& gpu, const PatchCall& call);
 

@@ -8,7 +8,8 @@
 
 namespace Host::Gpu
 {
-/// Help a queue's thread with large triangles. They stay as long as it does, and sleep between two triangles:
+/// Threads that help a queue's thread with large triangles. They live as long as it does, and sleep between two
+/// triangles:
 ///
 ///     std::atomic<int> next = 0;
 ///     RowThreads::Get().Run([&] { for (int row = next++; row < count; row = next++) Draw(row); });

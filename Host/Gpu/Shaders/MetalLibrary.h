@@ -14,7 +14,7 @@
 /// own. Swizzles such as `color.rgb` have become `color.at<0, 1, 2>()` by then, those that are written to `set<...>()`.
 namespace metal
 {
-/// Reckons as a float.
+/// A float of 16 bits. It is computed with as a float.
 struct half
 {
     uint16_t bits;
@@ -44,7 +44,7 @@ constexpr int kWidth<vec<T, N>> = N;
 template <class T>
 concept Scalar = std::is_arithmetic_v<T> || std::same_as<T, half>;
 
-/// What components are reckoned with.
+/// The type in which components are computed.
 template <class T>
 using Wide = std::conditional_t<std::same_as<T, half>, float, T>;
 
@@ -242,7 +242,7 @@ struct packed_float3
     operator float3() const { return float3(x, y, z); }
 };
 
-/// If one of two values is no number, min and max take the other.
+/// If one of two values is NaN, min and max return the other.
 template <class T>
 constexpr bool IsNaN(T x)
 {

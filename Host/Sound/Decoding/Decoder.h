@@ -12,7 +12,7 @@ struct SoundDescription;
 
 constexpr int32_t kMaxFrequency = 768000; ///< streams make room for a part of a second
 
-/// Makes samples from the bytes of a file. One thread at a time uses it.
+/// Decodes a sound file. Only one thread may use it at a time.
 class Decoder
 {
 public:
@@ -28,7 +28,7 @@ public:
     /// Whether it can go on without waiting for the file.
     virtual bool IsReady() { return true; }
     virtual bool IsReadyAt(uint32_t frame) { return true; } ///< from there
-    /// Called from another thread: whoever waits for data goes on without.
+    /// Ends every wait for data. Called from another thread.
     virtual void Abort() {}
 
     SoundType m_Type = kUnknownType;

@@ -8,10 +8,10 @@
 
 namespace SoundKit
 {
-/// The part of a file that a sound lies in; or a piece of memory.
+/// The bytes of a sound, which are a part of a file or a piece of memory.
 ///
-/// A file that still arrives cannot be read from another place. What has been read of it is kept, so that decoders may
-/// go back as they like.
+/// In a file that is still arriving, nobody can read ahead. What has been read of it is kept, so that decoders may go
+/// back as they like.
 class SoundFile
 {
 public:
@@ -30,12 +30,12 @@ public:
     bool HasFailed() const { return m_HasFailed; }   ///< once something could not be read
     const void* GetMemory() const { return m_Data; } ///< null for files
 
-    /// Whether the next 32 KB can be read without waiting, or all that is left. Takes what has arrived. After a false
-    /// it wants 64 KB: a slow line makes few long breaks, and no stutter.
+    /// Whether the next 32 KB, or all that is left, can be read without waiting. Takes what has arrived. After it has
+    /// returned false, it wants 64 KB: on a slow line, that makes a few long breaks instead of a stutter.
     bool HasNextPart() { return HasPartAt(m_Position); }
     bool HasPartAt(size_t position);
 
-    /// Called from another thread: whoever waits goes on without data.
+    /// Ends every wait for data. Called from another thread.
     void Abort() { m_IsAborted = true; }
 
 private:

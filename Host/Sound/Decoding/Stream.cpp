@@ -41,7 +41,7 @@ bool Stream::Decode()
         m_SeekTo = m_Content.m_LoopStart;
     }
     const bool isThere = m_SeekTo == m_DecodedFrame || m_Decoder->Seek(m_SeekTo);
-    constexpr uint32_t kNowhere = UINT32_MAX; // whoever asks for this place again isn't there either
+    constexpr uint32_t kNowhere = UINT32_MAX; // no frame, so that the next request has to seek, too
     m_DecodedFrame = isThere ? m_SeekTo : kNowhere;
 
     const uint32_t written = m_Written.load(std::memory_order_relaxed);

@@ -12,9 +12,9 @@ class SoundContent;
 
 /// Decodes a sound ahead of the mixer, which only takes what is there.
 ///
-/// The stream thread calls Decode, as does whoever can wait for it, and the mixer thread Read. What changes the place
-/// needs both to keep away: it waits for the mixer's lock, which the caller holds, and gives up when the decoder is
-/// busy, since that may wait for a file.
+/// The stream thread calls Decode, as may any thread that can wait for it; the mixer thread calls Read. What changes
+/// the position must keep both away: the caller holds the mixer's lock for that. It gives up when the decoder is busy,
+/// which may be waiting for a file.
 class Stream
 {
 public:

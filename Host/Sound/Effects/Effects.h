@@ -12,8 +12,8 @@ namespace SoundKit
 /// Makes one of the kit's own units. Returns null for unknown types.
 DSP* CreateEffect(System& system, int32_t type);
 
-/// A unit that is set up by numbers, which its Prepare turns into what it needs. That happens on the mixer thread, for
-/// the next block.
+/// A unit with numbers as parameters. Prepare works out what the effect needs from them. After a change, it is called
+/// on the mixer thread, for the next block.
 class Effect : public DSP
 {
 public:

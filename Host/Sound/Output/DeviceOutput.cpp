@@ -16,8 +16,8 @@ namespace
 /// The device takes samples on a thread of its own, from a ring that the mixer thread fills. When it comes too early,
 /// it waits for the mixer a moment: that may be heard no more than silence would.
 ///
-/// A device may vanish at any time: it is pulled out, or the machine's sound server starts anew. Then the mix goes on
-/// in silence, and the same device is looked for until it is back. All that plays goes on there.
+/// A device may vanish at any time: it is pulled out, or the machine's sound server restarts. Then the mix goes on in
+/// silence, and the same device is looked for until it is back. All that plays goes on there.
 class DeviceOutput final : public Output
 {
 public:

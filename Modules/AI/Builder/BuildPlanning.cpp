@@ -185,7 +185,7 @@ void NavMeshBuildState::Plan(const NavMeshBuildSettings& settings, const AABB& l
     ReleaseSources();
 }
 
-/// False when there is nothing to build. Sources outside are dropped.
+/// Returns false when there is nothing to build. Sources outside are dropped.
 bool NavMeshBuildState::ChooseBounds(const AABB& localBounds, MinMaxAABB& bounds)
 {
     const MinMaxAABB requested(localBounds);
@@ -436,7 +436,7 @@ void NavMeshBuildState::FindRemovedTiles()
 }
 
 /// Drops tiles that the data have already, which are not built again. Links need all tiles, since they are looked for
-/// everywhere. False when nothing has changed.
+/// everywhere. Returns false when nothing has changed.
 bool NavMeshBuildState::DropKnownTiles(bool generatesLinks)
 {
     const dynamic_array<Hash128> oldHashes = SortHashes(m_Data.m_NavMeshTiles);

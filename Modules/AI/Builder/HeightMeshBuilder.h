@@ -5,7 +5,7 @@
 
 struct NavMeshTileLayout;
 
-/// Keeps of the sources of a build what lies near its tiles: the exact ground.
+/// Builds the exact ground of a navigation mesh: the triangles of its sources that lie near the tiles.
 ///
 ///     HeightMeshBuilder builder(tolerance);
 ///     builder.AddSourceMesh(vertices, triangles);       // of each source, in the space of the tiles

@@ -32,7 +32,7 @@ bool IsStrictlyInside(const Vector2f& point, const Vector2f& a, const Vector2f& 
     return s > 0 && t > 0 && s + t < 1;
 }
 
-/// Triangles inside a polygon without holes, by ear clipping. False when that doesn't work out.
+/// Triangles inside a polygon without holes, by ear clipping. Returns false when that doesn't work out.
 bool Triangulate(const dynamic_array<Vector2f>& points, dynamic_array<int32_t>& triangles)
 {
     constexpr size_t kMaxPoints = 512; // every ear looks at all of them
@@ -182,7 +182,7 @@ bool Simplifier::IsFlat() const
                        { return Dot(triangle.normal, m_Triangles[0].normal) >= kSameDirection; });
 }
 
-/// All the way round, from vertex to vertex. False when there is more than one way, or none.
+/// All the way round, from vertex to vertex. Returns false when there is more than one way, or none.
 bool Simplifier::FindBorder(dynamic_array<int32_t>& loop) const
 {
     struct BorderVertex

@@ -101,7 +101,7 @@ void NavMeshBuildQueue::Update()
             finished.push_back(operation);
     for (NavMeshBuildOperation* operation : finished)
     {
-        // Whoever was told of another one may have cancelled this one.
+        // The callback of another one may have cancelled this one.
         if (operation->m_Data)
             operation->m_State->Integrate(operation->m_Bounds);
         erase(m_Pending, operation);

@@ -46,7 +46,7 @@ public:
 
     void UpdateNavMeshData(NavMeshData& data, const NavMeshBuildSettings& settings, const NavMeshBuildSource* sources,
                            size_t count, const AABB& localBounds);
-    /// Begins to build the data anew. The caller gets a reference of its own.
+    /// Begins to build the data again. The caller gets a reference of its own.
     NavMeshBuildOperation* UpdateNavMeshDataAsync(NavMeshData& data, const NavMeshBuildSettings& settings,
                                                   const NavMeshBuildSource* sources, size_t count,
                                                   const AABB& localBounds);

@@ -62,7 +62,7 @@ struct VoxelRange
 ///     build.Plan(settings, bounds);                 // any thread: finds out what has changed, and starts the jobs
 ///     build.Integrate(bounds);                      // main thread: waits for them; their tiles come into the data
 ///
-/// The data stay as they are until then. Whoever cancels a build lets its jobs end early.
+/// The data stay as they are until then. Cancelling a build makes its jobs end early.
 class NavMeshBuildState
 {
 public:

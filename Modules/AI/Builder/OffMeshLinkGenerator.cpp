@@ -150,7 +150,7 @@ static void SampleSegment(const Vector3f& start, const Vector3f& end, float spac
     }
 }
 
-/// An agent wide.
+/// Returns the distance between two samples: the width of an agent.
 float OffMeshLinkGenerator::GetSampleSpacing() const
 {
     return std::max(2 * m_Voxels.walkableRadius, 1) * m_Voxels.cellSize;
@@ -179,7 +179,7 @@ static const rcSpan* FindColumn(const rcHeightfield& field, const Vector3f& poin
     return x >= 0 && x < field.width && z >= 0 && z < field.height ? field.spans[x + z * field.width] : nullptr;
 }
 
-/// The highest surface below a point. False when there is none.
+/// The highest surface below a point. Returns false when there is none.
 static bool HeightfieldFindSurfaceBelow(const rcHeightfield& field, const Vector3f& point, float& height)
 {
     bool isFound = false;
@@ -285,7 +285,7 @@ bool OffMeshLinkGenerator::IsPathBlocked(const Vector3f& start, const Vector3f& 
     return false;
 }
 
-/// Over the ledge, and down only at the end.
+/// Checks the way over the ledge, which leads down only at the end.
 bool OffMeshLinkGenerator::IsDropDownPathBlocked(const Vector3f& start, const Vector3f& landing) const
 {
     const float step = float(m_Voxels.walkableClimb + 1) * m_Voxels.cellHeight;

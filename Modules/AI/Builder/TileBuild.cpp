@@ -161,7 +161,8 @@ void RasterizeTriangles(rcContext& context, rcHeightfield& field, const BuildSou
                          codes.size(), field, voxels.walkableClimb);
 }
 
-/// All that is solid. Returns what only gives the ground another area: the highest area comes last, and wins.
+/// Rasterizes all that is solid. Returns what only gives the ground another area: the highest area comes last, and
+/// wins.
 dynamic_array<const BuildSourceRecord*> RasterizeSources(rcContext& context, rcHeightfield& field,
                                                          const dynamic_array<BuildSourceRecord>& records,
                                                          const VoxelConfig& voxels)
@@ -202,7 +203,7 @@ bool ClearNotWalkable(rcHeightfield& field)
     return hasSpans;
 }
 
-/// False when there is nothing in the field.
+/// Returns false when there is nothing in the field.
 bool KeepPlacesToStand(rcContext& context, rcHeightfield& field, const VoxelConfig& voxels)
 {
     rcFilterLowHangingWalkableObstacles(&context, voxels.walkableClimb, field);
@@ -265,7 +266,7 @@ void KeepSingleBorderCorners(rcContourSet& contours)
                 corner[3] &= ~RC_BORDER_VERTEX;
 }
 
-/// False when there is no room to walk.
+/// Returns false when there is no room to walk.
 bool BuildPolygons(rcContext& context, rcCompactHeightfield& open, const VoxelConfig& voxels, rcPolyMesh& mesh,
                    rcPolyMeshDetail& detail)
 {

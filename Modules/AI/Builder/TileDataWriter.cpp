@@ -16,7 +16,7 @@ int CountVertices(const uint16_t* polygon)
     return std::find(polygon, polygon + kNavMeshVertsPerPoly, kNoVertex) - polygon;
 }
 
-/// Its vertices, then what its edges lead to.
+/// A polygon has its vertices, then what its edges lead to.
 const uint16_t* GetPolygon(const rcPolyMesh& mesh, int32_t index)
 {
     return mesh.polys + 2 * kNavMeshVertsPerPoly * index;

@@ -23,8 +23,8 @@ constexpr bool GeneratesLinks(uint8_t code)
     return (code - 1) & 1;
 }
 
-/// Makes the bytes of a tile: see NavMeshTileFormat.h. The meshes' areas are codes. False when there is nothing, or too
-/// much.
+/// Makes the bytes of a tile: see NavMeshTileFormat.h. The meshes' areas are codes. Returns false when there is
+/// nothing, or too much.
 bool CreateTileData(dynamic_array<uint8_t>& data, const rcPolyMesh& mesh, const rcPolyMeshDetail& detail,
                     int32_t agentTypeID, int32_t tileX, int32_t tileZ);
 /// Makes the bytes of a tile without ground.

@@ -63,7 +63,7 @@ private:
         }
     }
 
-    /// The hole has upright walls around what the hull covers of the ground. False when that is nothing.
+    /// The hole has upright walls around what the hull covers of the ground. Returns false when that is nothing.
     bool FitToSurface(CarveCut& cut, const CarveHull& hull) const
     {
         dynamic_array<Vector2f> points(kMemTempAlloc), outline(kMemTempAlloc);

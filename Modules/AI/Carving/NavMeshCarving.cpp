@@ -55,7 +55,7 @@ void NavMeshCarving::AddSurface(int32_t surfaceId)
 
 void NavMeshCarving::Prepare()
 {
-    ApplyCarveResults(); // there are none, but whoever forgot them would lose them
+    ApplyCarveResults(); // normally there are none left, but any would be lost
     if (m_Obstacles.empty() && m_DirtyBounds.empty())
         return;
     const dynamic_array<MinMaxAABB> changedBounds = ReadChangedObstacles();

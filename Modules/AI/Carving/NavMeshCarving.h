@@ -9,7 +9,7 @@ class NavMeshObstacle;
 /// Cuts holes into the navigation mesh where obstacles stand. Each frame:
 ///
 ///     carving.Prepare();                // which tiles has a change touched?
-///     carving.ScheduleCarving();        // jobs build them anew, from the tile as it was baked and all its obstacles
+///     carving.ScheduleCarving();        // jobs rebuild them from the tile as it was baked and all its obstacles
 ///     ... the next frame begins
 ///     carving.ApplyCarveResults();      // they take the place of the old ones
 ///

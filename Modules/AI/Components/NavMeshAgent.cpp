@@ -347,7 +347,7 @@ static Quaternionf GetShortestArc(const Vector3f& from, const Vector3f& to)
     return Dot(arc, arc) > kOpposite ? Normalize(arc) : FromToQuaternion(from, to);
 }
 
-/// Upright, and looking as far ahead as before.
+/// Puts the agent upright, looking as far ahead as before.
 static bool AlignToUpAxis(const TransformAccess& transform, const Vector3f& up)
 {
     Quaternionf rotation = transform.GetRotation();
@@ -360,7 +360,7 @@ static bool AlignToUpAxis(const TransformAccess& transform, const Vector3f& up)
     return transform.SetRotation(NormalizeSafe(rotation));
 }
 
-/// Sooner when it is fast and has far to turn.
+/// Turns the agent to where it goes: sooner when it is fast and has far to turn.
 static bool TurnTowards(const TransformAccess& transform, const Vector3f& velocity, float angularSpeed, float deltaTime)
 {
     constexpr float kMinSpeedSqr = 0.001F;

@@ -231,7 +231,7 @@ void NavMeshObstacle::TakeSnapshot()
     m_ChangeFlags = 0;
 }
 
-/// Any point of it by more than the threshold, since the last snapshot: slow moves add up.
+/// Whether any point has moved by more than the threshold since the last snapshot: slow moves add up.
 bool NavMeshObstacle::HasMoved(float threshold) const
 {
     if (m_ChangeFlags == 0 || m_ChangeFlags & kSettingsChanged)

@@ -59,7 +59,7 @@ public:
     /// Finds out whether the obstacle moves, and how fast. Called once a frame.
     void UpdateState();
     bool IsMoving() const { return m_Moving; }
-    /// A number that changes when the hole must be cut anew.
+    /// A number that changes when the hole must be cut again.
     uint32_t GetCarveVersion() const { return m_CarveVersion; }
     /// The shape that it carves, in the world.
     NavMeshCarveShape GetCarveShape() const;

@@ -27,7 +27,7 @@ public:
     float GetCostOverride() const { return m_CostOverride; }
     void SetCostOverride(float cost); ///< below 0: the area's cost
     bool GetBiDirectional() const { return m_BiDirectional; }
-    void SetBiDirectional(bool biDirectional); ///< counts when the connection is made anew
+    void SetBiDirectional(bool biDirectional); ///< counts when the connection is made next
     uint32_t GetArea() const { return m_AreaIndex; }
     void SetArea(uint32_t area);
     /// Whether the link follows its ends when they move.
@@ -38,7 +38,7 @@ public:
     Transform* GetEndTransform() const { return m_End; }
     void SetEndTransform(const Transform* transform) { SetEnd(m_End, transform); }
 
-    /// Makes the connection anew.
+    /// Makes the connection again.
     void UpdatePositions();
 
     // --- For the NavMeshManager ---

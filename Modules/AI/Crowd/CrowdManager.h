@@ -174,7 +174,7 @@ public:
 
     // --- For the NavMeshManager. Both answer false when memory is missing. ---
 
-    /// Begins anew, with room for so many agents and obstacles.
+    /// Starts over, with room for so many agents and obstacles.
     bool Init(int32_t capacity);
     /// Sets the mesh on which the crowd walks from now on. Agents of another one must have left.
     bool SetNavMesh(NavMesh* navMesh, const HeightMeshQuery* heightMeshQuery, int32_t maxPathNodes);

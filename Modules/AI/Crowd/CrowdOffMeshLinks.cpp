@@ -7,8 +7,8 @@ namespace
 /// How far an agent reaches around itself, in radii.
 constexpr float kReach = 2.25F;
 
-/// Cuts the corridor behind the connection, and tells where the agent will land. False when the path doesn't lead over
-/// it.
+/// Cuts the corridor behind the connection, and tells where the agent will land. Returns false when the path doesn't
+/// lead over it.
 bool MoveOverOffMeshConnection(PathCorridor& corridor, NavMeshPolyRef ref, const Vector3f& position, Vector3f& end,
                                const NavMesh& navMesh)
 {

@@ -27,8 +27,8 @@ NavMeshPolyRef FindNearest(const Vector3f& position, const CrowdAgent& agent, co
     return query.FindNearestPoly(position, Vector3f(20, 15, 20) * agent.m_Params.m_Radius, filter, false, nearest);
 }
 
-/// Finds a way around the first blocked polygon, up to where the path is free again. False when there is none; true
-/// also when it is too early to tell.
+/// Finds a way around the first blocked polygon, up to where the path is free again. Returns false when there is none;
+/// true also when it is too early to tell.
 bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, NavMeshPolyRef startRef,
                     const Vector3f& startPos, size_t blocked)
 {

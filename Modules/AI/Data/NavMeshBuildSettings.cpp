@@ -27,7 +27,7 @@ struct Warnings
 
 // Each looks at what was given, and puts right what is to be used.
 
-/// False when voxels that suit the agent's radius would be too small.
+/// Returns false when voxels that suit the agent's radius would be too small.
 bool ValidateRadius(const NavMeshBuildSettings& given, NavMeshBuildSettings& v, const Warnings& warnings)
 {
     if (given.manualCellSize)

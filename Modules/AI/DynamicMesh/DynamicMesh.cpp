@@ -57,7 +57,7 @@ void DynamicMesh::FindNeighbors()
     ConnectPolys();
 }
 
-/// Turned around, or thinner than a hundredth of the tolerance.
+/// Whether the polygon is turned around, or thinner than a hundredth of the tolerance.
 bool DynamicMesh::IsDegenerate(const DynamicPoly& poly) const
 {
     if (poly.m_VertCount < 3)

@@ -7,7 +7,7 @@ static float GetDistance(const Vector4f& plane, const Vector3f& point)
     return Dot(plane.GetXYZ(), point) + plane.w;
 }
 
-/// A step of Sutherland and Hodgman.
+/// Does one step of the algorithm of Sutherland and Hodgman.
 ClipResult ClipPolyByPlane(PolygonCorners& inside, const PolygonCorners& polygon, const Vector4f& plane, float epsilon,
                            EdgeTags* tags, uint32_t planeIndex)
 {

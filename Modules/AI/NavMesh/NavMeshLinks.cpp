@@ -97,7 +97,7 @@ NavMeshStatus NavMesh::AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, 
     if (GetTileDataSize(header) != uint64_t(dataSize))
         return kNavMeshFailure;
     if (!IsTileDataConsistent(layout))
-        return kNavMeshFailure | kNavMeshWrongVersion; // whoever wrote it did so by other rules
+        return kNavMeshFailure | kNavMeshWrongVersion; // it was written by other rules
 
     auto* firstLinks = static_cast<uint32_t*>(
         AllocateWithLabel(header.polyCount * sizeof(uint32_t), 16, kMemAI, kMemoryFailureExpected));
@@ -323,7 +323,7 @@ int NavMesh::FindConnectingPolys(const EdgeProfile& profile, const NavMeshTile& 
     return count;
 }
 
-/// False for an edge that is too short.
+/// Returns false for an edge that is too short.
 bool NavMesh::BuildEdgeProfile(const NavMeshTile& tile, const NavMeshPoly& poly, int edge, EdgeProfile& profile)
 {
     const Vector3f start = tile.m_Verts[poly.m_Verts[edge]];

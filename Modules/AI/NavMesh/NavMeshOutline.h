@@ -8,7 +8,8 @@
 /// they come across which of its points is nearest. Everything is in the tile's space.
 struct alignas(64) NavMeshOutline
 {
-    /// Makes an outline for each polygon of a tile, in one block of the AI's memory. Null when there is no memory.
+    /// Makes an outline for each polygon of a tile, in one block of the AI's memory. Returns null when there is no
+    /// memory.
     static NavMeshOutline* MakeAll(const NavMeshTileLayout& tile);
 
     /// Whether the polygon may lie above or below the position. False only where it surely doesn't.

@@ -40,7 +40,7 @@ private:
     const NavMeshPoly* m_Polys[kCapacity];
 };
 
-/// Rounded down. Numbers that no cell has, and none at all, end at the outermost ones.
+/// Returns the cell, rounded down. Numbers that no cell has, and none at all, end at the outermost ones.
 int32_t GetCell(float value)
 {
     constexpr float kOutermost = 1 << 30;

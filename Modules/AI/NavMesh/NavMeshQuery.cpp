@@ -10,7 +10,7 @@ namespace
 constexpr float kPerByte = 0.003921569F; // 1 / 255
 constexpr float kOnEdgeDistanceSqr = __FLT_EPSILON__;
 
-/// FLT_MAX without triangles.
+/// Returns FLT_MAX for a polygon without triangles.
 float GetHeight(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position)
 {
     float height = __FLT_MAX__;

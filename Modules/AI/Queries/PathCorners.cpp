@@ -51,7 +51,7 @@ Vector3f GetCrossing(const Vector3f& left, const Vector3f& right, const Vector3f
 } // namespace
 
 /// Adds where the line from the last corner to the target enters and leaves off-mesh connections, then the target.
-/// False when there is no room for more.
+/// Returns false when there is no room for more.
 bool NavMeshQuery::AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,
                                        bool includeLastPair, CornerList& corners) const
 {

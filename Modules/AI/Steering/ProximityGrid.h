@@ -10,7 +10,7 @@ struct ProximityItem
     Vector3f position;
     float radius;
     float speed;
-    int32_t priority; ///< whoever has a higher one doesn't look at it
+    int32_t priority; ///< agents with a higher one ignore it
     CrowdHandle handle;
 };
 static_assert(sizeof(ProximityItem) == 2 * sizeof(Float4));
@@ -33,7 +33,7 @@ inline ProximityItem GetProximityItem(const CrowdAgent& agent, uint32_t index)
 ///     int32_t count = grid.QueryItems(min, max, items, maxItems);
 ///     grid.GetItem(items[0]).position ...
 ///
-/// Squares are found by a hash, so that the world may be as wide as it likes. Corners are x and z.
+/// Squares are found by a hash, so that the world may have any size. Corners are x and z.
 class ProximityGrid
 {
 public:

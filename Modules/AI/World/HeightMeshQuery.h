@@ -18,8 +18,8 @@ public:
                     float cellSize, float agentClimb);
     void RemoveSurface(int32_t surfaceId);
 
-    /// Puts a position, which is in the world, onto the ground: the highest that an agent there could step on. False,
-    /// and no change, where there is none.
+    /// Puts a position, which is in the world, onto the ground: the highest that an agent there could step on. Returns
+    /// false, and changes nothing, where there is none.
     bool GetHeight(Vector3f& position, int32_t surfaceId) const;
 
 private:

@@ -140,7 +140,7 @@ int32_t NavMeshManager::AddNavMeshData(NavMeshData& data, const Vector3f& positi
     return surfaceId;
 }
 
-/// Before anybody walks on it.
+/// Called before anybody walks on the surface.
 void NavMeshManager::CarveSurface(int32_t surfaceId)
 {
     SyncObstacles();

@@ -75,15 +75,15 @@ public:
     /// Makes a new world, which replaces the present one.
     void CreateWorld();
     void DestroyWorld();
-    // Null without a world.
+    // Returns null without a world.
     NavMesh* GetNavMesh() const;
-    /// Null until there is a first world; from then on there is always one.
+    /// Returns null until there is a first world; from then on there is always one.
     CrowdManager* GetCrowdManager() const { return m_CrowdManager.get(); }
     NavMeshBuildQueue& GetBuildQueue() { return *m_BuildOperations; }
 
     // --- Data ---
 
-    /// 0, and an error in the log, when they can't be loaded.
+    /// Returns 0, with an error in the log, when the data can't be loaded.
     int32_t AddNavMeshData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation);
     int32_t AddNavMeshData(NavMeshData& data); ///< at the place that they name
     void RemoveNavMeshData(int32_t surfaceId);
@@ -99,7 +99,8 @@ public:
     /// The owner of the polygon or connection that the reference names.
     int32_t GetOwnerOfPolygon(NavMeshPolyRef ref) const;
 
-    /// How far from the ground a position may be, by half: for agents of a type, and for the ends of their links.
+    /// Half the size of the box in which the ground near a position is looked for: for agents of a type, and for the
+    /// ends of their links.
     Vector3f GetQueryExtents(int32_t agentTypeID) const;
     Vector3f GetLinkQueryExtents(int32_t agentTypeID) const;
 
@@ -116,15 +117,15 @@ public:
     bool Raycast(NavMeshHit& hit, const Vector3f& source, const Vector3f& target, const QueryFilter& filter) const;
     bool SamplePosition(NavMeshHit& hit, const Vector3f& source, const QueryFilter& filter, float maxDistance) const;
     bool FindClosestEdge(NavMeshHit& hit, const Vector3f& source, const QueryFilter& filter);
-    /// Answers of how many polygons the path is made; 0 when there is none.
+    /// Returns how many polygons the path has, or 0 when there is none.
     int32_t CalculatePath(NavMeshPath& path, const Vector3f& source, const Vector3f& target, const QueryFilter& filter);
-    /// Answers how many there are, if at least two fit.
+    /// Writes the corners of the path. Returns how many there are, or 0 when `capacity` is less than 2.
     int32_t CalculateCorners(const NavMeshPath& path, Vector3f* corners, int32_t capacity) const;
     void CalculateTriangulation(NavMeshTriangulation& triangulation) const;
 
     // --- Links that scripts add. Handles outlive them. ---
 
-    /// 0 when there can be none.
+    /// Returns 0 when there can be none.
     uint32_t AddLink(const NavMeshLinkData& link, const Vector3f& position, const Quaternionf& rotation);
     void RemoveLink(uint32_t handle);
     bool IsValidLinkHandle(uint32_t handle) const { return FindLink(handle) != nullptr; }
@@ -154,12 +155,12 @@ public:
 
     void AIUpdate();           ///< called before scripts update
     void AIUpdatePostScript(); ///< called after they have
-    /// The agent goes to where its transform is.
+    /// Moves the agent to where its transform is.
     void SynchronizeAgentSimulation(NavMeshAgent& agent);
 
     // --- Tiles, for those who rebuild them. They are counted as in the data. ---
 
-    /// Before tiles of the data themselves change.
+    /// Applies what has been carved. Call it before the data's own tiles change.
     void ApplyCarveResults();
 
     void CollectTileBounds(dynamic_array<TileBoundsEntry>& tiles) const;
@@ -169,12 +170,13 @@ public:
     const NavMeshBuildSettings& GetSurfaceBuildSettings(int32_t surfaceId) const;
     void RemoveTileAt(int32_t surfaceId, int32_t tileIndex);
     void RestoreBakedTile(int32_t surfaceId, int32_t tileIndex);
-    /// Puts a tile in the place of one that was removed. The bytes are of kMemAI, and belong to the mesh from now on.
+    /// Adds a tile where one was removed. The bytes are of kMemAI, and belong to the mesh from now on.
     void ReplaceTile(int32_t surfaceId, int32_t tileIndex, uint8_t* data, int32_t size);
     void RemoveTiles(int32_t surfaceId, const dynamic_array<int32_t>& tileIndices);
-    /// The data have other tiles than before: takes up those that changed.
+    /// Call it when the data have other tiles than before. Takes up those that have changed.
     void UpdateNavMeshData(int32_t surfaceId, const NavMeshBuildSettings& settings);
-    /// The data have other links of their own than before. Those that are the same stay, with whoever is on them.
+    /// Call it when the data have other links of their own than before. Those that are the same stay, with the agents
+    /// on them.
     void UpdateLinks(int32_t surfaceId, const dynamic_array<AutoOffMeshLinkData>& before);
 
     // --- Scenes ---

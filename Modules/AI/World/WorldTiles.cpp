@@ -104,7 +104,7 @@ void NavMeshManager::UpdateNavMeshData(int32_t surfaceId, const NavMeshBuildSett
 }
 
 /// Tiles whose bytes are still among those of the data stay, with all that leads to them. Others go, also those that
-/// obstacles had carved: they are carved anew.
+/// obstacles had carved: they are carved again.
 void NavMeshManager::SyncTileIndices(NavMeshDataInstance& instance)
 {
     struct Attached

@@ -65,7 +65,7 @@ void NavMeshManager::AIUpdatePostScript()
     }
 }
 
-/// A link that has moved is a new connection. Whoever is on it stays on it.
+/// A link that has moved is a new connection. Agents on it stay on it.
 void NavMeshManager::RefreshOffMeshLinks()
 {
     dynamic_array<std::pair<NavMeshAgent*, int32_t>> travellers(kMemTempAlloc);
@@ -129,7 +129,7 @@ void NavMeshManager::SyncObstacles()
 
 // --- Agents ---
 
-/// Job, too: each with its own index.
+/// Runs on jobs, too, each with its own index.
 static void MoveAgents(void*, uint32_t jobIndex, const TransformChangeRecord* changes, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)

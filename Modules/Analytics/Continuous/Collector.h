@@ -36,7 +36,7 @@ public:
 
     /// Called every frame, with its length in seconds. A disabled collector does nothing.
     virtual void Update(float deltaTime, EventSender& sender);
-    /// Sends the samples, if there are any, and begins anew.
+    /// Sends the samples, if there are any, and starts over.
     void SendAndReset(EventSender& sender);
     virtual void Reset(bool resetTimers);
 

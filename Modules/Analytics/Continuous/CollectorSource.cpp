@@ -27,7 +27,7 @@ public:
         m_Invoke = scripting_class_get_method_from_name(scripting_object_get_class(delegate), "Invoke", 0);
     }
 
-    /// 0 when the script throws.
+    /// Returns 0 when the script throws.
     T Sample() override
     {
         if (!m_Invoke)

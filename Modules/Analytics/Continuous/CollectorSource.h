@@ -49,7 +49,8 @@ struct CollectorFactory
     const char* typeName;
     std::unique_ptr<ManagedCollectorSource> (*createSource)(const CollectorFactory& factory,
                                                             ScriptingObjectPtr delegate);
-    /// The array is one of the type; no more of it is used than there is. False for a collector of other values.
+    /// The array is one of the type; no more of it is used than there is. Returns false for a collector of other
+    /// values.
     bool (*setHistogramThresholds)(Collector& collector, int32_t count, ScriptingArrayPtr thresholds);
 };
 

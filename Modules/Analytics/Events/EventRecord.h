@@ -17,8 +17,8 @@ enum EventPriority : uint32_t
     kEventUploadedAtOnce = 32, ///< the event gets a request of its own
 };
 
-/// Something that has happened, on its way to the statistics. Whoever reports it derives a class that writes what there
-/// is to tell, makes one on the stack, and queues it: it becomes a line of text then, and is not needed any more.
+/// Something that has happened, on its way to the statistics. To report something, derive a class that writes what
+/// there is to tell, make one on the stack, and queue it: it becomes a line of text then, and is not needed any more.
 class EventRecord
 {
 public:
@@ -71,8 +71,8 @@ private:
     JSONWrite* m_Parameters = nullptr; // used if there are no own ones
 };
 
-/// The event as the servers know it: one line of JSON, {"type":"analytics.appStart.v1","msg":{...}}. With version 0 the
-/// type is the bare name, and there is no "msg". The type's name is stored, too, unless that is null; the prefix may
-/// be.
+/// Writes the event as the servers know it: one line of JSON, {"type":"analytics.appStart.v1","msg":{...}}. With
+/// version 0 the type is the bare name, and there is no "msg". The type's name is stored, too, unless that is null; the
+/// prefix may be.
 void SerializeEvent(const EventRecord& event, core::string* typeName, core::string& text, uint32_t version,
                     const char* prefix);

@@ -32,7 +32,8 @@ public:
     // --- Whether tracking is limited: by a script, by the configuration, or by the project ---
 
     bool IsTrackingLimited() const;
-    /// They are there for a package of the game that has not taken them over: it needs no more than counts.
+    /// Whether the statistics only run for a package of the game that hasn't taken them over: it needs no more than
+    /// counts.
     bool IsTrackingLimitedBySettings() const;
     bool SetLimitUserTracking(bool isLimited);
     bool SetConfigLimitsTracking(bool isLimited); ///< what the section "connect" says

@@ -37,7 +37,7 @@ void SetNumber(const char* key, uint64_t value)
     PlayerPrefs::SetString(key, core::UInt64ToString(value));
 }
 
-/// Keeps the player's identity and the number of games when a script wishes to begin anew.
+/// Keeps the player's identity and the number of games when a script wants to start over.
 void KeepThroughDeletion(bool isDeleted)
 {
     static core::string s_UserId;

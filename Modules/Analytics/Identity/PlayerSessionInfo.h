@@ -50,7 +50,7 @@ public:
     bool IsFirstRun() const { return m_IsFirstRun; }            ///< the first one of this installation
 
     void SetSessionState(AnalyticsSessionState state, SessionChangeReason reason);
-    void OnPlayerQuit(); ///< everybody hears of it but scripts that know
+    void OnPlayerQuit(); ///< tells everybody, but not scripts that know already
 
 private:
     bool IsPlaying() const { return m_State == kSessionStarted || m_State == kSessionResumed; }

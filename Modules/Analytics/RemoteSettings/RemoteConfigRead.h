@@ -20,7 +20,7 @@ public:
     /// The map stays as it is meanwhile: its lock is held.
     explicit RemoteConfigRead(const RemoteConfigValueMap& map);
 
-    /// False when an object that others refer to is of an unknown class. The log has it.
+    /// Returns false when an object that others refer to is of an unknown class. The log has it.
     bool ReadObject(ScriptingObjectPtr object, ScriptingClassPtr scriptClass);
 
     template <class T>

@@ -41,7 +41,7 @@ public:
                                             const core::string& key) const;
 
     // For scripts that walk through the section themselves: what the map holds is there as long as the lock is held.
-    // Whoever hasn't taken it releases nothing.
+    // Releasing it does nothing on a thread that hasn't taken it.
     void UseSafeLock() const;
     void ReleaseSafeLock() const;
     const RemoteConfigValueMap* GetSafeTopMap() const { return m_SectionMap; }

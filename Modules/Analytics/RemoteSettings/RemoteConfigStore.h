@@ -42,13 +42,13 @@ public:
     // All listeners are told under the lock, which any thread may hold: nobody is told any more once it has been
     // removed.
 
-    /// Told whenever the text is a new one, in the order of the keys.
+    /// The listener is called whenever the text is a new one, in the order of the keys.
     void AddSectionListener(core::string_ref key, SectionListener listener, void* userData);
     void RemoveSectionListener(core::string_ref key, SectionListener listener, void* userData);
-    /// Told right before the server is asked.
+    /// The listener is called right before the server is asked.
     void AddBeforeFetchListener(BeforeFetchListener listener, void* userData);
     void RemoveBeforeFetchListener(BeforeFetchListener listener, void* userData);
-    /// Told after every answer, also when it brought nothing new.
+    /// The listener is called after every answer, also when it brought nothing new.
     void AddUpdateCompletedListener(UpdateCompletedListener listener, void* userData);
     void RemoveUpdateCompletedListener(UpdateCompletedListener listener, void* userData);
 
@@ -56,14 +56,14 @@ public:
 
     /// Any thread. The same text again changes nothing. Without one, the listeners are told, and that is all.
     void ApplyResponse(const core::string& text, bool fromServer, bool isTextAvailable, int32_t responseCode);
-    /// The next text counts as new, whatever it is.
+    /// Makes the next text count as new, whatever it is.
     void ForgetLastResponse();
 
     /// Recursive.
     Mutex& GetLock() { return m_Lock; }
     const RemoteConfigValueMap& GetTopMap() const { return m_TopMap; }
-    /// Whether the present settings came from the server in this run. False for those that were kept from an earlier
-    /// one.
+    /// Whether the present settings came from the server in this run. Returns false for those that were kept from an
+    /// earlier one.
     bool WasLastUpdatedFromServer() const { return m_WasLastUpdatedFromServer; }
 
 private:

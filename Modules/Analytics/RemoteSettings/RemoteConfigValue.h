@@ -36,7 +36,7 @@ public:
     size_t size() const { return m_Entries.size(); }
     void clear() { m_Entries.clear_dealloc(); }
 
-    /// Null without such a member.
+    /// Returns null without such a member.
     const RemoteConfigValue* Find(core::string_ref key) const;
 
     int64_t GetSafeNumber(core::string_ref key, int64_t defaultValue) const;
@@ -45,7 +45,7 @@ public:
     bool GetSafeBool(core::string_ref key, bool defaultValue) const;
     const core::string& GetSafeStringValue(core::string_ref key, const core::string& defaultValue) const;
 
-    // Null for a member of another kind.
+    // Returns null for a member of another kind.
     const dynamic_array<RemoteConfigValue>* GetSafeArray(core::string_ref key) const;
     const RemoteConfigValueMap* GetSafeMap(core::string_ref key) const;
 
@@ -73,7 +73,7 @@ struct RemoteConfigValue
     bool IsMap() const { return kind == RemoteConfigValueKind::kMap; }
     bool IsNumber() const; ///< truth values are 0 and 1
 
-    // Of numbers. What is too large becomes the largest there is.
+    // These are for numbers. What is too large becomes the largest there is.
     int64_t GetNumber() const; ///< those above the signed range keep their bits
     double GetFloat() const;
 

@@ -27,7 +27,7 @@ public:
     /// Whether scripts may send events: the project has analytics, and nobody has switched them off.
     bool IsEnabled() const { return CheckAvailability() == kAnalyticsOk; }
     void SetEnabled(bool isEnabled);
-    /// Why not.
+    /// Returns why they may not, or kAnalyticsOk.
     AnalyticsResult CheckAvailability() const;
 
     AnalyticsResult SendCustomEvent(CustomEventData* event);

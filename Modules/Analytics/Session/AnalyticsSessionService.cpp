@@ -148,7 +148,7 @@ bool AnalyticsSessionService::HaveSettingsChanged() const
            (connect && (connect->GetConfigUrl() != m_ConfigUrl || connect->GetEventUrl() != m_NewEventsUrl));
 }
 
-/// False when the project has no statistics.
+/// Returns false when the project has no statistics.
 bool AnalyticsSessionService::ApplySettings()
 {
     const QuarnConnectSettings* const connect = GetQuarnConnectSettings();

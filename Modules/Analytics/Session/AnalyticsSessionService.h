@@ -40,7 +40,7 @@ public:
                     const LimitEventConfig* limits) override;
     /// Doesn't wait for the session to run.
     bool QueueEventNow(EventRecord& event, uint32_t version = 1);
-    /// False while nobody is allowed to send anything.
+    /// Returns false while nobody is allowed to send anything.
     bool IsSendingAllowed() const;
     bool AreEventsAllowed() const override { return m_IsAnalyticsEnabled && IsSendingAllowed(); }
     /// Switches a service on or off. Events may be sent as long as one is on.
@@ -68,13 +68,14 @@ public:
 
     // --- The configuration ---
 
-    /// Goes along with the next request for it, and thus before all other events.
+    /// Queues an event that goes along with the next request for the configuration, and thus before all other events.
     bool QueueConfigEvent(const core::string& name, ScriptingObjectPtr parameters, uint32_t version,
                           const core::string& prefix);
     bool SendDeviceInfoInConfigRequest();
     /// Asks the server again, if it has answered since the last time.
     void RequestConfigRefresh();
-    /// Asks it for the first time, if the project doesn't do so by itself. False when there is nothing to do.
+    /// Asks the server for the first time, if the project doesn't do so by itself. Returns false when there is nothing
+    /// to do.
     bool ResumeInitialization();
 
     // --- What scripts set ---

@@ -25,9 +25,9 @@ bool CloudEventService::SetUp(core::string_ref appId, uint32_t clearFlags, Cloud
     m_DataFolder = folder;
     const core::string archive = AppendPathName(folder, "ArchivedEvents");
     if (clearFlags & kClearAll)
-        DeleteIfExists(folder, true);
+        DeleteIfExists(folder, kRecursive);
     if (clearFlags & kClearArchive)
-        DeleteIfExists(archive, true);
+        DeleteIfExists(archive, kRecursive);
     CreateDirectoryRecursive(archive);
 
     m_Listener = listener;
@@ -162,9 +162,9 @@ void CloudEventService::OnTransferFinished(uint32_t status, bool hasFailed)
     m_ConfigResponse = status;
     const core::string unfinished = m_ConfigFile + kUnfinished;
     if (!hasFailed && status >= 200 && status <= 299 && GetFileLength(unfinished) > 0)
-        MoveFileReplacing(unfinished, m_ConfigFile, true);
+        MoveFileReplacing(unfinished, m_ConfigFile);
     else
-        DeleteIfExists(unfinished, false); // an error page, or a part of the answer
+        DeleteIfExists(unfinished); // an error page, or a part of the answer
     m_Listener->OnConfigResponse(status);
 }
 
@@ -180,7 +180,7 @@ bool CloudEventService::WriteFile(core::string_ref fileName, core::string_ref co
     const core::string path = GetPath(fileName);
     const core::string unfinished = path + kUnfinished;
     return m_IsSetUp && WriteBytesToFile(content.data(), content.size(), unfinished) &&
-           MoveFileReplacing(unfinished, path, true);
+           MoveFileReplacing(unfinished, path);
 }
 
 bool CloudEventService::ReadFile(core::string_ref fileName, core::string& content) const

@@ -7,8 +7,8 @@
 class CloudEventServiceListener
 {
 public:
-    /// The configuration's request is over. With an answer that is whole and good, its file is a new one. The status is
-    /// 0 when there was no answer.
+    /// Called when the request for the configuration is over. With an answer that is whole and good, its file is a new
+    /// one. The status is 0 when there was no answer.
     virtual void OnConfigResponse(uint32_t status) = 0;
     /// Called when the statistics are about to end. It is the last moment for an event about them. Returns true if
     /// there is one.

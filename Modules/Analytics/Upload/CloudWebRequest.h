@@ -23,8 +23,8 @@ protected:
 ///     request.SetUploadData(body);
 ///     if (!request.Send(&listener)) ...              // then nobody will hear of it
 ///
-/// One thread at a time. Whoever lets go of a request, by Release, another Send or its end, is never told afterwards:
-/// that waits for a listener that is just being told, unless it is the one who lets go.
+/// One thread at a time. After Release, another Send or the request's end, the listener is never called again. These
+/// wait for a call that is under way, unless it is the listener itself that makes them.
 class CloudWebRequest
 {
 public:
@@ -42,7 +42,7 @@ public:
     void SetUploadData(core::string_ref data) { m_UploadData = data; }
 
     bool Send(CloudWebRequestListener* listener);
-    /// Ends the transfer, and lets go of the request.
+    /// Ends the transfer, and releases the request.
     void Release();
 
 private:

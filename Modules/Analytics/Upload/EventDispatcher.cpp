@@ -30,7 +30,7 @@ public:
     void OnTransferFinished(uint32_t, bool hasFailed) override
     {
         if (!dispatcher.TakeImmediateUpload(*this))
-            return; // it belongs to whoever ends the dispatcher
+            return; // it belongs to the code that ends the dispatcher
         if (!hasFailed)
             dispatcher.m_Jobs.Run(
                 [&dispatcher = dispatcher, events = upload.eventCount, bytes = upload.body.size()]
@@ -433,7 +433,7 @@ bool EventDispatcher::TakeNextName(core::string& name)
 void EventDispatcher::ScanArchive()
 {
     std::set<core::string> paths;
-    GetFolderContentsAtPath(m_ArchiveFolder, paths, kFullNames, {}, false);
+    GetFolderContentsAtPath(m_ArchiveFolder, paths, kFullNames, {});
     const auto isOurs = [&](core::string_ref name)
     {
         const auto holds = [&](const std::deque<core::string>& names)

@@ -33,10 +33,10 @@ public:
     explicit EventDispatcher(CloudJobs& jobs) : m_Jobs(jobs) {}
     ~EventDispatcher(); ///< call it when there is no more work
 
-    /// Begins anew: suspended, and without events in memory. Events that haven't been sent lie in the archive.
+    /// Starts over: suspended, and without events in memory. Events that haven't been sent lie in the archive.
     void Reset(core::string_ref archiveFolder, EventDispatcherListener* listener);
     void Start(const DispatchConfig& config);
-    /// Nothing is tried again from here on, and what waits for that is tried at once.
+    /// Stops trying again: what waits for that is tried at once, and nothing after that.
     void Suspend();
     /// Ends when the present upload has ended.
     void Stop();
@@ -45,7 +45,7 @@ public:
     /// Any thread may call it.
     bool HasStopped() const { return m_Step == kStopped; }
 
-    /// Makes everything that waits after a failure wait anew, for the shortest time.
+    /// Makes everything that waits after a failure wait again for the shortest time.
     void ResetRetryWait();
 
     /// Called with the name of a container that is still being filled, though it lies in the archive already.
@@ -157,7 +157,7 @@ private:
     std::atomic<uint32_t> m_WaitEnd{0}; // in whole seconds since the engine started; 0: doesn't wait
     uint32_t m_ContinuousCount = 0;
 
-    Mutex m_ImmediateMutex; // guards the list, whose requests belong to whoever takes them out
+    Mutex m_ImmediateMutex; // guards the list, whose requests belong to the thread that takes them out
     dynamic_array<ImmediateUpload*> m_ImmediateUploads;
 
     // These are for the statistics.

@@ -61,7 +61,7 @@ bool EventUpload::Fits(const EventContainer& container)
     return end == kUploadIsOpen;
 }
 
-/// False when it has to wait for the next upload. The first one always goes, however long it is.
+/// Returns false when it has to wait for the next upload. The first one always goes, however long it is.
 bool EventUpload::TakeEvent(core::string_ref line)
 {
     if (kind == kUploadRaw)

@@ -292,7 +292,7 @@ void Animator::OnControllerChanged()
     ClearInternalState();
     ClearInternalControllerPlayable();
     m_LastMemory = {};
-    m_LastBindings = nullptr; // it begins anew, and is shown as it is until then
+    m_LastBindings = nullptr; // it starts over, and is shown as it is until then
 }
 
 void Animator::OnOverrideClipsChanged()

@@ -52,7 +52,7 @@ struct AnimatorMotion
 ///     animator.SetRuntimeAnimatorController(controller);
 ///     animator.ForEachController([&](auto& playable) { playable.SetFloat(speedID, 2); });
 ///
-/// It binds clips and avatar when it is first needed, and anew whenever one of them changes or another playable comes:
+/// It binds clips and avatar when it is first needed, and again whenever one of them changes or another playable comes:
 /// see AnimatorRig. Frames are in AnimatorUpdate.h. Main thread only, unless a function says otherwise.
 class Animator final : public Behaviour
 {
@@ -94,7 +94,7 @@ public:
     /// How much the feet of a human that stand on the ground lead the motion. 0 unless it is initialised.
     float GetFeetPivotActive() const { return IsInitialized() ? m_AvatarInput.feetPivotActive : 0; }
     void SetFeetPivotActive(float active) { m_AvatarInput.feetPivotActive = active; }
-    /// Whether a human's upper layers shift its balance. False unless it is initialised.
+    /// Whether a human's upper layers shift its balance. Returns false unless it is initialised.
     bool GetLayersAffectMassCenter() const { return IsInitialized() && m_AvatarInput.layersAffectMassCenter; }
     void SetLayersAffectMassCenter(bool affect) { m_AvatarInput.layersAffectMassCenter = affect; }
     bool GetAllowConstantClipSamplingOptimization() const { return m_AllowConstantClipSamplingOptimization; }
@@ -122,7 +122,7 @@ public:
     void Initialize();
     void Rebind(bool writeDefaultValues);
     void WriteDefaultValues();
-    /// Forgets the controller's playable. The state machines begin anew with the next binding.
+    /// Forgets the controller's playable. The state machines start over with the next binding.
     void ClearInternalControllerPlayable();
     /// The avatar as it is animated. Null unless the animator is initialised.
     AvatarInstance* GetAvatarInstance() { return IsInitialized() ? &m_Rig->avatar : nullptr; }
@@ -171,7 +171,7 @@ public:
 
     /// The record of what scripts' jobs need. It is made when somebody first asks.
     AnimatorJobs& GetJobs();
-    /// Changes which transforms and properties jobs can reach. The animator binds anew before it goes on.
+    /// Changes which transforms and properties jobs can reach. The animator binds again before it goes on.
     template <class Function>
     auto ChangeHandles(Function function)
     {
@@ -197,7 +197,8 @@ public:
     void Update(float deltaTime);
     /// Moves the state machines on, without showing anything.
     void EvaluateController(float deltaTime);
-    /// Shows the clip's pose at this time, in seconds. False when the clip cannot be shown, and for legacy clips.
+    /// Shows the clip's pose at this time, in seconds. Returns false when the clip cannot be shown, and for legacy
+    /// clips.
     bool SampleClip(AnimationClip& clip, float time);
 
     // --- Motion ---

@@ -195,7 +195,7 @@ class AnimatorBindings::LastTransforms
 public:
     explicit LastTransforms(const AnimatorBindings* last) : m_Last(last) {}
 
-    /// Null when it didn't drive that.
+    /// Returns null when it didn't drive that.
     const Float4* FindDefault(const Object* transform, uint32_t kind)
     {
         if (!m_Last || !transform)
@@ -250,7 +250,7 @@ private:
         return m_Transforms.Find(path);
     }
 
-    /// Finds the present place of a transform. False when there is none.
+    /// Finds the present place of a transform. Returns false when there is none.
     bool GetPresent(uint32_t path, xform& x) const
     {
         if (m_Options.hasTransformHierarchy)

@@ -91,7 +91,7 @@ private:
 /// Where the values go that an animator's clips drive, together with their layout and what they are by default. Targets
 /// that are destroyed are left out from then on.
 ///
-/// Made, and written save for transforms, on the main thread.
+/// Made, and written except for transforms, on the main thread.
 class AnimatorBindings
 {
 public:
@@ -108,7 +108,7 @@ public:
     void TakeDefaultValues(const AnimatorBindings& last);
     /// Takes over the default values of the original, for a clone. The clone may stand elsewhere.
     void TakeDefaultValues(const KeptDefaultValues& original) const;
-    std::span<const ValueTQS> GetSkeletonValues() const { return {m_SkeletonValues.data(), m_SkeletonValues.size()}; }
+    std::span<const ValueTQS> GetSkeletonValues() const { return m_SkeletonValues; }
     /// Without a transform hierarchy: the nodes that clips scale, directly or by an ancestor.
     const dynamic_array<bool>& GetScaledNodes() const { return m_ScaledNodes; }
     const ValueTQS& GetRootValues() const { return m_RootValues; } ///< of the animated object itself

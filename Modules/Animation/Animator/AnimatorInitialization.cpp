@@ -222,7 +222,7 @@ void Animator::ClearControllerDataSet()
     m_ClipLinks.Clear();
 }
 
-/// Binds the clips anew when the same state machines play other clips, or more of them.
+/// Binds the clips again when the same state machines play other clips, or more of them.
 void Animator::RebindClips()
 {
     ClearControllerDataSet();

@@ -23,7 +23,7 @@ public:
     const AvatarConstant* ChooseAvatar(const AvatarConstant* constant, const Avatar* avatar, GameObject& root);
     void Bind(AnimatorEvaluationContext& context);
 
-    // Streams outside of a pass. They are good until the animator binds anew, or as long as nobody closes them.
+    // Streams outside of a pass. They are good until the animator binds again, or until somebody closes them.
 
     AnimationStream OpenStream(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                AnimationNodeOutput& output);

@@ -21,12 +21,12 @@ public:
         float time; ///< in seconds, from the first one that was recorded
     };
 
-    /// Begins anew, with room for so many frames. Below 1 there is no limit.
+    /// Starts over, with room for so many frames. Below 1 there is no limit.
     void AllocateFrames(int32_t count);
     /// Adds a frame behind the current one. Frames that have come after that are dropped.
     void RecordFrame(const AvatarMemory& avatar, const ControllerMemory* controller, float deltaTime);
-    /// Finds the last frame before or at this time, or else the first one. It is the current one from then on. Null
-    /// when there is none.
+    /// Finds the last frame before or at this time, or else the first one. It is the current one from then on. Returns
+    /// null when there is none.
     const Frame* SeekFrame(float time);
 
     // The range of recorded times. Both are -1 while nothing is recorded.

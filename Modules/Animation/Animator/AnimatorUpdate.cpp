@@ -304,7 +304,8 @@ void AnimatorUpdate::MeasureMotion(Animator& animator)
     motion.targetRotation = ToQuaternion(QuatNormalizeSafe(target.q));
 }
 
-/// A script that heard of the step, or whoever carries the object, may have put it elsewhere: it goes on from there.
+/// A script that heard of the step, or an object that carries this one, may have put it elsewhere: it goes on from
+/// there.
 void AnimatorUpdate::FollowTransform(Animator& animator)
 {
     AnimatorRig& rig = *animator.m_Rig;
@@ -464,7 +465,7 @@ void AnimatorUpdate::RunIKPass(int32_t layer)
             if (!needsIK)
                 return;
             animator.m_Rig->RefreshAccess();
-            animator.m_Rig->avatar.CarryTo(animator.m_Rig->GetRoot()); // whoever carries it is animated, too
+            animator.m_Rig->avatar.CarryTo(animator.m_Rig->GetRoot()); // the carrier is animated, too
             const Flag flag(job, &Animator::m_IsInIKPass);
             animator.GetGameObject().SendMessage(kOnAnimatorIK, MessageArgument(layer));
             if (!job.IsValid())

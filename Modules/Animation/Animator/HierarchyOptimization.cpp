@@ -22,7 +22,7 @@
 
 using Transforms = dynamic_array<PPtr<Transform>>;
 
-/// Null unless its hierarchy is as the caller expects it.
+/// Returns null unless its hierarchy is as the caller expects it.
 static Animator* FindAnimator(const GameObject& gameObject, bool hasTransformHierarchy)
 {
     auto* animator = gameObject.GetComponent<Animator>();

@@ -43,7 +43,7 @@ static void SetPose(Handler handler, const Vector3f& position, const Quaternionf
     handler->SetHumanPose(pose);
 }
 
-/// Null, with an exception, when the avatar is no human.
+/// Returns null, with an exception, when the avatar is no human.
 template <class Source>
 static HumanPoseHandler* Create(const Avatar& avatar, Source source, ScriptingExceptionPtr* exception)
 {

@@ -48,7 +48,7 @@ public:
 class KeptNodeOutput
 {
 public:
-    /// Fits the output to a new layout. False when there was none.
+    /// Fits the output to a new layout. Returns false when there was none.
     bool Fit(const ValueArrayConstant& layout, const ValueArray& defaults, bool isHuman);
 
     explicit operator bool() const { return bool(m_Output); }

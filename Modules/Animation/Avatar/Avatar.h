@@ -13,7 +13,7 @@ inline MessageIdentifier kOnDidModifyAvatar("OnDidModifyAvatar");
 /// Tells animators how the transforms below them belong together: see AvatarConstant. Comes from stored data, or from
 /// BuildAvatar.
 ///
-/// Main thread only. Jobs read the constant; whoever binds an avatar lets go of it when it hears of a change.
+/// Main thread only. Jobs read the constant; users that have bound an avatar release it when they hear of a change.
 class Avatar final : public NamedObject
 {
     DECLARE_NATIVE_CLASS(Avatar, NamedObject, 90)

@@ -39,7 +39,7 @@ void CollectTransforms(const Transform& transform, const core::string& path,
     }
 }
 
-/// The first one, or -1.
+/// Returns the first one of that name, or -1.
 int32_t FindByName(const NamedTransforms& list, const core::string& name, size_t first = 0)
 {
     for (size_t i = first; i < list.size(); ++i)

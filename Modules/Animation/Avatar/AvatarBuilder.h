@@ -10,8 +10,8 @@ class Transform;
 /// error the avatar is as it was.
 core::string BuildAvatar(Avatar& avatar, GameObject& root, const HumanDescription& description, bool isHuman);
 
-/// Builds the avatar's data anew from its description, with all transforms. Animators need this when their transforms
-/// are not those of the avatar. The avatar may be null. Returns null when it cannot be done, which is logged.
+/// Rebuilds the avatar's data from its description, with all transforms. Animators need this when their transforms are
+/// not those of the avatar. The avatar may be null. Returns null when it cannot be done, which is logged.
 AvatarConstant* BuildAvatarConstantForHierarchy(const Avatar* avatar, GameObject& root, RuntimeAllocator& allocator);
 
 /// Finds the transform in this subtree that the avatar fits best, or returns null when it fits none. Without the

@@ -31,7 +31,7 @@ struct AvatarConstant
 };
 
 /// Must be called before anything else is done with stored data. Finds the human's nodes among the avatar's, unless
-/// they are stored, and checks that all numbers lead to something. False when the data cannot be used.
+/// they are stored, and checks that all numbers lead to something. Returns false when the data cannot be used.
 bool PrepareAvatar(AvatarConstant& avatar, RuntimeAllocator& allocator);
 
 /// Copies the avatar into one block, whose size is stored, too.

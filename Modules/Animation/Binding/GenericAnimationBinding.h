@@ -21,7 +21,7 @@ constexpr uint8_t kAnimatorValueBinding = 8;
 ///     if (bindings.Bind(binding, lampTransform, curve))
 ///         SetFloatValue(curve, 0.5F);
 ///
-/// Binding is by the classes' stored fields, save where another module has registered a custom binding for a class.
+/// Binding is by the classes' stored fields, except where another module has registered a custom binding for a class.
 /// Main thread only. The animation module owns the one that all share.
 class GenericAnimationBindings
 {

@@ -16,7 +16,7 @@ struct LegacyProperty
 ///
 ///     _Color.r   _MainTex.sx (a scale; .oy is an offset)   [2]._Glow (that of the third material)
 ///
-/// They become the renderer's own. False when there is no such thing.
+/// They become the renderer's own. Returns false when there is no such thing.
 bool BindLegacyProperty(const LegacyProperty& property, Transform& root, BoundCurve& curve);
 
 /// Whether SetFloatValue writes straight into the target, which must be told afterwards.

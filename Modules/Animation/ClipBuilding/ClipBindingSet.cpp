@@ -81,7 +81,7 @@ struct Entry
     BoundValue* value;
 };
 
-/// Animated ones first, and transforms before all others.
+/// Animated bindings come first, and transforms before all others.
 auto GetOrder(const Entry& entry)
 {
     const GenericBinding& b = *entry.binding;

@@ -3,7 +3,7 @@
 #include "Modules/Animation/ClipEvaluation/ClipConstant.h"
 
 /// How far one who plays a clip has read its stream, and the segment of each streamed curve there. Going on is quick;
-/// going back begins anew. For one thread.
+/// going back starts from the beginning. For one thread.
 ///
 ///     ClipMemory* memory = CreateClipMemory(clip, allocator);
 ///     EvaluateClip(clip, *memory, time, values);    // as many as the clip has curves

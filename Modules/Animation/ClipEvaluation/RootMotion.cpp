@@ -34,7 +34,7 @@ struct Moments
     }
 };
 
-/// Rotation and translation alone.
+/// Combines rotations and translations alone.
 xform Compose(const xform& a, const xform& b)
 {
     return {QuatRotate(a.q, b.t) + a.t, QuatMul(a.q, b.q)};

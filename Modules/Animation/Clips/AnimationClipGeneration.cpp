@@ -52,7 +52,7 @@ uint32_t GetMuscleClipSize(const ClipMuscleConstant& constant)
 }
 } // namespace
 
-/// Null, and an error in the log, when the class of what the curve drives isn't known.
+/// Returns null, with an error in the log, when the class of what the curve drives isn't known.
 const NativeTypeRecord* AnimationClip::GetCurveType(const PropertyCurve& curve) const
 {
     if (!curve.classID.type)

@@ -37,7 +37,7 @@ struct ScriptEvent
     AnimatorClipInfo animatorClipInfo;
 };
 
-/// Adds the object that the event carries, null when there is none. False when the method doesn't take it.
+/// Adds the object that the event carries, null when there is none. Returns false when the method doesn't take it.
 bool AddObjectArgument(const AnimationEvent& event, ScriptingClassPtr parameterClass, const core::string& className,
                        ScriptingInvocation& invocation)
 {

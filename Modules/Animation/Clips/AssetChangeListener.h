@@ -42,7 +42,7 @@ public:
     ~AssetChangeListenerList() { Release(); }
 
     void Notify(AssetChange change);
-    /// Tells all that the asset is cleaned up, and lets go of them.
+    /// Tells all listeners that the asset is cleaned up, and disconnects them.
     void Release();
 
 private:

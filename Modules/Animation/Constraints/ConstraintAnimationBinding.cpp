@@ -242,7 +242,7 @@ struct ParsedAttribute
     int32_t source = -1;
 };
 
-/// The number in "name[2]...".
+/// Returns the number in "name[2]...".
 int32_t ParseSource(core::string_ref attribute, core::string_ref name)
 {
     const size_t bracket = attribute.find('[');

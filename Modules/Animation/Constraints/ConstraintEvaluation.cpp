@@ -178,7 +178,7 @@ void ComputeParent(const Constraint& c, const Sources& sources, xform& result)
 
 // --- Aim ---
 
-/// Zero when there is no length.
+/// Returns zero when there is no length.
 Float4 ToDirection(Float4 v)
 {
     const Float4 squaredLength = DotLanes3(v, v);

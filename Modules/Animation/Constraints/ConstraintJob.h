@@ -85,8 +85,9 @@ enum ConstraintResultMask : uint32_t
 ///     job.Run(0, 3);      // those that don't depend on each other
 ///     job.Run(3, 5);
 ///
-/// It must be filled anew when a transform comes to lie elsewhere or is destroyed, and when a constraint has other
-/// sources. Main thread only; most of the work is shared among threads. Nobody writes transforms meanwhile.
+/// It must be filled again when a transform moves to another place in the hierarchy or is destroyed, and when a
+/// constraint gets other sources. Main thread only; most of the work is shared among threads. Nobody may write
+/// transforms meanwhile.
 class ConstraintJobData
 {
 public:

@@ -19,7 +19,8 @@ public:
     void AddKnown(ListNode<IConstraint>& node) { m_Known.PushBack(node); }
     void AddEnabled(ListNode<IConstraint>& node) { m_Enabled.PushBack(node); }
 
-    /// Has the order found anew. Call it when a constraint, its sources or the tree of transforms may have changed.
+    /// Makes the next update find the order again. Call it when a constraint, its sources or the tree of transforms may
+    /// have changed.
     void ForgetOrder();
     /// Reads a constraint's other settings again.
     void Refresh(const IConstraint& constraint);

@@ -8,7 +8,7 @@ struct RankedConstraint
     IConstraint* constraint;
 };
 
-/// Who has work among the enabled constraints, the highest rank first. Before a constraint come those that move its
+/// Lists the enabled constraints that have work, the highest rank first. Before a constraint come those that move its
 /// sources, those further up in its hierarchy, and of its own game object those that were enabled earlier. Equal ranks
 /// don't depend on each other, unless they do so in a circle.
 ///

@@ -38,7 +38,7 @@ struct ConstraintRank
 };
 
 /// Ties the transform of its game object to others, its sources: after every animation, and before scripts update late,
-/// the ConstraintManager places it anew.
+/// the ConstraintManager places it.
 ///
 ///     auto* follow = gameObject.GetComponent<PositionConstraint>();
 ///     follow->AddSource({lamp.GetTransform(), 1});

@@ -2,7 +2,7 @@
 
 #include "Modules/Animation/Constraints/SingleValueConstraint.h"
 
-/// Is as large as its sources are in the world: among 1 and 4, that is 2.
+/// Makes its transform as large as its sources are in the world: among 1 and 4, that is 2.
 class ScaleConstraint final : public SingleValueConstraint
 {
     DECLARE_NATIVE_CLASS(ScaleConstraint, IConstraint, 1818360610)

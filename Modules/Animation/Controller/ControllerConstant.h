@@ -68,7 +68,8 @@ struct ControllerConstant
 };
 
 /// Must be called before anything else is done with stored data. Looks up the parameters that the controller names by
-/// ID, and checks that all numbers in it lead to something; only clips may be missing. False when it cannot be used.
+/// ID, and checks that all numbers in it lead to something; only clips may be missing. Returns false when it cannot be
+/// used.
 bool PrepareController(ControllerConstant& controller, RuntimeAllocator& allocator);
 
 void RegisterOldControllerNames();

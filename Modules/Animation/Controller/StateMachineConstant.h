@@ -88,7 +88,7 @@ struct StateConstant
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// Null when the state has no motion for this layer.
+    /// Returns null when the state has no motion for this layer.
     const BlendTreeConstant* GetBlendTree(uint32_t synchronizedLayer) const
     {
         const int32_t index = synchronizedLayer < m_BlendTreeConstantIndexArray.size()

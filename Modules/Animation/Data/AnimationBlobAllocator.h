@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-/// Holds the records of one asset in a few large blocks, and lets go of all of them at once. Null when there is no more
+/// Holds the records of one asset in a few large blocks, and frees all of them at once. Null when there is no more
 /// memory.
 class AnimationBlobAllocator final : public RuntimeAllocator
 {
@@ -18,7 +18,7 @@ public:
     void Deallocate(void*) override {}
 
     void Reset();
-    /// Everything that follows lies in one block, up to this size.
+    /// Makes room for everything that follows in one block, up to this size.
     void Reserve(size_t size);
 
 private:

@@ -7,7 +7,7 @@
 #include <new>
 #include <utility>
 
-/// Where the records of animation data get their memory. Whoever owns a tree of records keeps the allocator beside it,
+/// Where the records of animation data get their memory. The owner of a tree of records keeps the allocator beside it,
 /// and destroys the tree with the same one:
 ///
 ///     SkeletonPose* pose = CreateSkeletonPose(count, allocator);
@@ -38,7 +38,7 @@ protected:
     ~RuntimeAllocator() = default;
 };
 
-/// Each record is a block of the engine's memory.
+/// Gives each record a block of its own in the engine's memory.
 class HeapRuntimeAllocator final : public RuntimeAllocator
 {
 public:
@@ -50,7 +50,7 @@ private:
     MemLabelId m_Label;
 };
 
-/// Carves records out of one block that somebody else owns, one behind the other. Null when the block is full.
+/// Carves records out of one block that somebody else owns, one behind the other. Returns null when the block is full.
 class BlockLinearAllocator final : public RuntimeAllocator
 {
 public:

@@ -33,7 +33,7 @@ struct Skeleton
 
     uint32_t GetNodeCount() const { return m_Node.size(); }
     int32_t GetParent(int32_t node) const { return m_Node[node].m_ParentId; }
-    /// Null when the node has none.
+    /// Returns null when the node has none.
     Axes* GetAxes(int32_t node) const
     {
         const int32_t axes = m_Node[node].m_AxesId;
@@ -89,10 +89,10 @@ void DestroyAffinePose(AffinePose* pose, RuntimeAllocator& allocator);
 /// How many bytes from `address` on a copy of the pose takes in a block.
 size_t GetSkeletonPoseSize(const SkeletonPose* pose, uintptr_t address);
 
-/// The destination has room for all of it.
+/// Copies a skeleton. The destination has room for all of it.
 void SkeletonCopy(const Skeleton& source, Skeleton& destination);
 
-// As many transforms as both have.
+// These copy as many transforms as both have.
 void SkeletonPoseCopy(const SkeletonPose& source, SkeletonPose& destination);
 void SkeletonPoseToAffinePose(const SkeletonPose& source, AffinePose& destination);
 
@@ -106,7 +106,7 @@ void SkeletonPoseCopyByID(const Skeleton& sourceSkeleton, const SkeletonPose& so
 int32_t SkeletonFindNode(const Skeleton& skeleton, uint32_t id);
 /// Finds for each node of `from` the node of `to` that stands for the same transform, or -1.
 void SkeletonBuildIndexArray(int32_t* map, const Skeleton& from, const Skeleton& to);
-/// The way back.
+/// Builds the map for the way back.
 void SkeletonBuildReverseIndexArray(int32_t* reverse, const BlobArray<int32_t>& map, const Skeleton& to);
 
 AffineMatrix ToAffineMatrix(const xform& x);

@@ -3,12 +3,12 @@
 #include "Modules/Animation/Data/Skeleton.h"
 
 // Poses between local space, where each transform is as its parent sees it, and global space, where the whole skeleton
-// stands. The output is another pose than the input, save where a function says so.
+// stands. The output is another pose than the input, except where a function says so.
 
 void SkeletonPoseComputeGlobal(const Skeleton& skeleton, const SkeletonPose& local, SkeletonPose& global);
 void AffinePoseComputeGlobal(const Skeleton& skeleton, const AffinePose& local, AffinePose& global);
 void SkeletonPoseComputeLocal(const Skeleton& skeleton, const SkeletonPose& global, SkeletonPose& local);
-/// The rotations alone.
+/// Does the same for the rotations alone.
 void SkeletonPoseComputeLocalQ(const Skeleton& skeleton, const SkeletonPose& global, SkeletonPose& local);
 
 // From `node` up to `stop`, or to the root when that is no ancestor. Both poses may be the same.

@@ -162,8 +162,8 @@ void ValueArrayCopyTQS(const ValueTQS& tqs, const ValueArray& source, ValueArray
 void ValueArrayCopyMasked(const ValueArray& source, ValueArray& destination, const ValueArrayMask& mask);
 void ValueArrayCopyMaskedFloats(const ValueArray& source, ValueArray& destination, const ValueArrayMask& mask);
 
-// Between two layouts. The map gives for each value of the destination (Gather) or of the source (Scatter) the place of
-// its partner in the other layout, or -1. Partners of different types are left alone.
+// These copy values between two layouts. The map gives for each value of the destination (Gather) or of the source
+// (Scatter) the place of its partner in the other layout, or -1. Partners of different types are left alone.
 void ValueArrayGather(const ValueArrayConstant& sourceConstant, const ValueArray& source,
                       const ValueArrayConstant& destinationConstant, ValueArray& destination, const int32_t* map);
 void ValueArrayScatter(const ValueArrayConstant& sourceConstant, const ValueArray& source,

@@ -107,7 +107,7 @@ Human* CreateHuman(Skeleton* skeleton, SkeletonPose* pose, RuntimeAllocator& all
 /// Destroys the human with all that belongs to it. Null is fine.
 void DestroyHuman(Human* human, RuntimeAllocator& allocator);
 
-/// Optional bones that the skeleton lacks leave their mass to the next one towards the hips.
+/// Adds the mass of optional bones that the skeleton lacks to the next bone towards the hips.
 void HumanAdjustMass(Human& human);
 /// Takes this as the reference pose: all joints are measured from here, and the height gives the scale.
 void HumanSetupAxes(Human& human, const SkeletonPose& global);
@@ -119,5 +119,5 @@ void HandSetupAxes(const Hand& hand, const SkeletonPose& global, const Skeleton&
 /// The centre of one bone that the skeleton has.
 Float4 HumanGetBoneCenter(const Human& human, const SkeletonPose& global, int32_t bone);
 Float4 HumanGetMassCenter(const Human& human, const SkeletonPose& global);
-/// Since the reference pose.
+/// How far the body has turned since the reference pose.
 Float4 HumanComputeRootRotation(const Human& human, const SkeletonPose& global);

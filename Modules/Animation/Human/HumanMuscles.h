@@ -9,7 +9,7 @@
 void HumanMusclesToSkeletonPose(const Human& human, const HumanPose& pose, SkeletonPose& local);
 /// Muscles of bones that the skeleton lacks stay as they are.
 void HumanSkeletonPoseToMuscles(const Human& human, const SkeletonPose& local, HumanPose& pose);
-/// The muscles of optional bones that the skeleton lacks bend the next ones instead.
+/// Makes the muscles of optional bones that the skeleton lacks bend the next bones instead.
 void HumanPoseAdjustForMissingBones(const Human& human, HumanPose& pose);
 
 // Of the goals of hands and feet. See HumanGoalIndex.

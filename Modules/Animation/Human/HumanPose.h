@@ -19,7 +19,7 @@ enum HumanGoalIndex : int32_t
     kRightHandGoal
 };
 
-/// The place where the end of a limb shall be.
+/// The place where the end of a limb should be.
 struct HumanGoal
 {
     static const char* GetTypeString() { return "HumanGoal"; }
@@ -64,7 +64,7 @@ struct HandPose
 };
 
 /// The posture of a human, whatever its skeleton: how far each joint is bent, from -1 to 1, where the body is and where
-/// hands and feet shall be. Lengths count in heights of the body's mass centre, so that figures of any size can take
+/// hands and feet should be. Lengths count in heights of the body's mass centre, so that figures of any size can take
 /// the same pose.
 ///
 /// A plain value. HumanPoseOperations.h blends and mirrors poses; HumanPoseToSkeletonPose gives one to a skeleton.

@@ -19,18 +19,19 @@ void HumanPoseCopy(HumanPose& destination, const HumanPose& source, bool muscles
 void HumanPoseCopyMasked(HumanPose& destination, const HumanPose& source, const HumanPoseMask& mask);
 void HumanPoseApplyMask(HumanPose& pose, const HumanPoseMask& mask);
 
-/// `b` as seen from `a`.
+/// Finds where `b` leads from `a`.
 void HumanPoseAdd(HumanPose& destination, const HumanPose& a, const HumanPose& b);
 /// Finds the pose that leads from `b` to `a`.
 void HumanPoseSub(HumanPose& destination, const HumanPose& a, const HumanPose& b);
 void HumanPoseWeight(HumanPose& destination, const HumanPose& source, float weight);
-/// Left and right change places.
+/// Swaps left and right.
 void HumanPoseMirror(HumanPose& pose);
 
 void HumanPoseAccumulate(HumanPose& destination, const HumanPose& source, float weight);
-/// Where the weights don't add up to 1, the identity fills the rest.
+/// Normalizes the rotations of a sum. Where the weights don't add up to 1, the identity fills the rest.
 void HumanPoseNormalizeAccumulated(HumanPose& pose, float weightSum);
 
-/// At weight 0 the destination stays; at 1 it is the source, in the parts that the mask selects.
+/// Blends the destination towards the source, in the parts that the mask selects. At weight 0 it stays as it is; at 1
+/// it becomes the source.
 void HumanPoseBlendMasked(HumanPose& destination, const HumanPose& source, const HumanPoseMask& mask, float weight);
 void HumanPoseAddMasked(HumanPose& destination, const HumanPose& source, const HumanPoseMask& mask, float weight);

@@ -83,13 +83,13 @@ int32_t BoneFromMuscle(int32_t muscle);
 core::string GetHumanBoneName(int32_t bone);
 core::string GetHumanMuscleName(int32_t muscle);
 
-/// The body's bone that can move by this number.
+/// The bone of the body that has this number among those that can move out of place.
 int32_t TDoFBone(int32_t index);
 /// A human must have these bones.
 bool IsRequiredBone(int32_t bone);
 /// The mass of a bone. The whole body has 82.5.
 float DefaultBoneMass(int32_t bone);
-/// The bone with everything that hangs on it; stores it for each of these bones.
+/// Returns the mass of a bone with everything that hangs on it, and stores that for each of these bones.
 float HumanBoneSubtreeMass(int32_t bone, float (&masses)[kHumanBoneCount]);
 
 const BoneAxesDefault& BodyBoneAxesDefault(int32_t bone);

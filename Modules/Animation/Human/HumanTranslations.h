@@ -7,7 +7,7 @@
 // has it, in the frame of the next bone towards the hips, in units of the human's scale. Only humans with m_HasTDoF
 // have them. Bones that the skeleton lacks stay out of it.
 
-/// The places of the bones in the reference pose.
+/// Finds the places of the bones in the reference pose.
 void HumanGetReferenceTDoF(const Human& human, Float4 (&offsets)[kHumanTDoFCount]);
 /// Stores one value, and moves the bone in `local` to where the source, a global pose, has it.
 void HumanGetTDoF(int32_t index, const Human& human, const SkeletonPose& source,

@@ -133,7 +133,7 @@ namespace
 /// The bone along x.
 struct BoneFrame
 {
-    /// False, and nothing changes, when there is no such direction, or it is that of the main axis.
+    /// Returns false, and changes nothing, when there is no such direction, or it is that of the main axis.
     bool PointTo(Float4 direction, Float4 mainAxis)
     {
         constexpr float kNone = 1e-15F;

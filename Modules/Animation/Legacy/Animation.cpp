@@ -169,7 +169,7 @@ void Animation::SetCullingType(int32_t cullingType)
     ReportObjectChanged(this);
 }
 
-/// Begins anew with those that there are now, or leaves them alone.
+/// Watches the renderers that are there now, or none.
 void Animation::WatchRenderers(bool watch)
 {
     m_Renderers.Stop();

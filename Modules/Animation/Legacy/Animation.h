@@ -90,7 +90,7 @@ public:
 
     void CrossFade(const core::string& name, float fadeLength, int32_t playMode);
     void Play(const core::string& name, int32_t playMode);
-    /// False when there is no default clip to play.
+    /// Returns false when there is no default clip to play.
     bool PlayDefaultAnimation(int32_t playMode);
     /// Lets all others play on.
     void Blend(const core::string& name, float targetWeight, float fadeLength);
@@ -108,7 +108,7 @@ public:
     /// Shows the states as they are now.
     void Sample();
 
-    /// The AnimationManager calls this: the states advance, and move the game objects. A pose that nobody else needs
+    /// Advances the states, and moves the game objects. Called by the AnimationManager. A pose that nobody else needs
     /// may wait for the manager's WritePoses.
     void UpdateAnimation(double globalTime, bool poseMayWait = false);
     /// Any thread that has the hierarchy for itself may call this. Returns whether the hierarchy has changed, and must

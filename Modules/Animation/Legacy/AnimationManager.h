@@ -18,8 +18,8 @@ public:
 
     void Add(ListNode<Animation>& node, bool withPhysics) { (withPhysics ? m_FixedList : m_FrameList).PushBack(node); }
 
-    /// The pose is written with others, in jobs, before anybody can look at it: when all components are through, or
-    /// when one of them is about to run a script.
+    /// Adds a pose that is written together with others, in jobs, before anybody can look at it: when all components
+    /// are done, or when one of them is about to run a script.
     void AddPose(Animation& animation, TransformHierarchy& hierarchy) { m_Poses.push_back({&animation, &hierarchy}); }
     void WritePoses();
 

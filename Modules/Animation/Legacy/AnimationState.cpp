@@ -168,7 +168,7 @@ void AnimationState::SetLayer(int32_t layer)
     m_DirtyMask |= kOrderDirty;
 }
 
-/// -1, 0 or 1. What is no number counts as negative.
+/// Returns -1, 0 or 1. What is no number counts as negative.
 static int32_t GetDirection(float speed)
 {
     return speed > 0 ? 1 : speed == 0 ? 0 : -1;

@@ -50,7 +50,7 @@ public:
 
     const core::string& GetName() const { return m_Name; }
     void SetName(const core::string& name) { m_Name = name; }
-    /// Null once it has been destroyed. One that was only unloaded is loaded again.
+    /// Returns null once it has been destroyed. One that was only unloaded is loaded again.
     AnimationClip* GetClip();
     /// The clip, as above. If it was unloaded while nobody plays it, it stays unloaded.
     AnimationClip* GetClipToPlay() { return m_IsEnabled ? GetClip() : m_Clip; }
@@ -80,7 +80,7 @@ public:
     /// This speed holds until the next SetSpeed.
     void SetSyncedSpeed(float speed) { m_SyncedSpeed = speed; }
 
-    /// Advances to the global time. True when the state has stopped.
+    /// Advances to the global time. Returns true when the state has stopped.
     bool UpdateTime(Animation& player, double globalTime);
     /// Stops at the beginning. The weight stays.
     void Stop();
@@ -95,7 +95,7 @@ public:
     void SetWeightImmediate(float weight); ///< ends a fade that is under way
     /// A state that ends by itself fades out before.
     void SetFadeOutLength(float length) { m_FadeOutLength = length; }
-    /// Whether there is anything to see of it.
+    /// Whether the state has any effect on the object.
     bool Counts() const { return m_Clip && m_IsEnabled && m_Weight > 0.0001F; }
 
     /// Between these two calls, a state that has stopped counts once more, a little, where it stopped.
@@ -125,7 +125,7 @@ public:
 
     ScriptingObjectPtr GetScriptingWrapper();
 
-    /// A clip has changed, or is destroyed (null): for all states that play it.
+    /// Called when a clip has changed, or is destroyed (null), for all states that play it.
     static void OnClipChanged(AnimationClip* clip, IntrusiveList<AnimationState>& states);
 
 private:

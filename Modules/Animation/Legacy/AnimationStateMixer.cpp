@@ -29,7 +29,7 @@ public:
     {
     }
 
-    /// Answers whether the root's hierarchy has changed.
+    /// Returns whether the root's hierarchy has changed.
     bool Finish()
     {
         Flush();

@@ -31,13 +31,13 @@ public:
     void Bind(const AnimationStateList& states, Transform& root);
     /// Forgets it. Scripts may ask for it while WriteProperties runs.
     void Unbind();
-    /// Renderers whose materials looked different show them as they are.
+    /// Shows renderers as they are again, whose materials looked different.
     void ReleaseMaterialProperties();
 
     /// Whether there is nothing but transforms of this hierarchy. Then any thread may write the pose that has it for
     /// itself.
     bool DrivesOnly(const TransformHierarchy& hierarchy);
-    /// Moves the transforms, and computes the properties. The root may be another one by now. Answers whether its
+    /// Moves the transforms, and computes the properties. The root may be another one by now. Returns whether its
     /// hierarchy has changed: it must be queued then.
     bool WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics);
     void WriteProperties();

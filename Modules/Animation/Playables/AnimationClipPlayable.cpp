@@ -229,7 +229,7 @@ AnimationClipPlayable::Span AnimationClipPlayable::GetSpan() const
     return m_StepSpan;
 }
 
-/// Never below: a time that is meant to have reached something has.
+/// Rounds to a float that is never below: a time that is meant to have reached something has.
 static double RoundUp(double value)
 {
     const double longPast = GetLongPast(value), recent = value - longPast;

@@ -32,7 +32,7 @@ public:
     AnimationClipPlayable();
     ~AnimationClipPlayable() override;
 
-    /// Whoever calls it knows when the clip changes. Any thread.
+    /// Chooses the clip without watching it: the caller has to know when it changes. Any thread may call this.
     void SetClip(AnimationClip* clip);
     /// Keeps the clip in memory, and hears when it changes.
     void SetClipAndWatch(AnimationClip* clip);
@@ -40,10 +40,10 @@ public:
 
     ClipPlayback playback;
 
-    /// The state that it plays for. The memory outlives that.
+    /// Sets the state that the clip plays for. The memory outlives that.
     void SetState(const AnimatorStateInfo& info, const StateMachineMemory* memory);
     const AnimatorStateInfo& GetStateInfo() const { return m_StateInfo; }
-    /// The time before the step, from which on events are due.
+    /// Sets the time before the step, from which on events are due.
     void SetPreviousTime(double time) { m_PreviousTime = time; }
     /// Moves the range of time whose events fire, by the time of somebody else. It is counted in times through the
     /// clip, and each range goes from one call to the next.

@@ -294,7 +294,7 @@ void AnimationLayerMixerPlayable::ProcessRootMotion(const AnimatorEvaluationCont
         }
         void Blend(const LayerBlend& blend, LayerMemory& layer, AnimationNodeOutput& output) const
         {
-            layer.output.motion.deltaTime = blend.input.deltaTime; // for whoever goes on from it
+            layer.output.motion.deltaTime = blend.input.deltaTime; // for playables that go on from it
             blend.BlendRootMotion(layer.output, output);
             ValueArrayMaskCopyTQS(blend.context.rootValues, layer.output.mask, *layer.root);
         }

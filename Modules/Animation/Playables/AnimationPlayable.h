@@ -31,7 +31,7 @@ public:
     virtual void ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                   AnimationNodeOutput& output);
     virtual void CollectAnimationClips(dynamic_array<AnimationClip*>& clips);
-    /// Before the first pass of a frame in which somebody wants to go on from what was shown last.
+    /// Called before the first pass of a frame in which somebody wants to go on from what was shown last.
     virtual void CapturePose(const AnimatorEvaluationContext& context, const AnimationNodeOutput& shown);
     /// Adds the parts of clips that have been played since the last time.
     virtual void CollectAnimationEvents(dynamic_array<ClipEventStepInfo>& events, float weight);
@@ -41,16 +41,16 @@ public:
     virtual void DeallocateMemory();
     virtual void SetLastEventWeight(float weight) {}
 
-    /// Null when there is none.
+    /// Returns null when there is none.
     AnimationPlayable* GetAnimationInput(int32_t index) const;
-    /// Null also when another animator plays it.
+    /// Returns null also when another animator plays it.
     AnimationPlayable* GetAnimationInput(int32_t index, const AnimatorEvaluationContext& context) const
     {
         AnimationPlayable* input = GetAnimationInput(index);
         return input && input->IsBoundTo(context) ? input : nullptr;
     }
 
-    /// Called when the playable plays something else from now on. The animator binds it anew.
+    /// Called when the playable starts to play something else. The animator then binds it again.
     void InvalidateBindings();
     bool NeedsMemory() const { return m_AreBindingsInvalid || !HasMemory(); }
     bool IsBoundTo(const AnimatorEvaluationContext& context) const { return m_BoundVersion == context.version; }
@@ -59,14 +59,14 @@ public:
     void DeallocateTree();
     /// Whether anything behind it needs memory.
     bool NeedsRebinding() const { return m_NeedsRebinding || NeedsMemory(); }
-    /// Returns true also when only something behind it was connected anew.
+    /// Also returns true when only something behind it was reconnected.
     bool DoesTreeNeedRebinding(const AnimatorEvaluationContext& context) const;
     void MarkForRebinding() { m_NeedsRebinding = true; }
 
     bool WantsPose() const { return m_WantsPose || m_HaveInputsChanged; }
     void SetWantsPose(bool wantsPose) { m_WantsPose = wantsPose; }
 
-    /// Another playable has made it for itself: scripts neither change nor destroy it.
+    /// Marks a playable that another one has made for itself: scripts neither change nor destroy it.
     void SetInternal() { m_Capabilities = kInputsAreFixed | kWeightsAreFixed | kIsIndestructible; }
 
     /// The one that an animator would take, starting from here.
@@ -92,7 +92,7 @@ private:
     uint32_t m_BoundVersion = 0; // of the context that its memory is for
 };
 
-/// Connects playables that build their inputs themselves: nobody need bind anew.
+/// Connects playables that build their inputs themselves. This needs no new binding.
 void ConnectInside(AnimationPlayable& source, AnimationPlayable& destination, int32_t port);
 
 /// The first one that is of animation, seen from a port of the playable. Null when there is none.

@@ -16,7 +16,7 @@ public:
 
     Animator* GetTarget() const { return m_Target; }
     void SetTarget(Animator* target);
-    /// The target calls this when it goes.
+    /// Called by the target when it goes.
     void ForgetTarget() { m_Target = nullptr; }
 
     /// The playable that it takes animation from. Null when it leads to none, or round in a circle.

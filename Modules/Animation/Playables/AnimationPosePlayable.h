@@ -3,7 +3,7 @@
 #include "Modules/Animation/Playables/AnimationPlayable.h"
 
 /// Shows a pose that it has taken from what was shown before, or the one that the object has by default. The pose stays
-/// when the animator binds anew: a fade goes on from it.
+/// when the animator binds again: a fade goes on from it.
 class AnimationPosePlayable final : public AnimationPlayable
 {
 public:

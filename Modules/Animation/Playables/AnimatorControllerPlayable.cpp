@@ -406,7 +406,7 @@ struct AnimatorControllerPlayable::ParameterCurves
         DestroyValueArray(previousValues, allocator);
     }
 
-    /// Adds the parameters to values that were shown before, which don't have them once the animator has bound anew.
+    /// Adds the parameters to values that were shown before, which don't have them once the animator has bound again.
     const ValueArray* AddParameters(const ValueArray* shown) const
     {
         if (!shown || !previousValues)

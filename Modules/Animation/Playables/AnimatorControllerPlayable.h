@@ -62,19 +62,19 @@ public:
     AnimatorControllerPlayable();
     ~AnimatorControllerPlayable() override;
 
-    /// Once it is in a graph. Null is fine.
+    /// Sets the controller. Call it once the playable is in a graph. Null is fine.
     void SetController(RuntimeAnimatorController* controller);
     /// Replaces the controller by one with the same state machines, which go on.
     void ReplaceController(RuntimeAnimatorController& controller);
     RuntimeAnimatorController* GetController() const { return m_Controller; }
     void Rebuild();
-    /// Starts anew if the controller has changed since.
+    /// Starts over if the controller has changed since.
     void RebuildIfOutdated()
     {
         if (m_IsOutdated)
             Rebuild();
     }
-    /// The controller plays other clips.
+    /// Call it when the controller plays other clips than before.
     void UpdateClips();
 
     bool IsInitialized() const { return m_Instance != nullptr; }
@@ -83,7 +83,7 @@ public:
     Animator* GetAnimator() const { return m_Animator; }
     /// Moves on at once, even if it is held.
     void Advance(float deltaTime);
-    /// Once a frame, after scripts have heard of it.
+    /// Called once a frame, after scripts have heard of it.
     void FinishFirstUpdate();
 
     const ControllerMemory* GetControllerMemory() const;

@@ -136,7 +136,7 @@ bool AnimatorControllerPlayable::HasState(int32_t layer, uint32_t id) const
     return machine && FindStateIndex(*machine, id) != -1;
 }
 
-/// Null when that state isn't shown as such.
+/// Returns null when that state isn't shown as such.
 LayerStateMixer* AnimatorControllerPlayable::GetClipMixer(int32_t layer, bool current) const
 {
     LayerStateMixer* mixer = ValidateLayer(layer) ? m_Instance->mixers[layer] : nullptr;

@@ -154,8 +154,8 @@ void AnimationMotionXToDeltaPlayable::WriteMotion(const AnimatorEvaluationContex
     motion.deltaTime = input.deltaTime;
     motion.SetDelta(delta);
     motion.motionX = {};
-    // It gets exactly there: neither gravity nor a foot that stands leads it elsewhere. The feet stay, for whoever
-    // mixes this with a motion that follows them.
+    // It gets exactly there: neither gravity nor a foot that stands leads it elsewhere. The feet stay, for mixes with a
+    // motion that follows them.
     motion.gravityWeight = motion.planarWeight = 0;
     output.hasRootMotion = true;
     m_Previous = isAbsolute ? root : current;

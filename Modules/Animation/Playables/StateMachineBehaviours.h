@@ -8,14 +8,14 @@ inline constexpr int32_t kAllLayers = -1;
 
 // Scripts that are attached to states and state machines of a controller. Main thread only.
 
-/// While the module runs, script classes are asked for the methods.
+/// Makes script classes look up their methods for these messages, as long as the module runs.
 void StartStateMachineBehaviours();
 void StopStateMachineBehaviours();
 
-/// Tells the scripts on the states of a layer what the state machines have noted of these messages. Whether any script
-/// has heard one.
+/// Tells the scripts on the states of a layer what the state machines have noted of these messages. Returns whether any
+/// script has heard one.
 bool SendStateMessages(AnimatorControllerPlayable& playable, uint32_t messages, int32_t layer = kAllLayers);
-/// When a machine inside the machine is entered or left.
+/// Tells the scripts on a state machine inside of another one that it is entered or left.
 bool SendStateMachineMessage(AnimatorControllerPlayable& playable, uint32_t fullPathID, int32_t layer,
                              StateMachineMessage message);
 

@@ -24,7 +24,7 @@ void LimbStretch(const Skeleton& skeleton, const SkeletonPose& global, const Lim
 /// Bends the limb so that its end comes to the target.
 void LimbSolveIK(const Skeleton& skeleton, const LimbNodes& limb, Float4 target, float weight, SkeletonPose& local,
                  SkeletonPose& global);
-/// Swings the limb about the line from its top to its end, so that the middle points towards the hint. A nearly
-/// straight limb, by this part of its length, stays.
+/// Swings the limb about the line from its top to its end, so that the middle points towards the hint. A limb stays as
+/// it is when its middle lies nearer to that line than `threshold`, a part of its length.
 void LimbSolveHint(const Skeleton& skeleton, const LimbNodes& limb, Float4 hint, float weight, float threshold,
                    SkeletonPose& local, SkeletonPose& global);

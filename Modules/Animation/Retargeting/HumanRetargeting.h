@@ -23,7 +23,7 @@ void HumanPoseToSkeletonPose(const Human& human, const HumanPose& pose, const Hu
                              const xform& placement, HumanPose& placed, SkeletonPose& local, SkeletonPose& global,
                              bool adjustsMissingBones);
 
-/// Spreads the twist of the limbs over their bones, as the human says. Afterwards.
+/// Spreads the twist of the limbs over their bones, as the human says. Call it when the pose is complete.
 void HumanFixTwist(const Human& human, SkeletonPose& local);
 
 /// Reads the pose of the skeleton. What muscles cannot say is lost, but hands, feet and head stay where they are, as

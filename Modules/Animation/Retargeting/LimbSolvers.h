@@ -9,10 +9,10 @@
 
 /// Keeps a part of the upper bone's twist, and leaves the rest to the lower one.
 void HumanTwistSolve(const Human& human, SkeletonPose& local, int32_t upper, int32_t lower, float factor);
-/// Takes the knee's or elbow's swing to the side from it. The threshold is in degrees.
+/// Takes the swing to the side away from the knee or elbow. The threshold is in degrees.
 void HumanLimbFixMiddle(const Human& human, SkeletonPose& local, int32_t upper, int32_t middle, int32_t iterations,
                         float threshold);
-/// Takes the hand's or foot's twist from it.
+/// Takes the twist away from the hand or foot.
 void HumanLimbFixEnd(const Human& human, SkeletonPose& local, int32_t lower, int32_t end, int32_t iterations,
                      float threshold);
 

@@ -29,7 +29,7 @@ public:
     /// its leaves, and 1 when nothing plays.
     float Evaluate(const BlendTreeConstant& tree, std::span<const float> parameters, const ClipBindingSet* clips);
     /// The leaves of the last tree that weigh anything.
-    std::span<const BlendTreeLeaf> GetLeaves() const { return {m_Leaves.data(), m_Leaves.size()}; }
+    std::span<const BlendTreeLeaf> GetLeaves() const { return m_Leaves; }
 
 private:
     dynamic_array<float> m_NodeWeights{kMemAnimation};
@@ -37,6 +37,6 @@ private:
     dynamic_array<BlendTreeLeaf> m_Leaves{kMemAnimation};
 };
 
-/// A weight for each child of a node, as its type has it. They need not make 1 together.
+/// Computes a weight for each child of a node, as its type has it. They need not make 1 together.
 void ComputeBlendNodeWeights(const BlendTreeNodeConstant& node, std::span<const float> parameters,
                              std::span<float> weights);

@@ -4,8 +4,7 @@
 
 #include <cmath>
 
-/// Who is told to move at a speed that is no number, as by a script that divides by 0, stands: nobody comes back from
-/// an endless time.
+/// A speed that is NaN, as when a script divides by 0, stands for 0: from an endless time nobody would come back.
 inline float GetUsableSpeed(float speed)
 {
     return std::isfinite(speed) ? speed : 0;

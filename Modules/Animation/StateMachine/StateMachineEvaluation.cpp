@@ -396,7 +396,7 @@ Evaluation::Start Evaluation::TryTransitions(int32_t source, uint32_t count, con
     return {};
 }
 
-/// False when somebody has stopped the evaluation meanwhile.
+/// Returns false when somebody has stopped the evaluation meanwhile.
 bool Evaluation::StartTransition(int32_t source, uint32_t index, const TimeWindow& window, float timePastExit)
 {
     const TransitionConstant& transition = *GetTransitions(m_Machine, source)[index];

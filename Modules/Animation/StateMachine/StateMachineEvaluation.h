@@ -64,8 +64,8 @@ struct StateMachineOutput
     bool isFinished = false;     ///< a transition
 };
 
-/// One step: the current state goes on, and may be left for another one. Allocates nothing. The output is that of the
-/// step before.
+/// Makes one step: the current state goes on, and may be left for another one. Allocates nothing. The output is that of
+/// the step before.
 void EvaluateStateMachine(const StateMachineConstant& machine, const StateMachineInput& input,
                           StateMachineMemory& memory, StateMachineOutput& output);
 /// Lets the current state play, without any transitions.
@@ -74,5 +74,5 @@ void EvaluateStateMachineCurrentState(const StateMachineConstant& machine, const
 
 /// Finds a state by its name, path or full path; -1 when there is none.
 int32_t FindStateIndex(const StateMachineConstant& machine, uint32_t id);
-/// Null for one that a script asked for, or without any.
+/// Returns null for one that a script asked for, or without any.
 const TransitionConstant* GetActiveTransition(const StateMachineConstant& machine, const StateMachineMemory& memory);

@@ -33,7 +33,7 @@ public:
     /// Chooses the clips of the state that play, and how. Offset and mirror go on top of theirs.
     virtual void SetLeaves(StatePlayer player, std::span<const BlendTreeLeaf> leaves, float cycleOffset,
                            bool mirror) = 0;
-    /// Whether any clip weighs something. The memory outlives the player's state.
+    /// Returns whether any clip weighs something. The memory outlives the player's state.
     virtual bool SetTimes(StatePlayer player, const StateTimes& times, const StateMachineMemory& memory) = 0;
     /// Shows the last pose in place of the clips.
     virtual void SetEmpty(StatePlayer player, bool isEmpty) = 0;
@@ -41,11 +41,11 @@ public:
     virtual bool HasMotion(StatePlayer player) const = 0;
     virtual void SetWeights(float current, float next) = 0;
 
-    /// The next state is the current one from now on.
+    /// Makes the next state the current one.
     virtual void FinishTransition() = 0;
-    /// The pose that is shown just now takes the place of the current state, and stands still.
+    /// Puts the pose that is shown just now in the place of the current state. It stands still.
     virtual void FreezeSource(bool ikOnFeet, bool isEmpty) = 0;
-    /// The pose to stand still in is the next that is shown.
+    /// Makes the next pose that is shown the one to stand still in.
     virtual void CaptureSource() = 0;
     virtual bool HasFrozenSource() const = 0;
     virtual bool IsFrozenSourceEmpty() const = 0;

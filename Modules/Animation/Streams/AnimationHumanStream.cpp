@@ -143,7 +143,7 @@ void AnimationHumanStream::SetBody(Part part, Float4 value, StreamSpace space)
     pose.m_RootX.*part = stream->output->bodyPose->m_RootX.*part = value;
 }
 
-/// Null when there is none.
+/// Returns null when there is none.
 static float* FindMuscle(HumanPose& pose, const MuscleHandle& handle)
 {
     const int32_t muscle = GetMuscle(handle);

@@ -34,7 +34,7 @@ struct AnimationHumanStream
     float GetMuscle(const MuscleHandle& muscle);
     void SetMuscle(const MuscleHandle& muscle, float value);
 
-    // Where hands and feet shall be, once SolveIK is called. Before somebody sets it, it is where clips have them.
+    // Where hands and feet should be, once SolveIK is called. Before somebody sets it, it is where clips have them.
 
     Float4 GetGoal(int32_t goal, Part part, StreamSpace space);
     void SetGoal(int32_t goal, Part part, Float4 value, StreamSpace space);

@@ -28,8 +28,8 @@ struct StreamInputs
 ///     ...                                              // the job runs
 ///     stream.Commit();
 ///
-/// Scripts have it by value, and may keep it until the animator binds anew: whatever is asked of a stream that is no
-/// longer open, or that never was, has the neutral answer, and changes nothing. One thread at a time.
+/// Scripts have it by value, and may keep it until the animator binds again. Calls on a stream that isn't open return a
+/// neutral value and change nothing. One thread at a time.
 struct AnimationStream
 {
     static constexpr uint32_t kNoVersion = 1; ///< of no animator
@@ -58,7 +58,7 @@ struct AnimationStream
     // --- Inputs of the playable ---
 
     int32_t GetInputStreamCount() const;
-    /// Evaluates the input, each time. Not open when there is none.
+    /// Evaluates the input, each time. Returns a closed stream when there is none.
     AnimationStream GetInputStream(int32_t index) const;
     float GetInputWeight(int32_t index) const;
 

@@ -41,7 +41,7 @@ TransformStreamHandle AnimatorHandleBindings::BindStreamTransform(const Transfor
     return MakeHandle<TransformStreamHandle>(m_Streams);
 }
 
-/// False for a type that the engine has no class for.
+/// Returns false for a type that the engine has no class for.
 bool AnimatorHandleBindings::CreateKey(core::string_ref path, ScriptingClassPtr type, core::string_ref property,
                                        bool isObject, GenericBinding& key)
 {

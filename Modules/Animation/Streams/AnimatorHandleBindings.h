@@ -7,7 +7,7 @@
 /// What jobs of scripts may reach of one animator, and of the scene: each handle names an entry here.
 ///
 ///     TransformStreamHandle hand = bindings.BindStreamTransform(transform, avatarRoot);
-///     ...                                          // the animator binds anew, with what these want
+///     ...                                          // the animator binds again, with what these want
 ///     bindings.ResolveStreams(context);
 ///     bindings.ReadScene();                        // before each pass
 ///
@@ -44,7 +44,7 @@ public:
     TransformStreamHandle BindStreamTransform(const Transform& transform, const Transform& root);
     PropertyStreamHandle BindStreamProperty(Transform& transform, const Transform& root, ScriptingClassPtr type,
                                             core::string_ref property, bool isObject);
-    /// A value that jobs hand on to others, and that exists nowhere else.
+    /// Binds a value that jobs hand on to others, and that exists nowhere else.
     PropertyStreamHandle BindCustomStreamProperty(core::string_ref property, uint32_t kind);
     TransformSceneHandle BindSceneTransform(Transform& transform);
     PropertySceneHandle BindSceneProperty(Transform& transform, ScriptingClassPtr type, core::string_ref property,

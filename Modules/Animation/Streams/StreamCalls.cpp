@@ -232,7 +232,7 @@ static void BindSceneTransforms()
                      });
 }
 
-/// Null when the handle leads nowhere, or its object is gone.
+/// Returns null when the handle leads nowhere, or its object is gone.
 static const AnimatorHandleBindings::SceneProperty* FindProperty(const PropertySceneHandle& handle,
                                                                  const AnimationStream& stream)
 {

@@ -118,7 +118,7 @@ static constexpr bool IsIntKind(uint32_t kind)
     return kind == kObjectField || kind == kDiscreteIntField;
 }
 
-/// Null when the handle leads nowhere, or to a value of another type.
+/// Returns null when the handle leads nowhere, or to a value of another type.
 template <class T>
 static T* FindValue(const PropertyStreamHandle& handle, const AnimationStream& stream, bool*& isWritten)
 {

@@ -45,9 +45,9 @@ struct TransformStreamHandle
     int32_t node = -1; ///< of the avatar's skeleton
 
 private:
-    /// Null when there is no such node.
+    /// Returns null when there is no such node.
     SkeletonPose* FindPose(AnimationStream& stream) const;
-    /// Null also when there is nothing left to write.
+    /// Returns null also when there is nothing left to write.
     SkeletonPose* FindPoseToWrite(AnimationStream& stream, uint32_t& channels, bool keepsWritten) const;
 };
 static_assert(sizeof(TransformStreamHandle) == 12);
@@ -83,7 +83,7 @@ void WriteStreamValues(AnimationStream& stream, PropertyStreamHandle* handles, c
 
 struct TransformSceneHandle
 {
-    /// False when it is gone.
+    /// Returns false when it is gone.
     bool Find(const AnimationStream& stream, TransformAccess& transform) const;
 
     uint32_t isBound = false;

@@ -109,7 +109,7 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesMayStandAnywhereInAFile)
         EXPECT_FALSE(needed.empty());
         EXPECT_FALSE(bundles.CollectAssetPreloadInstanceIDs(bundle, "none", needed));
         EXPECT_FALSE(bundles.CollectAssetPreloadInstanceIDs(nullptr, "none", needed));
-        UnloadAssetBundle(*bundle, true);
+        UnloadAssetBundle(*bundle, kDestroyLoadedObjects);
     }
 }
 
@@ -132,7 +132,7 @@ TEST_F(AssetBundleLoadOperationsTest, DamagedBundlesEndInTheLog)
                 AssetBundle* bundle = i % 4 < 2 ? LoadFile(damaged) : LoadMemory(damaged);
                 EXPECT_TRUE(bundle || !log.TakeText().empty());
                 if (bundle)
-                    UnloadAssetBundle(*bundle, true);
+                    UnloadAssetBundle(*bundle, kDestroyLoadedObjects);
             }
         }
     log.TakeText();
@@ -178,7 +178,7 @@ TEST_F(AssetBundleLoadOperationsTest, FilesStayClosedWhenOthersReadThemUntilTheE
     {
         AssetBundle* bundle = LoadMemory(street);
         ASSERT_TRUE(bundle) << i << log.GetText();
-        UnloadAssetBundle(*bundle, true);
+        UnloadAssetBundle(*bundle, kDestroyLoadedObjects);
     }
 }
 
@@ -202,13 +202,13 @@ TEST_F(AssetBundleLoadOperationsTest, ScenesOfOneNameTakeEachOthersPlace)
     };
     const core::string first = find("East/Harbour");
     EXPECT_NE(find("Harbour"), first);
-    UnloadAssetBundle(*west, true);
+    UnloadAssetBundle(*west, kDestroyLoadedObjects);
     EXPECT_EQ(find("Harbour"), first);
     EXPECT_EQ(GetAssetBundleManager().GetAllLoadedAssetBundles().size(), 2);
-    UnloadAssetBundle(*east, true);
+    UnloadAssetBundle(*east, kDestroyLoadedObjects);
     EXPECT_NE(find("Harbour"), "");
     EXPECT_EQ(find("Harbour"), find("East/Harbour"));
-    UnloadAssetBundle(*newEast, true);
+    UnloadAssetBundle(*newEast, kDestroyLoadedObjects);
     EXPECT_EQ(find("Harbour"), "");
 }
 
@@ -334,7 +334,7 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
         AssetBundle* bundle = operation->GetAssetBundle();
         const bool isLoaded = bundle && bundle->Contains("rules");
         if (bundle)
-            UnloadAssetBundle(*bundle, true);
+            UnloadAssetBundle(*bundle, kDestroyLoadedObjects);
         operation->Release();
         return isLoaded;
     };
@@ -439,7 +439,7 @@ TEST_F(AssetBundleLoadOperationsTest, CachedBundlesStayInUseWhenScriptsAskForThe
     ASSERT_TRUE(street);
     EXPECT_FALSE(load());
     EXPECT_FALSE(GetCachingManager().ClearCache());
-    UnloadAssetBundle(*street, true);
+    UnloadAssetBundle(*street, kDestroyLoadedObjects);
     EXPECT_TRUE(GetCachingManager().ClearCache());
 }
 
@@ -459,7 +459,7 @@ TEST_F(AssetBundleLoadOperationsTest, WhatAnAbortedRequestStillLoadsGoesWithItsH
     GetBackgroundJobQueue()->ExecuteMainThreadTasks();
     AssetBundle* street = LoadMemory(bytes);
     ASSERT_TRUE(street);
-    UnloadAssetBundle(*street, true);
+    UnloadAssetBundle(*street, kDestroyLoadedObjects);
 }
 
 TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
@@ -511,7 +511,7 @@ TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
     const char* inUse = "The AssetBundle 'street' can't be loaded because of internal error.";
     EXPECT_EQ(recompress("street", "plain", kArchiveLZ4), inUse);
     EXPECT_EQ(recompress("street", "street", kArchiveLZ4), inUse); // has the same files
-    UnloadAssetBundle(*bundle, true);
+    UnloadAssetBundle(*bundle, kDestroyLoadedObjects);
 
     folder.Write("park.tmp", archive.Bytes());
     EXPECT_EQ(recompress("park.tmp", "park", kArchiveLZ4, 0, true), "");

@@ -70,7 +70,7 @@ TEST_F(ReplacedFiguresTest, MoveAsTheirNewestBundleSays)
     EXPECT_EQ(CountAssets(), 2u);
 
     // The animator hears that they go, and asks for them.
-    UnloadAssetBundle(*static_cast<AssetBundle*>(Object::FindLoaded(bundleID)), true);
+    UnloadAssetBundle(*static_cast<AssetBundle*>(Object::FindLoaded(bundleID)), kDestroyLoadedObjects);
     RunFrame();
     EXPECT_EQ(CountAssets(), 0u);
 }

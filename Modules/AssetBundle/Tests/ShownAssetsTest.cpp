@@ -146,7 +146,7 @@ struct ShownAssetsTest : testing::Test, SpriteScene
         for (Card& card : cards)
             DestroyObjectHighLevel(&card.renderer->GetGameObject());
         if (bundle)
-            UnloadAssetBundle(*std::exchange(bundle, nullptr), true);
+            UnloadAssetBundle(*std::exchange(bundle, nullptr), kDestroyLoadedObjects);
         return difference;
     }
 
@@ -246,7 +246,7 @@ TEST_F(SharedPicturesTest, StayWhileBundlesComeAndGo)
                 {
                     const std::string difference = ChangeCards(story, [&] { ChangeShared(story); });
                     if (faces)
-                        UnloadAssetBundle(*std::exchange(faces, nullptr), true);
+                        UnloadAssetBundle(*std::exchange(faces, nullptr), kDestroyLoadedObjects);
                     UnloadUnusedAssets();
                     return difference;
                 });

@@ -30,7 +30,7 @@ enum AudioClipLoadType : int32_t
 ///
 /// Clips may also come from scripts, from a microphone or from a download: see LegacyClipData.h.
 ///
-/// Main thread only, save for loading.
+/// Main thread only, except for loading.
 class AudioClip final : public SampleClip
 {
     DECLARE_NATIVE_CLASS(AudioClip, SampleClip, 83)
@@ -46,8 +46,8 @@ public:
     uint32_t GetLoadState() const override;
     void ScriptReleaseHook() override;
 
-    /// Makes a channel, and loads the data if need be. Empty when the clip cannot be played now. A start time is one of
-    /// the mixer's clock; 0 is at once.
+    /// Makes a channel, and loads the data if need be. Returns an empty one when the clip cannot be played now. A start
+    /// time is one of the mixer's clock; 0 is at once.
     SoundChannel CreateChannel(bool paused, uint64_t startTime = 0);
 
     // --- Its data. Always true: the kit tells later what went wrong. ---
@@ -99,7 +99,7 @@ public:
     const SharedObjectRef<ClipOwnerRef>& GetOwnerRef() const { return m_OwnerRef; }
     const SoundHandle& GetSound() const { return m_Sound; }
     bool ReloadSound();
-    /// Called before the sound system begins anew. Keeps samples that no file and no download can give again, for
+    /// Called before the sound system restarts. Keeps samples that no file and no download can give again, for
     /// ReloadSound.
     void KeepSamples();
     void UnloadSound();

@@ -15,7 +15,7 @@ struct LegacyClipData
     bool isUserSound = false;
     bool isStream = false;
     uint32_t frames = 0;
-    dynamic_array<float> keptSamples; ///< while the sound system begins anew
+    dynamic_array<float> keptSamples; ///< while the sound system restarts
 
     // Only for downloaded clips
     bool isWebClip = false;

@@ -105,7 +105,7 @@ void AudioClip::ScriptReleaseHook()
 
 // --- On the sound kit's threads ---
 
-/// Null when the clip is gone, or has no script object.
+/// Returns null when the clip is gone, or has no script object.
 static ScriptingObjectPtr GetClipOfSound(const SoundKit::Sound& sound)
 {
     const SoundHandle::Instance* instance = SoundUserData<SoundHandle::Instance>::GetOwner(sound.GetUserData());

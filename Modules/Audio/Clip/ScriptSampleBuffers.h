@@ -11,7 +11,7 @@
 ///     Mutex::AutoLock lock(buffers.pcmLock);
 ///     ScriptingArrayPtr array = buffers.PreparePCMArray(count);
 ///
-/// Whoever takes both locks takes the filters' first.
+/// Take the filters' lock first if you need both.
 class ScriptSampleBuffers
 {
 public:
@@ -21,7 +21,7 @@ public:
     ScriptSampleBuffers(const ScriptSampleBuffers&) = delete;
     ~ScriptSampleBuffers();
 
-    /// Makes the arrays anew, for another set of scripts or another format of the mix.
+    /// Makes new arrays, for another set of scripts or another format of the mix.
     void Allocate();
 
     /// The array for clips whose samples scripts make. It has at most kPCMCapacity elements.

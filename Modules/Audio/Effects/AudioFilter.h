@@ -10,7 +10,7 @@
 ///     if (SoundKit::DSP* dsp = filter.GetOrCreateDSP(*this))
 ///         group->AddDSP(*dsp);
 ///
-/// The owner gives it back when it lets go of its own part of the sound system. A filter that is destroyed takes all of
+/// The owner gives it back when it releases its own part of the sound system. A filter that is destroyed takes all of
 /// them away.
 class AudioFilter : public Behaviour
 {
@@ -53,7 +53,8 @@ private:
     dynamic_array<OwnedDSP> m_DSPs{kMemAudio};
 };
 
-/// The units of all filters on the game object of a source or a listener, those of scripts too, in their order.
+/// Collects the units of all filters on the game object of a source or a listener, those of scripts too, in their
+/// order.
 void CollectFilterDSPs(Component& owner, dynamic_array<SoundKit::DSP*>& units);
 /// Gives the units of an owner back to their filters.
 void ReleaseFilterDSPs(const Component& owner);

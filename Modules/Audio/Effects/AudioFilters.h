@@ -4,7 +4,7 @@
 #include "Modules/Audio/Effects/AudioFilterFields.h"
 
 // The filters that are nothing but numbers for a unit of the sound kit. Scripts may set any number: the unit takes the
-// nearest that it can. Whoever changes a field calls ApplyChange.
+// nearest that it can. Call ApplyChange after changing a field.
 
 /// Stands in the class of such a filter, with its number in files and its unit.
 #define DECLARE_AUDIO_FILTER(Class, id, type)                                                                          \

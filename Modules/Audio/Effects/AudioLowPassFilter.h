@@ -6,7 +6,7 @@
 /// Takes away high frequencies, and more of them the farther away the listener is: the cutoff is a curve, from 10 Hz at
 /// value 0 to 22000 Hz at 1, over the distance in parts of the source's maximum distance.
 ///
-/// The source or the listener sees to the cutoff, in each update.
+/// The source or the listener sets the cutoff in each update.
 class AudioLowPassFilter final : public AudioFilter
 {
     DECLARE_NATIVE_CLASS(AudioLowPassFilter, AudioFilter, 169)

@@ -54,7 +54,7 @@ struct AudioEffectDefinition
 };
 static_assert(sizeof(AudioEffectDefinition) == 136);
 
-/// The clock of the mix, as effects see it. There is one for the process; it goes on when the sound system starts anew.
+/// The clock of the mix, as effects see it. There is one for the process; it goes on when the sound system restarts.
 struct AudioMixClock
 {
     static AudioMixClock& Get();

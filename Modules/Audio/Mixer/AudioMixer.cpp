@@ -314,7 +314,7 @@ void AudioMixer::ResetToStartSnapshot()
 
 // --- Parameters ---
 
-/// -1 when it cannot be used, which the log says.
+/// Returns -1 when it cannot be used, which the log says.
 int32_t AudioMixer::FindExposedParameter(core::string_ref name)
 {
     if (!IsReady())

@@ -21,8 +21,8 @@ class AudioMixerSnapshot;
 ///     mixer.TransitionToSnapshot(&indoors, 2);
 ///     mixer.SetFloat("MusicVolume", -12);
 ///
-/// It gets to work when it is first needed, and anew after the sound system has started again. What it consists of
-/// comes from a file: without that it can do nothing, and says so in the log.
+/// It gets to work when it is first needed, and again after the sound system has restarted. What it consists of comes
+/// from a file: without that it can do nothing, and says so in the log.
 ///
 /// Main thread only.
 class AudioMixer final : public NamedObject

@@ -59,7 +59,7 @@ AudioMixerRuntime::~AudioMixerRuntime()
     {
         if (!unit)
             return;
-        unit->DisconnectAll(true, true); // the groups go, too: nothing has to close behind it
+        unit->DisconnectAll(); // the groups go, too: nothing has to close behind it
         unit->Release();
     };
     for (size_t i = 0; i < m_Constant.effects.size(); ++i)
@@ -199,7 +199,7 @@ SoundKit::DSP* AudioMixerRuntime::CreateEmbeddedFader(uint32_t group)
     return fader.dsp = AudioPluginEffectEntry(GetEmbeddedFaderDefinition()).CreateDSP(m_System, {.effectData = &fader});
 }
 
-/// Null when there is no such effect, which the log then says.
+/// Returns null when there is no such effect, which the log then says.
 SoundKit::DSP* AudioMixerRuntime::CreateUnit(const EffectConstant& constant, AudioMixerEffect& effect)
 {
     const AudioEffectData data = {.effectData = &effect, .sideChainBuffer = effect.sideChainBuffer};

@@ -34,7 +34,7 @@ protected:
 
     virtual void Attach(SoundKit::System& system) {}          ///< called when m_ChannelGroup is another one
     virtual void Update(const AudioPlayableUpdate& update) {} ///< called once a frame
-    virtual void Stop() {}                                    ///< lets go of all that the sound kit has of it
+    virtual void Stop() {}                                    ///< releases everything of the sound kit that it uses
     virtual void ApplyWeight(float weight) = 0;               ///< how loud it is in the sound of the playable above
 
     SoundKit::ChannelGroup* m_ChannelGroup = nullptr;

@@ -12,7 +12,7 @@
 ///     auto channel = AudioSampleProviderChannel::Create(providerID, AudioSampleProviderChannel::kPositioned);
 ///     source.RegisterSampleProviderChannel(channel->GetChannel());
 ///
-/// Falls silent for good when the sound system stops. Main thread only.
+/// Falls silent for ever when the sound system stops. Main thread only.
 class AudioSampleProviderChannel
 {
 public:

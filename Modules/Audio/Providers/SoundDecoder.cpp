@@ -21,7 +21,7 @@ ProfilerMarker s_Stop("StreamingSoundDecoder.Stop", kProfilerAudio);
 
 IntrusiveList<SoundDecoder> s_Decoders;
 
-// After all providers have gone
+// This runs after all providers have gone.
 const InitializeCleanupRecord s_Cleanup(
     nullptr, [](void*) { SoundDecoder::ReleaseFinished(); }, -1);
 

@@ -11,7 +11,7 @@ struct SoundStretch
     uint64_t startFrame = 0;
     int64_t endFrame = 0; ///< 0 is the sound's end; below 0 it counts from there
     bool loops = false;
-    bool alwaysOnJob = false; ///< whoever consumes never waits for samples
+    bool alwaysOnJob = false; ///< the consumer never waits for samples
     bool loopsToZero = false; ///< and not to the start frame
 };
 

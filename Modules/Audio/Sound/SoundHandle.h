@@ -41,7 +41,7 @@ public:
     bool operator==(const SoundHandle& other) const { return Get() == other.Get(); }
 
     /// Plays the sound once it is ready. Returns an empty channel when it failed, or when there are no channels left. A
-    /// stream that plays already is opened anew, and the handle leads to the new one.
+    /// stream that plays already is opened again, and the handle leads to the new one.
     SoundChannel CreateChannel(bool paused);
 
     LoadState GetLoadState() const;

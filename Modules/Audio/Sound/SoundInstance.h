@@ -54,8 +54,8 @@ public:
     void UpdateLoadState();
     void FinalizeLoading();
 
-    // Samples as floats, `frameCount` frames from `frameOffset` on. False, with the reason in the log, when the sound
-    // does not lie in memory as plain samples.
+    // Reads `frameCount` frames from `frameOffset` on, as floats. Returns false, with the reason in the log, when the
+    // sound does not lie in memory as plain samples.
     bool GetData(float* samples, uint32_t frameCount, uint32_t frameOffset) const;
     bool SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset);
 
@@ -103,7 +103,7 @@ private:
     bool m_IsDisposed = false;
 };
 
-/// Opens a sound as what it is, if it is not what it should be.
+/// Opens a sound by its suggested type, or, if it is of another one, as what it is.
 SoundKit::Result CreateSoundOfAnyType(SoundKit::System& system, const char* nameOrData, uint32_t mode,
                                       SoundKit::SoundDescription description, SoundKit::Sound** sound);
 

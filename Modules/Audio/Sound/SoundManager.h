@@ -8,7 +8,7 @@
 ///
 ///     SoundHandle sound = GetSoundManager()->GetHandle(resource, 0, SoundKit::kCreateSample, 0, clip);
 ///
-/// Main thread only, save for LoadFMODSound.
+/// Main thread only, except for LoadFMODSound.
 class SoundManager
 {
 public:

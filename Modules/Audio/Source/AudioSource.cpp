@@ -217,7 +217,7 @@ void AudioSource::Cleanup()
     m_IsChainDirty = true;
 }
 
-/// Whatever is left: at the player's end, nobody switches off what is destroyed.
+/// Ends whatever is left: at the player's end, nobody switches off what is destroyed.
 void AudioSource::MainThreadCleanup()
 {
     const auto stop = [](SoundChannelInstance& channel) { channel.Stop(); };

@@ -21,7 +21,7 @@
 
 // --- Groups ---
 
-/// False while there is no sound system.
+/// Returns false while there is no sound system.
 bool AudioSource::SetupGroups()
 {
     SoundKit::System* system = IsAudioDisabled() ? nullptr : GetAudioManager().GetFMODSystem();

@@ -44,7 +44,7 @@ static int32_t GetReverbRoom(float mix)
     return mix <= 0 ? kNoReverb : mix <= 1 ? int32_t(std::log10(mix) * 2000) : int32_t((mix - 1) * 10000);
 }
 
-/// How the sound changes for whoever comes nearer or goes away.
+/// How the sound changes as its source and the listener come nearer to each other or part.
 static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& offset, float level)
 {
     constexpr float kSpeedOfSound = 340;
@@ -150,7 +150,7 @@ void AudioSource::ComputeVolume()
 
 // --- For each channel ---
 
-/// Whether it is too unimportant to be mixed.
+/// Returns whether the channel is too unimportant to be mixed.
 bool AudioSource::ApplyToChannel(SoundChannelInstance& channel)
 {
     const Parameters& p = m_Parameters;

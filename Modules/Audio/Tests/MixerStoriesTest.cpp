@@ -155,7 +155,7 @@ struct MixerStoriesTest : testing::Test, MixerSystem
     void ReplaceByClone(size_t source)
     {
         GameObject& old = FindGameObject(kSources[source]);
-        GameObject& clone = static_cast<GameObject&>(*CloneObject(old));
+        GameObject& clone = *CloneObject(old);
         DestroyObjectHighLevel(&old);
         clone.SetName(kSources[source]);
         Play(source, settings.sources[source].plays);

@@ -287,7 +287,7 @@ TEST_F(SourceStoriesTest, SoundsAsOneMadeAnew)
                     }
                     source.Stop();
                     PlayFrames(12);
-                    GameObject& copied = static_cast<GameObject&>(*CloneObject(source.GetGameObject()));
+                    GameObject& copied = *CloneObject(source.GetGameObject());
                     AudioSource& copy = *copied.GetComponent<AudioSource>();
                     copy.Stop();
                     copy.SetIgnoreListenerVolume(source.GetIgnoreListenerVolume()); // which isn't stored

@@ -32,7 +32,7 @@ public:
     bool HasTarget() const { return m_Target != nullptr; }
     /// Sets the image that gets the pictures. Those of other sizes are left out, and without an image, all of them are.
     void SetTarget(const ImageReference* target) { m_Target = target; }
-    /// Whether a picture has come since the last call, and its size.
+    /// Returns whether a picture has come since the last call, and tells its size.
     bool TakeUpdate(int32_t& width, int32_t& height);
 
 private:

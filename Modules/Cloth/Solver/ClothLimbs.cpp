@@ -31,7 +31,7 @@ bool IsCrossed(const Vector3f& a, const Vector3f& b, const Vector3f& c, const Ve
 }
 } // namespace
 
-/// Finds the mean place of the fixed particles. False when there are none.
+/// Finds the mean place of the fixed particles. Returns false when there are none.
 bool ClothSimulation::FindFixedCenter(Vector3f& center) const
 {
     center = Vector3f::kZero;

@@ -102,7 +102,7 @@ public:
     Constraints motion;
     Constraints separation;
 
-    void* owner = nullptr; ///< belongs to whoever made the cloth
+    void* owner = nullptr; ///< belongs to the cloth's maker
 
     /// Cloths sleep when all of their particles have been slow for a while, and nothing changes.
     void WakeUp() { m_RestTime = 0; }

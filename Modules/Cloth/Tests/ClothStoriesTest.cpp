@@ -265,7 +265,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         for (auto& curtain : curtains.members)
         {
             GameObject& stage = GetStage(*curtain.owner).GetGameObject();
-            const auto& clone = *static_cast<GameObject*>(CloneObject(stage));
+            const auto& clone = *CloneObject(stage);
             DestroyObjectImmediate(&stage);
             curtain.owner = clone.GetTransform()->GetChild(3).GetGameObject().GetComponent<Cloth>();
         }

@@ -360,7 +360,7 @@ TEST_F(TimelineStoryTest, EachMomentLooksTheSame)
                         const Stage fresh(film);
                         for (int i = 0; i < kTrackCount; ++i)
                             fresh.Bind(film.tracks[i], bindings[i]);
-                        const Stage clone(static_cast<GameObject&>(*CloneObject(stage.root)));
+                        const Stage clone(*CloneObject(stage.root));
                         for (const Stage* other : {&fresh, &clone})
                         {
                             other->director.SetWrapMode(kTimeWrapHold); // the end of a loop is its beginning, too

@@ -258,7 +258,7 @@ void AtlasPacker::FindNeighbours(size_t firstNew)
     }
 }
 
-/// After FindNeighbours.
+/// Call this after FindNeighbours.
 void AtlasPacker::FindPlaceWithMostContact(SizeClass& sizeClass) const
 {
     const auto [width, height] = sizeClass.size;

@@ -42,7 +42,7 @@ private:
     {
         void Add(const Score& score, uint32_t number);
         bool IsCertain() const { return placeCount != 0 || others == Score(); }
-        /// Where it isn't certain, it may be worse.
+        /// The best place may have a worse score if it isn't certain.
         const Score& GetBestScore() const { return placeCount != 0 ? places[placeCount - 1].score : others; }
 
         Size size;
@@ -77,8 +77,8 @@ private:
     const int32_t m_Width;
     const int32_t m_Height;
 
-    // Free rectangles are numbered as they appear, and keep their order: so whoever knows one sees whether it is still
-    // there.
+    // Free rectangles are numbered as they appear, and keep their order: so a known number tells whether its rectangle
+    // is still there.
     dynamic_array<uint32_t> m_FreeNumbers{kMemTempAlloc};
     dynamic_array<uint32_t> m_LastFreeNumbers{kMemTempAlloc}; ///< before the last place was taken
     dynamic_array<uint8_t> m_IsGone{kMemTempAlloc};           ///< by number

@@ -5,7 +5,7 @@ static const char* GetNameOrUnknown(const char* name)
     return name ? name : "Unknown";
 }
 
-/// False when the face has no such character.
+/// Returns false when the face has no such character.
 static bool LoadCharacter(FT_Face face, uint32_t character)
 {
     const uint32_t index = FT_Get_Char_Index(face, character);

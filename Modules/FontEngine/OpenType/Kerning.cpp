@@ -6,7 +6,7 @@
 
 using Pairs = dynamic_array<GlyphPairAdjustmentRecord>;
 
-/// False when the two stand as all others do.
+/// Returns false when the two stand as all others do.
 static bool ReadPair(uint32_t first, uint32_t second, FT_Kerning_Mode mode, GlyphPairAdjustmentRecord& record)
 {
     FT_Vector kerning = {};

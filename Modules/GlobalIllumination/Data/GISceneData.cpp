@@ -27,7 +27,7 @@ struct GIObjectFiles
     core::string_ref folder;
     const Hash128& hash;
 
-    /// False, with a message in the log, when there is no sound file of that kind.
+    /// Returns false, with a message in the log, when there is no sound file of that kind.
     template <class T, class ReadObject>
     bool Read(T*& object, core::string_ref extension, ReadObject&& readObject) const
     {

@@ -17,7 +17,7 @@ struct RadiosityData
 {
     /// Frees everything but the hash.
     void Release();
-    /// Frees the memory that is made on demand. It is made anew when it is needed again.
+    /// Frees the memory that is allocated on demand. It comes back when it is needed again.
     void ReleaseMaterialMemory();
 
     // These return null if there is no memory, or if the data aren't complete.

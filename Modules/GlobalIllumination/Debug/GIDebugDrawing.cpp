@@ -25,7 +25,7 @@ static constexpr ColorRGBAf kUnscaledBorderColor(0.94901961F, 0.72156864F, 0.266
 
 // --- Shaders ---
 
-/// Makes it when it is first needed. Null when the game lacks the shader.
+/// Makes it when it is first needed. Returns null when the game lacks the shader.
 static Material* GetMaterial(const char* shader, PPtr<Material>& material)
 {
     if (!Object::FindLoaded(material.GetInstanceID()))

@@ -30,7 +30,7 @@ public:
     {
     }
 
-    /// Zero when there is nothing.
+    /// Returns 0 by 0 when there is nothing.
     Size GetSize(GITextureType type) const
     {
         uint32_t width = 0, height = 0;
@@ -60,7 +60,7 @@ public:
         return {int32_t(width), int32_t(height)};
     }
 
-    /// False when there is nothing.
+    /// Returns false when there is nothing.
     bool Draw(GITextureType type, const ImageReference& destination) const
     {
         const Size size = GetSize(type);
@@ -135,7 +135,7 @@ static bool DrawLightmap(const HLRTManager& solver, const EnlightenSystemInforma
     return true;
 }
 
-/// Row by row, as the scene has them.
+/// Draws the systems row by row, as the scene has them.
 static bool DrawSystems(EnlightenRuntimeManager& manager, const EnlightenSceneMapping& mapping,
                         const EnlightenSystemInformation& first, const Grid& grid, const Size& size, GITextureType type,
                         const ImageReference& destination)

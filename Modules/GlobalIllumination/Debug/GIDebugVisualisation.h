@@ -21,14 +21,14 @@ public:
     GITextureType textureType = kGITextureIrradiance;
     bool isPaused = false;
 
-    /// Sets whether the next object is shown every two seconds. The time begins anew with any change.
+    /// Sets whether the next object is shown every two seconds. Any change restarts the time.
     void SetCycleMode(bool isOn);
     bool GetCycleMode() const { return m_IsCycling; }
     /// Goes on by so many objects, or back.
     void CycleSkipInstances(int32_t count);
     /// Goes on to the next object of another system, so many times.
     void CycleSkipSystems(int32_t count);
-    /// Deletes the texture. It is made anew when it is shown.
+    /// Deletes the texture. It is made again when it is shown.
     void ResetDebugTexture();
 
     int32_t GetShownObject() const { return m_ShownID; } ///< an instance ID, or 0 for none

@@ -78,7 +78,7 @@ void GILightSet::OnLightChanged(Light& light)
 
 // --- What scripts tell ---
 
-/// False when they raise an exception, which is logged.
+/// Returns false when they raise an exception, which is logged.
 static bool RequestLights(const dynamic_array<Light*>& lights, dynamic_array<LightDataGI>& data)
 {
     ScriptingInvocation invocation(GetCoreScriptingClasses().Lightmapping_RequestLights);

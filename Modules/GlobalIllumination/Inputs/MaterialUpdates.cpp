@@ -118,7 +118,7 @@ bool MaterialUpdates::DrawLater(int32_t milliseconds, const EnlightenSceneMappin
     return true;
 }
 
-/// False when that system is through.
+/// Returns false when that system is done.
 bool MaterialUpdates::Continue(const Hash128& system, const EnlightenSceneMapping& mapping, const HLRTManager& manager)
 {
     RadiosityData* const data = m_Data.FindRadiosityData(manager.GetSystemCoreHash(system));

@@ -180,7 +180,7 @@ public:
     }
     MetaPassTarget(const MetaPassTarget&) = delete;
 
-    /// False when the device can't. `invert` turns the picture upside down.
+    /// Returns false when the device can't. `invert` turns the picture upside down.
     bool Draw(const dynamic_array<MetaPassObject>& objects, bool invert)
     {
         if (!m_Frame.IsDeviceReady() || !m_Texture || !m_Texture->Create())

@@ -32,11 +32,11 @@ struct MetaPassObject
 /// The last meta pass of the active subshader, or -1.
 int32_t FindMetaPass(const Material& material);
 
-/// Draws the objects, and waits for the picture. Its rows begin where the lightmap's do. False without a device that
-/// draws.
+/// Draws the objects, and waits for the picture. Its rows begin where the lightmap's do. Returns false without a device
+/// that draws.
 bool RenderMetaPass(MetaPassOutput output, const dynamic_array<MetaPassObject>& objects, Image& picture);
 
-/// Does the same without waiting. The texture is to go back to the RenderBufferManager when the read-back is over. Null
-/// when there is nothing to wait for.
+/// Does the same without waiting. The texture is to go back to the RenderBufferManager when the read-back is over.
+/// Returns null when there is nothing to wait for.
 RenderTexture* RenderMetaPassAsync(MetaPassOutput output, const dynamic_array<MetaPassObject>& objects, uint32_t width,
                                    uint32_t height, AsyncGPUReadbackData& readback);

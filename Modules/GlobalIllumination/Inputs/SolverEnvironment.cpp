@@ -9,7 +9,7 @@
 
 static ProfilerMarker s_UpdateEnvironment("EnlightenRuntimeManager.UpdateEnvironmentLighting", kProfilerLighting);
 
-/// Zero for none.
+/// Returns zero if no environment is wanted.
 static Hash128 GetWantedEnvironment()
 {
     return GetLightingSettings()->GetRealtimeEnvironmentLighting() ? ComputeEnvironmentLightingHash() : Hash128();

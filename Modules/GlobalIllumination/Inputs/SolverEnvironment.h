@@ -7,8 +7,8 @@
 
 class HLRTManager;
 
-/// Keeps what shines on the solver's systems and probes from afar the same as in the scene. A sky comes back from the
-/// device some frames later, if that can do so. Main thread only.
+/// Keeps the solver's environment in step with the scene: the light that reaches its systems and probes from afar. A
+/// sky comes back from the device some frames later, if the device can do that. Main thread only.
 class SolverEnvironment
 {
 public:
@@ -19,7 +19,7 @@ public:
     SolverEnvironment(const SolverEnvironment&) = delete;
     ~SolverEnvironment();
 
-    /// Any thread may call this. The next update works the environment out anew.
+    /// Makes the next update compute the environment again. Any thread may call this.
     void Invalidate() { m_IsInvalid = true; }
     void UpdateEnvironmentLighting(HLRTManager& manager);
 
@@ -27,7 +27,7 @@ public:
     /// GlobalIlluminationInterface::SetEnvironmentData. The manager may be null.
     bool SetTexels(const dynamic_array<float>& texels, HLRTManager* manager);
 
-    /// The next manager knows none.
+    /// Call it before the next manager, which knows no environment.
     void ForgetManager() { m_Current.Reset(); }
 
 private:

@@ -19,12 +19,12 @@ inline Hash128 GetHashKey(const SolverLight& light)
     return ToHash128(light.light.guid);
 }
 
-/// False for lights that are dark, or of a type that the solver doesn't know.
+/// Returns false for lights that are dark, or of a type that the solver doesn't know.
 bool ConvertLightDataGI(const LightDataGI& data, SolverLight& light);
 bool ConvertCustomLight(const LightState& data, SolverLight& light);
 
-/// Keeps the solver's lights those that shine in the scene: see GILightSet. Lights that are no components come from
-/// culling. Main thread only.
+/// Keeps the solver's lights in step with those that shine in the scene: see GILightSet. Lights that are no components
+/// come from culling. Main thread only.
 class SolverLights
 {
 public:
@@ -36,7 +36,7 @@ public:
     void SetCustomLights(const dynamic_array<ActiveLight>& lights);
 
     void UpdateLights(HLRTManager& manager);
-    /// The next manager knows none.
+    /// Call it before the next manager, which knows no lights.
     void ForgetManager()
     {
         m_Registered.Clear();

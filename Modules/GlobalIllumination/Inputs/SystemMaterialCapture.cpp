@@ -15,7 +15,7 @@
 
 // --- What is drawn ---
 
-/// Null unless it is loaded, and of exactly that class.
+/// Returns null unless it is loaded, and of exactly that class.
 static const Object* FindLoaded(int32_t instanceID, const NativeTypeRecord* type)
 {
     const Object* found = Object::IDToPointer(instanceID);

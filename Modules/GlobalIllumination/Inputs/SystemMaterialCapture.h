@@ -9,8 +9,8 @@ struct RadiosityData;
 // A GI system's surfaces are drawn, and the solver's input is made of it: the colours lie in the system's
 // RadiosityData, from where they go to the solver. `system` is its input hash. Main thread only.
 
-/// Waits for the device. Without emission, the system goes on glowing as it did. False when something is missing, or
-/// the device can't draw.
+/// Waits for the device. Without emission, the system goes on glowing as it did. Returns false when something is
+/// missing, or the device can't draw.
 bool CaptureSystemMaterials(const Hash128& system, const EnlightenSceneMapping& mapping, bool withEmission,
                             RadiosityData& data);
 
@@ -24,10 +24,10 @@ bool CaptureSystemMaterials(const Hash128& system, const EnlightenSceneMapping& 
 class MaterialCapture
 {
 public:
-    /// False when something is missing. What the device refuses counts as failed later.
+    /// Returns false when something is missing. What the device refuses counts as failed later.
     bool Start(const Hash128& system, const EnlightenSceneMapping& mapping, bool withEmission, RadiosityData& data);
     bool IsPending();
-    /// False when the device has failed, or the data are not those of the same system any more.
+    /// Returns false when the device has failed, or the data are not those of the same system any more.
     bool Finish(RadiosityData& data);
 
 private:

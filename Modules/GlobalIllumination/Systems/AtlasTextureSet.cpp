@@ -34,7 +34,7 @@ void AtlasTextureSet::FindPixels()
     for (const Texture texture : {kIrradiance, kDirectionality})
     {
         Texture2D* const found = Find(texture);
-        m_Pixels[texture] = found ? found->GetElementData(0, true).data : nullptr;
+        m_Pixels[texture] = found ? found->GetElementData(0, ::Texture::kToWrite).data : nullptr;
     }
 }
 

@@ -27,14 +27,14 @@ public:
     AtlasTextureSet(const AtlasTextureSet&) = delete;
     ~AtlasTextureSet();
 
-    /// Null when there is none, or when somebody has destroyed it.
+    /// Returns null when there is none, or when somebody has destroyed it.
     Texture2D* Find(Texture texture) const;
-    /// Makes it if there is none. Null when it can't be made.
+    /// Makes it if there is none. Returns null when it can't be made.
     Texture2D* Require(Texture texture, uint32_t size);
 
     /// Finds the pixels again: they move when a texture is written while the device still reads it.
     void FindPixels();
-    /// Null while the texture isn't there.
+    /// Returns null while the texture isn't there.
     uint8_t* GetPixels(Texture texture) const { return m_Pixels[texture]; }
 
     /// Whether the device has what there is of the solver's light.

@@ -9,14 +9,15 @@ class RadiosityDataManager;
 struct LightProbeData;
 struct ProbeSetIndex;
 
-/// Keeps the solver's probe sets those that the scenes want, as far as their data are loaded and the current light
-/// probes have them. Those get the light that the solver finds.
+/// Gives the solver the probe sets that the scenes want, as far as their data are loaded and the current light probes
+/// have them. These probes get the light that the solver computes.
 ///
 /// Main thread only. It is for one manager, until it has removed all probe sets from there.
 class GIProbeSetRegistry
 {
 public:
-    /// The log tells which ones can't be had: they are tried again the next time. All get the environment.
+    /// Adds and removes probe sets until there are exactly the wanted ones. The log tells which can't be had: they are
+    /// tried again the next time. All get the environment.
     void SyncProbeSets(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes, const Hash128& environment,
                        HLRTManager& manager, RadiosityDataManager& data);
     void RemoveAll(HLRTManager& manager);

@@ -12,8 +12,7 @@ class RadiosityDataManager;
 struct EnlightenSceneMapping;
 struct RadiosityData;
 
-/// Keeps the solver's systems those that the scenes want, as far as their data are loaded, each with a place in an
-/// atlas:
+/// Gives the solver the systems that the scenes want, as far as their data are loaded, each with a place in an atlas:
 ///
 ///     registry.SyncSystems(wanted.systems, mapping, *manager, data);
 ///     registry.PublishOutputTextures(mapping, *manager);      // from now on, surfaces are lit by them
@@ -22,7 +21,8 @@ struct RadiosityData;
 class GISystemRegistry
 {
 public:
-    /// The log tells which ones can't be had: they are tried again the next time. Returns the GUIDs of the new ones.
+    /// Adds and removes systems until there are exactly the wanted ones. The log tells which can't be had: they are
+    /// tried again the next time. Returns the GUIDs of the new ones.
     dynamic_array<Hash128> SyncSystems(const SortedHashSet<Hash128>& wanted, const EnlightenSceneMapping& mapping,
                                        HLRTManager& manager, RadiosityDataManager& data);
     void RemoveAll(HLRTManager& manager);
@@ -30,18 +30,18 @@ public:
     const dynamic_array<RegisteredGIObject>& GetSystems() const { return m_Systems.GetEntries(); }
     bool HasSystem(const Hash128& dataHash) const { return m_Systems.Find(dataHash) != nullptr; }
 
-    /// Hands them to the lightmap settings.
+    /// Hands the textures to the lightmap settings.
     void PublishOutputTextures(const EnlightenSceneMapping& mapping, const HLRTManager& manager) const;
 
     // The atlases, around an update of the solver
 
     void FindPixels();
-    /// False when nothing has changed.
+    /// Returns false when nothing has changed.
     bool Upload();
     void ReleaseUnusedAtlases();
 
 private:
-    /// False, with an error in the log.
+    /// Returns false, with an error in the log, when the system can't be had.
     bool AddSystem(const Hash128& dataHash, const EnlightenSceneMapping& mapping, HLRTManager& manager,
                    RadiosityDataManager& data);
     bool AddOutputs(AtlasedSystem& system, const RadiosityData& data, const EnlightenSceneMapping& mapping);

@@ -37,7 +37,7 @@ private:
 class QuarnGPUTexture final : public Enlighten::IGpuTexture
 {
 public:
-    /// Takes the updater over. Null for null.
+    /// Takes the updater over. Returns null for null.
     static QuarnGPUTexture* Create(QuarnGPUTextureUpdater* updater);
     void Release() override;
     QuarnGPUTextureUpdater* GetUpdater() override { return m_Updater; }

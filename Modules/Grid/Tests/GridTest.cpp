@@ -53,6 +53,24 @@ TEST(GridCellsTest, CellsWithoutSizeAndPlacesFarAway)
     EXPECT_EQ(flat.LocalToCell({1e30F, 0, 0}).x, INT32_MIN);
 }
 
+/// No float holds the corners of pictures with 100 pixels a unit exactly.
+TEST_F(GridTest, CornersOfSmallCellsAreFoundFarOut)
+{
+    for (const GridCellLayout layout : {kRectangleCells, kIsometricCells})
+        for (const float place : {0.0F, 333.3F})
+        {
+            grid.SetCellLayout(layout);
+            grid.SetCellSize({0.64F, 0.32F, 1});
+            grid.GetGameObject().GetTransform()->SetPosition({place, place, 0});
+            for (int i = -3000; i <= 3000; ++i)
+            {
+                const int3_storage cell = {i, 7 * i % 100, 0};
+                ASSERT_EQ(grid.WorldToCell(grid.CellToWorld(cell)), cell) << i << " from " << place;
+            }
+        }
+    EXPECT_EQ(GridCells{}.LocalToCell({-0.0001F, 0, 0}).x, -1) << "only what rounding can do counts";
+}
+
 TEST_F(GridTest, SettingsStayInTheirRange)
 {
     grid.SetCellSize({-1, 2, 3});

@@ -31,7 +31,7 @@ static AssetHolders<GUIStyle> s_Styles(
 
 // --- The parts of a style, by number ---
 
-/// Null when there is no such part.
+/// Returns null when there is no such part.
 static GUIStyleState* GetStyleState(StyleReceiver self, int32_t index)
 {
     return uint32_t(index) < std::size(kStyleStates) ? &((*self).*kStyleStates[index]) : nullptr;

@@ -16,7 +16,7 @@ struct ParticleCollisionPlane
 class ParticleCollisionMemory
 {
 public:
-    /// Finds a hit on this way. Null when nobody has come by.
+    /// Finds a hit on this way. Returns null when nobody has come by.
     const ParticleCollision* Find(const Vector3f& start, const Vector3f& way, float voxelSize) const;
     void Add(const ParticleCollision& collision, const Vector3f& start, const Vector3f& way, float voxelSize);
     /// Forgets the hit that would have stopped a particle on this way. Somebody has found the way free.

@@ -49,7 +49,7 @@ public:
     void AcquireTemplateLight();
     /// Decides which of the new particles get a light.
     void SelectParticles(ParticleBuffer& particles, size_t first, size_t count);
-    /// Makes the lights of all particles anew.
+    /// Recreates the lights of all particles.
     void UpdateLights(ParticleSystemUpdateContext& context);
     /// Gives all lights back when there are no particles left.
     void RetireLights();

@@ -16,7 +16,7 @@ public:
     uint32_t GetVertexCount() const { return uint32_t(positions.size()); }
     uint32_t GetIndexCount() const { return uint32_t(triangles.size()); }
 
-    const SharedObjectRef<const SharedMeshData> source; ///< whoever changes it makes a new one
+    const SharedObjectRef<const SharedMeshData> source; ///< never changed: edits make a new one
     dynamic_array<Vector3f> positions{kMemParticles};
     dynamic_array<Vector3f> normals{kMemParticles};
     dynamic_array<Vector4f> tangents{kMemParticles};

@@ -253,7 +253,7 @@ Quads QuadShaper::MakeStretched(const Lanes& lanes) const
             worldTail - worldHead};
 }
 
-/// Turned towards the viewer as all others, and then drawn out along their way.
+/// Turns particles towards the viewer as all others, and then draws them out along their way.
 Quads QuadShaper::MakeFreeform(const Lanes& lanes) const
 {
     const float scale = std::abs(m_Geometry.scale.x);

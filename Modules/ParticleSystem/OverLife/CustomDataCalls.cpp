@@ -13,7 +13,7 @@ bool CheckIndex(const char* name, int32_t index, int32_t count, ScriptingExcepti
     return false;
 }
 
-/// Null without a system, or with an exception.
+/// Returns null without a system, or with an exception.
 Stream* FindStream(const ParticleModuleStruct& module, int32_t stream, ScriptingExceptionPtr* exception)
 {
     ParticleSystem* const system = module.Find();

@@ -7,7 +7,7 @@
 
 namespace
 {
-/// One system of an effect. Whoever emits into it comes first.
+/// One system of an effect. Systems that emit into it come first.
 struct EffectPart
 {
     enum Role
@@ -69,7 +69,7 @@ void ParticleSystem::SimulateHierarchy(bool withChildren, uint32_t flags, float 
     ForEachPartOnce(*this, withChildren,
                     [&](ParticleSystem& part, EffectPart::Role role)
                     {
-                        part.SyncJobs(true);
+                        part.SyncJobs(kWaitForRendering);
                         const bool isFilledByOthers = role == EffectPart::kSubEmitter && (flags & kSimulateRestart);
                         part.Simulate(flags, isFilledByOthers ? 0 : time);
                     });
@@ -82,7 +82,7 @@ void ParticleSystem::PlayHierarchy(bool withChildren)
                 {
                     if (role == EffectPart::kSubEmitter)
                         return true;
-                    part.SyncJobs(false);
+                    part.SyncJobs();
                     if (role == EffectPart::kItself)
                         part.Play(true);
                     else
@@ -96,7 +96,7 @@ void ParticleSystem::PlayHierarchy(bool withChildren)
 
 void ParticleSystem::Pause()
 {
-    SyncJobs(false);
+    SyncJobs();
     if (m_State.playState == ParticleSystemPlayState::kStopped)
         m_State.proceduralSupported = ComputeProceduralSupported(); // it goes on without a start
     m_State.playState = ParticleSystemPlayState::kPaused;
@@ -128,7 +128,7 @@ void ParticleSystem::ClearHierarchy(bool withChildren)
     ForEachPartOnce(*this, withChildren,
                     [](ParticleSystem& part, EffectPart::Role)
                     {
-                        part.SyncJobs(true);
+                        part.SyncJobs(kWaitForRendering);
                         part.Clear();
                     });
 }
@@ -139,7 +139,7 @@ bool ParticleSystem::IsAliveHierarchy(bool withChildren)
     ForEachPart(*this, withChildren, false,
                 [&isAlive](ParticleSystem& part, EffectPart::Role)
                 {
-                    part.SyncJobs(false);
+                    part.SyncJobs();
                     isAlive = part.IsAlive();
                     return !isAlive;
                 });

@@ -12,7 +12,7 @@ static void ForEachPhase(ShapeModule& shape, auto function)
 
 ParticleSystemPlaybackState GetPlaybackState(ParticleSystem& system)
 {
-    system.SyncJobs(false);
+    system.SyncJobs();
     const ParticleSystemRuntimeState& state = system.GetState();
     ParticleSystemModules& modules = system.GetModules();
     ParticleSystemPlaybackState playback = {.pendingTime = state.pendingTime,
@@ -37,7 +37,7 @@ ParticleSystemPlaybackState GetPlaybackState(ParticleSystem& system)
 
 void SetPlaybackState(ParticleSystem& system, const ParticleSystemPlaybackState& playback)
 {
-    system.PrepareChange(true);
+    system.PrepareChange(ParticleSystem::kWaitForRendering);
     ParticleSystemRuntimeState& state = system.GetState();
     ParticleSystemModules& modules = system.GetModules();
     state.pendingTime = playback.pendingTime;

@@ -70,7 +70,7 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
     auto* const system = GetGameObject().GetComponent<ParticleSystem>();
     if (!system)
         return;
-    system->SyncJobs(false);
+    system->SyncJobs();
     mesh.Clear(false);
     if (system->GetParticles().GetCount() == 0)
         return;

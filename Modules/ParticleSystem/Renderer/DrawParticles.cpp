@@ -166,7 +166,7 @@ void ParticleDrawData::AttachTo(RenderNode& node, void* block, RenderNodeMemory&
     node.geometryFlags = uint32_t(maskInteraction) + 4 * uint32_t(spriteTexture);
     for (const VertexFormat* format : {quadFormat, meshes.format, trails.format})
         node.geometryFlags = node.geometryFlags * 33 ^ uint32_t(reinterpret_cast<uintptr_t>(format) >> 4);
-    node.propertiesLayoutHash += uint32_t(maskInteraction); // a state of the pass: others apply it anew
+    node.propertiesLayoutHash += uint32_t(maskInteraction); // a state of the pass: a change applies it again
     // The vertices lie in the world.
     node.worldMatrix = node.previousWorldMatrix = Matrix4x4f::identity;
     node.transformType = 0;

@@ -14,7 +14,7 @@ bool ParticleSystem::IsFull() const
            m_Data->particles.GetCount() >= size_t(m_Data->modules.initial.maxNumParticles);
 }
 
-/// Whatever other modules do.
+/// Sets the sizes of the particles from `first` on, whatever other modules do.
 void ParticleSystem::UpdateSizesFromScript(size_t first)
 {
     const auto context = ParticleSystemUpdateContext::Create(*this, 0, 0);
@@ -173,7 +173,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
         LogWarningObject(GetInstanceID(), "Calling TriggerSubEmitter on a null SubEmitter at index %i", subEmitter);
         return;
     }
-    system->SyncJobs(true);
+    system->SyncJobs(ParticleSystem::kWaitForRendering);
     dynamic_array<ParticleRecord> own(kMemTempAlloc);
     if (!particles.data())
     {

@@ -12,7 +12,7 @@ using LiveModule = const LiveParticleModuleStruct&;
 
 // --- Start delay ---
 
-/// Changes the start delay, and draws its value anew.
+/// Changes the start delay, and draws a new value for it.
 template <class Change>
 void ChangeStartDelay(ParticleSystem& system, Change change)
 {
@@ -58,7 +58,7 @@ Vector3f GetEmitterVelocity(Module module)
         return Vector3f::kZero;
     if (system->GetMainSettings().emitterVelocityMode == ParticleSystemEmitterVelocityMode::kCustom)
         return system->GetModules().initial.customEmitterVelocity;
-    system->SyncJobs(false);
+    system->SyncJobs();
     return system->GetState().emitterVelocity;
 }
 

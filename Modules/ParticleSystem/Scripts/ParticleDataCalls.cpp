@@ -11,7 +11,7 @@ namespace
 
 ParticleBuffer& EditParticles(ParticleSystem& system)
 {
-    system.SyncJobs(true);
+    system.SyncJobs(ParticleSystem::kWaitForRendering);
     return system.GetParticles();
 }
 
@@ -21,7 +21,7 @@ ParticleBuffer& EditParticles(ParticleSystem& system)
 int32_t GetParticles(ParticleSystem& system, std::span<ParticleRecord> particles, int32_t size, int32_t offset,
                      ScriptingExceptionPtr* exception)
 {
-    system.SyncJobs(false);
+    system.SyncJobs();
     const auto count = int32_t(system.GetParticles().GetCount());
     if (count == 0)
         return 0;
@@ -42,7 +42,7 @@ int32_t GetParticles(ParticleSystem& system, std::span<ParticleRecord> particles
 void SetParticles(ParticleSystem& system, std::span<ParticleRecord> particles, int32_t size, int32_t offset,
                   ScriptingExceptionPtr* exception)
 {
-    system.SyncJobs(true);
+    system.SyncJobs(ParticleSystem::kWaitForRendering);
     if (offset < 0 || size_t(offset) > system.GetParticles().GetCount())
     {
         *exception = CreateArgumentException(
@@ -99,7 +99,7 @@ int32_t GetCustomData(ParticleSystem& system, CustomDataList list, int32_t strea
 {
     if (!CheckStream(stream, exception))
         return 0;
-    system.SyncJobs(false);
+    system.SyncJobs();
     const ParticleBuffer& particles = system.GetParticles();
     dynamic_array<Vector4f> found(particles.GetCount(), Vector4f(0, 0, 0, 0), kMemTempAlloc);
     const ParticleBuffer::CustomData& data = particles.customData[stream];
@@ -112,7 +112,7 @@ void SetCustomData(ParticleSystem& system, CustomDataList list, int32_t stream, 
 {
     if (!CheckStream(stream, exception))
         return;
-    system.SyncJobs(true);
+    system.SyncJobs(ParticleSystem::kWaitForRendering);
     ParticleBuffer& particles = system.GetParticles();
     const std::span<const Vector4f> values = list.GetElements();
     if (values.size() > particles.GetCount())
@@ -158,7 +158,7 @@ void GetTrails(ParticleSystem& system, ScriptingTrails& data)
 {
     if (!system.GetModules().trail.enabled)
         return;
-    system.SyncJobs(false);
+    system.SyncJobs();
     const ParticleTrails& trails = system.GetParticles().trails;
     dynamic_array<int32_t> newest(kMemTempAlloc), oldest(kMemTempAlloc), counts(kMemTempAlloc);
     dynamic_array<float> lengths(kMemTempAlloc);
@@ -181,7 +181,7 @@ void GetTrails(ParticleSystem& system, ScriptingTrails& data)
 
 void SetTrails(ParticleSystem& system, const ScriptingTrails& data)
 {
-    system.SyncJobs(true);
+    system.SyncJobs(ParticleSystem::kWaitForRendering);
     const auto points = ListResults<ParticleTrailPoint, "points">{data.points}.GetElements();
     const auto oldest = ListResults<int32_t, "oldest">{data.oldest}.GetElements();
     const auto counts = ListResults<int32_t, "counts">{data.counts}.GetElements();

@@ -14,7 +14,7 @@ namespace
 /// The system as it is once its job has ended.
 ParticleSystem& AfterJob(ParticleSystem& system)
 {
-    system.SyncJobs(false);
+    system.SyncJobs();
     return system;
 }
 
@@ -152,31 +152,31 @@ int32_t GetMeshIndex(ParticleSystem& system, const ParticleRecord& particle)
 
 void EmitCount(ParticleSystem& self, int32_t count)
 {
-    self.SyncJobs(true);
+    self.SyncJobs(ParticleSystem::kWaitForRendering);
     self.Emit(count);
 }
 
 void EmitWithParameters(ParticleSystem& self, const ParticleEmissionParameters& parameters, int32_t count)
 {
-    self.SyncJobs(true);
+    self.SyncJobs(ParticleSystem::kWaitForRendering);
     self.EmitWithParameters(parameters, count);
 }
 
 void EmitOld(ParticleSystem& self, ParticleRecord& particle)
 {
-    self.SyncJobs(true);
+    self.SyncJobs(ParticleSystem::kWaitForRendering);
     self.EmitParticle(particle);
 }
 
 void TriggerSubEmitterForParticle(ParticleSystem& self, int32_t subEmitter, const ParticleRecord& particle)
 {
-    self.SyncJobs(true);
+    self.SyncJobs(ParticleSystem::kWaitForRendering);
     self.TriggerSubEmitter(subEmitter, {&particle, 1});
 }
 
 void TriggerSubEmitter(ParticleSystem& self, int32_t subEmitter, ScriptingObjectPtr list)
 {
-    self.SyncJobs(true);
+    self.SyncJobs(ParticleSystem::kWaitForRendering);
     self.TriggerSubEmitter(subEmitter, list ? ListResults<ParticleRecord, "particles">{list}.GetElements()
                                             : std::span<const ParticleRecord>());
 }

@@ -40,12 +40,12 @@ public:
             const Float4 random = m_Random.GetFloats();
             if (!(m_Step > 0))
                 return random * m_Range.length;
-            return Floor(random * (std::ceil(m_Range.length / m_Step) * m_Step) / m_Step) * m_Step;
+            return Floor(random * std::ceil(m_Range.length / m_Step - kRounding)) * m_Step;
         }
         case MultiModeParameter::Mode::kEvenSpread:
         {
             const Float4 value = numbers * m_Spacing * m_Range.length;
-            return m_Step > 0 ? Floor(value / m_Step) * m_Step : value;
+            return m_Step > 0 ? Floor(value / m_Step + kRounding) * m_Step : value;
         }
         default:
             break;
@@ -67,17 +67,20 @@ private:
             return 0;
         double phase = (1 - fraction) * m_Range.phase + fraction * m_Range.previousPhase;
         if (m_Step > 0)
-            phase = std::floor(phase / m_Step) * m_Step;
+            phase = std::floor(phase / m_Step + kRounding) * m_Step;
         if (m_Mode == MultiModeParameter::Mode::kLoop)
         {
-            const float value = float(std::fmod(phase, double(m_Range.length)));
-            return value >= 0 ? value : value + m_Range.length;
+            float value = float(std::fmod(phase, double(m_Range.length)));
+            value = value >= 0 ? value : value + m_Range.length;
+            return value < m_Range.length - kRounding * m_Step ? value : 0;
         }
         float way = std::abs(float(std::fmod(phase / m_Range.length, 2.0)));
         if (way >= 1)
             way = 2 - way - kLeast; // and back
         return (way - std::floor(way)) * m_Range.length;
     }
+
+    static constexpr float kRounding = 0.001f; ///< of a step: what comes just before a place is there
 
     MultiModeParameter::Mode m_Mode;
     Range m_Range;

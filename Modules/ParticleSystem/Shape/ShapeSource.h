@@ -64,7 +64,7 @@ private:
     void AddPrimitive(uint32_t a, uint32_t b, uint32_t c, uint32_t tint);
     void UpdateTints(const ShapeModule& module, const Renderer* renderer);
 
-    SharedObjectRef<const SharedMeshData> m_Geometry; // whoever changes it makes a new one
+    SharedObjectRef<const SharedMeshData> m_Geometry; // never changed: edits make a new one
     int32_t m_SubMesh = -1;                           // of which the table is; -1: of all
     int32_t m_UVChannel = -1;
     dynamic_array<Vector3f> m_Positions{kMemParticles};

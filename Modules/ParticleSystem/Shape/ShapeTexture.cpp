@@ -33,7 +33,7 @@ void ShapeTexture::Update(Texture2D* texture)
         m_Texels.clear();
 }
 
-/// `amount`: of the second one, up to 255.
+/// `amount` is that of the second colour, up to 255.
 static ColorRGBA32 Blend(ColorRGBA32 a, ColorRGBA32 b, int amount)
 {
     const auto blend = [amount](uint8_t x, uint8_t y) { return uint8_t(x + ((y - x) * amount >> 8)); };

@@ -40,7 +40,7 @@ uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64
 {
     from = std::max(from, 0.0f);
     to = std::max(to, 0.0f);
-    const bool isWrapped = from > to; // the loop began anew within the step
+    const bool isWrapped = from > to; // the loop restarted within the step
     const float random = state.random.GetFloat();
     float due = 0;
     if (rateOverTime.GetScalar() > 0)

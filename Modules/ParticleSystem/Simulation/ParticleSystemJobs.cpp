@@ -162,7 +162,7 @@ void ParticleSystem::FinishUpdate()
     m_State.previousEmitterPosition = m_State.emitterToSimulation.GetPosition();
 }
 
-/// Once for each component that was hit.
+/// Sends a message for each component that was hit.
 void ParticleSystem::SendCollisionMessages()
 {
     dynamic_array<int32_t> components(kMemTempAlloc); // scripts may simulate again meanwhile

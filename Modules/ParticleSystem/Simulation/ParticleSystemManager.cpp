@@ -133,7 +133,7 @@ void ParticleSystemManager::SyncAll()
     // Scripts may end systems meanwhile: the last one, which has had its turn, takes the place.
     for (size_t i = m_ActiveSystems.size(); i-- > 0;)
         if (i < m_ActiveSystems.size())
-            m_ActiveSystems[i]->SyncJobs(false);
+            m_ActiveSystems[i]->SyncJobs();
 }
 
 /// Refreshes the transforms of the systems that hear of a move from nobody else.
@@ -232,7 +232,7 @@ void ParticleSystemManager::EndUpdateAll()
         if (i >= m_ActiveSystems.size())
             continue;
         const PPtr<ParticleSystem> reference(m_ActiveSystems[i]);
-        m_ActiveSystems[i]->SyncJobs(false);
+        m_ActiveSystems[i]->SyncJobs();
         ParticleSystem* const system = reference;
         if (!system || system->m_Schedule.activeIndex < 0 || system->GetParticles().GetCount() ||
             !system->GetState().stopEmitting)

@@ -32,7 +32,8 @@ void RecordProceduralEmission(ParticleSystemUpdateContext& context, uint64_t rat
         state.proceduralEmissions.push_back(batch);
 }
 
-/// New particles have a direction. They have been on their way since their birth.
+/// Moves new particles to where they are by now: they have been on their way since their birth. Their velocities are
+/// only directions before.
 static void CatchUp(const InitialModule& initial, ParticleBuffer& particles, size_t first, size_t end,
                     const Vector3f& gravity, float loopTime)
 {

@@ -65,7 +65,7 @@ size_t ParticleSystemManager::UpdateScheduler::Find(const ParticleSystem& system
     return index < m_Updates.size() && m_Updates[index].system == &system ? index : m_Updates.size();
 }
 
-/// Null when that would lead back to the system.
+/// Returns null when that would lead back to the system.
 ParticleSystemUpdateContext::Ref ParticleSystemManager::UpdateScheduler::Prepare(ParticleSystem& system, bool isRunning)
 {
     const float deltaTime = !isRunning                                 ? 0

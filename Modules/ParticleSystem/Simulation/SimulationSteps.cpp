@@ -91,7 +91,7 @@ static void Add(dynamic_array<float>& values, size_t i, Float4 change)
     Store4(values, i, Load4(values, i) + change);
 }
 
-/// `steps`: for each lane of a group.
+/// `steps` has a time step for each lane of a group.
 static void Move(ParticleBuffer& particles, size_t first, size_t end, Float4 steps)
 {
     for (size_t i = first; i < end; i += 4)
@@ -344,7 +344,7 @@ static void ReplaceRing(ParticleSystemUpdateContext& context, uint32_t most)
     particles.SetCount(most);
 }
 
-/// New ones go into the ring. Those that were there live on behind it.
+/// Puts new particles into the ring. Those that were there live on behind it.
 static void SwapIntoRing(ParticleSystemUpdateContext& context, uint32_t most, size_t oldCount)
 {
     ParticleBuffer& particles = context.particles;

@@ -70,5 +70,5 @@ void EmitStep(ParticleSystemUpdateContext& context, uint64_t rateCount, uint64_t
 /// Remembers what EmitStep would have made.
 void RecordProceduralEmission(ParticleSystemUpdateContext& context, uint64_t rateCount, uint64_t count, float time,
                               float emitTime);
-/// Makes all particles anew, as they would be by now.
+/// Recreates all particles as they would be by now.
 void EmitProcedural(ParticleSystemUpdateContext& context);

@@ -275,7 +275,7 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
         for (PPtr<ParticleSystem>& system : systems)
         {
             ParticleSystem& original = *system;
-            system = static_cast<GameObject&>(*CloneObject(original.GetGameObject())).GetComponent<ParticleSystem>();
+            system = CloneObject(original.GetGameObject())->GetComponent<ParticleSystem>();
             copyParticles(original, *system);
             DestroyObjectHighLevel(&original.GetGameObject());
         }

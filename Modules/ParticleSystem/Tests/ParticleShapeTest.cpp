@@ -90,6 +90,24 @@ TEST_F(ParticleShapeTest, ParticlesStartOnTheirShape)
     }
 }
 
+TEST_F(ParticleShapeTest, EachSpokeHasItsSpark)
+{
+    ParticleSystem& system = MakeShape(ParticleShapeType::kCircle);
+    ShapeModule& shape = system.GetModules().shape;
+    shape.radiusThickness = 0;
+    shape.arc.mode = MultiModeParameter::Mode::kEvenSpread;
+    for (const int count : {10, 50})
+    {
+        system.Clear();
+        shape.arc.spread = 1 / float(count);
+        Emit(system, uint64_t(count));
+        for (int i = 0; i < count; ++i)
+            EXPECT_NEAR(system.GetParticles().position.x[size_t(i)], std::cos(6.2831853f / float(count) * float(i)),
+                        0.001f)
+                << i << " of " << count;
+    }
+}
+
 TEST_F(ParticleShapeTest, PlacesMoveAlongAnArc)
 {
     ParticleSystem& system = MakeShape(ParticleShapeType::kCircle);

@@ -259,7 +259,7 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunningEachTime)
     system.StopHierarchy(true, false);
     RunFrames(60);
     ASSERT_EQ(system.GetParticles().GetCount(), 0U) << "they have faded";
-    system.PlayHierarchy(true);
+    system.PlayHierarchy();
     EXPECT_EQ(GetHeights(system.GetParticles()), heights);
 }
 
@@ -279,7 +279,7 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
         settings.stopAction = i == 0 ? ParticleSystemStopAction::kNone : ParticleSystemStopAction::kCallback;
         system.GetState().startDelayRemaining = 1; // from before, when it had to wait for its start
         Restart(system);
-        system.SyncJobs(false);
+        system.SyncJobs();
         EXPECT_EQ(system.GetState().proceduralSupported, i == 0);
         heights[i] = GetHeights(system.GetParticles());
         falls[i].assign(system.GetParticles().position.y.begin(), system.GetParticles().position.y.end());
@@ -298,7 +298,7 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
     system.GetModules().velocity.enabled = true;
     system.GetModules().velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0);
     Restart(system);
-    system.SyncJobs(false);
+    system.SyncJobs();
     EXPECT_EQ(GetHeights(system.GetParticles()).back(), 0);
 
     // They have been pulled back, some more than others.
@@ -386,7 +386,7 @@ TEST_F(ParticleSimulationTest, ScriptsEmitWhileASubEmitterPlaysByItself)
     GetTimeManager().Update(0);
     ParticleSystemManager::Get().BeginUpdateAll();
     EXPECT_FALSE(drops.GetLastJob().IsEmpty());
-    fountain.SyncJobs(true);
+    fountain.SyncJobs(ParticleSystem::kWaitForRendering);
     fountain.Emit(3);
     ParticleSystemManager::Get().EndUpdateAll();
     EXPECT_EQ(fountain.GetParticles().GetCount(), 3);
@@ -617,7 +617,7 @@ TEST_F(ParticleSimulationTest, EffectsOnFlatShipsBeginInTheirPlace)
         SetBurst(system, 1);
         if (isPausedBefore)
             system.PauseHierarchy(true);
-        system.PlayHierarchy(true);
+        system.PlayHierarchy();
         RunFrames(1);
         const Vector3f& center = system.FindRenderer()->GetWorldAABB().GetCenter();
         EXPECT_NEAR(center.x, 7, 1) << isPausedBefore;
@@ -649,7 +649,7 @@ TEST_F(ParticleSimulationTest, BoundsHoldWhatIsDrawnInAnySpace)
         system.GetMainSettings().customSimulationSpace = PPtr<Transform>(ship.GetTransform());
         system.FindRenderer()->SetSetting(&ParticleRendererSettings::pivot, {1, 0, 0}); // in sizes
         SetBurst(system, 1);
-        system.PlayHierarchy(true);
+        system.PlayHierarchy();
         RunFrames(1);
         EXPECT_GT(system.FindRenderer()->GetWorldAABB().GetExtent().x, 4 * 1.5f) << int(space);
     }

@@ -226,10 +226,7 @@ public:
         }
     }
     /// Has its settings alone.
-    Effect(const Effect& other)
-        : m_Surroundings(other.m_Surroundings), m_Root(static_cast<GameObject*>(CloneObject(*other.m_Root)))
-    {
-    }
+    Effect(const Effect& other) : m_Surroundings(other.m_Surroundings), m_Root(CloneObject(*other.m_Root)) {}
     Effect& operator=(const Effect&) = delete;
     ~Effect()
     {
@@ -265,7 +262,7 @@ private:
 
 void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
 {
-    system.PrepareChange(true);
+    system.PrepareChange(ParticleSystem::kWaitForRendering);
     Modules& modules = system.GetModules();
     if (story.Toss())
     {
@@ -311,7 +308,7 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
     {
     case 0:
         story.Tell("plays");
-        return system.PlayHierarchy(true);
+        return system.PlayHierarchy();
     case 1:
         story.Tell("pauses");
         return system.PauseHierarchy(true);
@@ -320,7 +317,7 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         return system.StopHierarchy(true, number % 2);
     case 3:
         story.Tell("emits %d", number);
-        system.SyncJobs(true);
+        system.SyncJobs(ParticleSystem::kWaitForRendering);
         return system.Emit(number);
     case 4:
         system.PrepareChange();
@@ -363,7 +360,7 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         return story.Tell("%s %s the gate", kWhat[number / 4 % 3], kWho[number % 4]);
     }
     case 10:
-        system.PrepareChange(true);
+        system.PrepareChange(ParticleSystem::kWaitForRendering);
         system.GetModules().trail.mode = TrailModule::Mode(number % 2);
         system.MarkScriptModified();
         return story.Tell("has trails of mode %d", number % 2);
@@ -378,7 +375,7 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         return story.Tell("is drawn in mode %d", number % 5);
     case 13:
     {
-        system.SyncJobs(false);
+        system.SyncJobs();
         ParticleSystemForceFieldSettings& field = m_Surroundings.planet.ChangeParameters();
         MinMaxCurve* const curves[] = {&field.gravity, &field.drag, &field.rotationSpeed, &field.directionX};
         curves[number % 4]->Reset(MinMaxCurve::kConstant, float(number / 4));
@@ -501,7 +498,7 @@ void Effect::Answer(ToldStory& story)
         object.SetActive(false);
         return object.SetActive(true);
     case 2:
-        m_Twins.emplace_back(static_cast<GameObject*>(CloneObject(object)));
+        m_Twins.emplace_back(CloneObject(object));
         return;
     case 3:
         return Get(story.Pick(2)).SimulateHierarchy(story.Toss(), ParticleSystem::kSimulateRestart, 0.3F);
@@ -518,7 +515,7 @@ void Effect::Ask() const
     {
         ParticleSystem& system = Get(i);
         system.FindRenderer()->GetWorldAABB();
-        system.SyncJobs(true);
+        system.SyncJobs(ParticleSystem::kWaitForRendering);
         dynamic_array<ParticleRecord> records(system.GetParticles().GetCount(), {}, kMemTempAlloc);
         system.GetParticles(records, 0);
         system.IsAliveHierarchy(true);
@@ -530,12 +527,12 @@ void Effect::Ask() const
 void Effect::ReplaceByClone()
 {
     GameObject* const old = m_Root;
-    auto& clone = static_cast<GameObject&>(*CloneObject(*old));
+    auto& clone = *CloneObject(*old);
     for (int i = 0; i < 2; ++i)
     {
         m_Root = old;
         ParticleSystem& from = Get(i);
-        from.SyncJobs(true);
+        from.SyncJobs(ParticleSystem::kWaitForRendering);
         const ParticleSystemRuntimeState& known = from.GetState();
         const ParticleSystemPlaybackState playback = GetPlaybackState(from);
         ParticleBuffer& particles = from.GetParticles();
@@ -552,7 +549,7 @@ void Effect::ReplaceByClone()
 
         m_Root = &clone;
         ParticleSystem& to = Get(i);
-        to.SyncJobs(true);
+        to.SyncJobs(ParticleSystem::kWaitForRendering);
         to.SetParticles(records, 0);
         // Records have neither exact ages nor what noise makes of sizes, and collisions look at these.
         ParticleBuffer& copied = to.GetParticles();
@@ -608,7 +605,7 @@ void Effect::RestUnseen()
         return; // nothing to be seen yet
     for (ParticleSystem* system : systems)
     {
-        system->SyncJobs(true);
+        system->SyncJobs(ParticleSystem::kWaitForRendering);
         system->SetCullingMode(ParticleSystemCullingMode::kPause);
         system->OnBecameInvisible();
     }
@@ -625,7 +622,7 @@ std::string Effect::FindFault() const
     for (int i = 0; i < 2; ++i)
     {
         ParticleSystem& system = Get(i);
-        system.SyncJobs(true);
+        system.SyncJobs(ParticleSystem::kWaitForRendering);
         if (system.GetState().playState == ParticleSystemPlayState::kPaused || !system.GetGameObject().IsActive())
             continue; // those of systems at rest wait, too
         system.FindRenderer()->GetWorldAABB();
@@ -680,7 +677,7 @@ std::string BeginAnew(Effect& effect)
         clone.Get(i).GetModules().trail.trailClock = effect.Get(i).GetModules().trail.trailClock;
     Course expected, found;
     for (const Effect* each : {&clone, static_cast<const Effect*>(&effect)})
-        each->Get(0).PlayHierarchy(true);
+        each->Get(0).PlayHierarchy();
     for (int frame = 0; frame < 30; ++frame)
     {
         ParticleFixture::RunFrames(1);
@@ -869,7 +866,7 @@ TEST_F(ParticleStoriesTest, WhoHearsOfAnEndBeginsAnotherThatHadEnded)
     {
         hasEnded = true;
         for (ParticleSystem* system : systems)
-            system->PlayHierarchy(true);
+            system->PlayHierarchy();
     };
     for (int frame = 0; frame < 50 && !hasEnded; ++frame)
         RunFrames(1);

@@ -7,7 +7,7 @@ using Sprites = dynamic_array<UVModule::SpriteData>;
 
 Sprites& EditSprites(const LiveParticleModuleStruct& module)
 {
-    module->PrepareChange(true);
+    module->PrepareChange(ParticleSystem::kWaitForRendering);
     return module->GetModules().uv.sprites;
 }
 

@@ -20,7 +20,7 @@ float TrailModule::GetPointLifetime(const ParticleBuffer& particles, size_t inde
 
 namespace
 {
-/// Twice as much, unless the trails have grown too large: then the oldest points make room.
+/// Makes room for twice as much, unless the trails have grown too large: then the oldest points go.
 void MakeRoom(ParticleTrails& trails, size_t slot, size_t capacity)
 {
     constexpr size_t kMostBytes = 256 << 20;

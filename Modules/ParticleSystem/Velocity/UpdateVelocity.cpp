@@ -49,7 +49,7 @@ bool HaveSameMode(const MinMaxCurve& x, const MinMaxCurve& y, const MinMaxCurve&
 
 constexpr const char* kMixedModes = "Particle Velocity curves must all be in the same mode";
 
-/// First about z, then about x, then about y. In radians.
+/// Rotates first about z, then about x, then about y. Angles are in radians.
 Vector3x4 Rotate(const Vector3x4& v, const Vector3x4& angles)
 {
     const Vector3x4 c(FastCosine(angles.x), FastCosine(angles.y), FastCosine(angles.z));

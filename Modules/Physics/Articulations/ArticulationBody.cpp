@@ -243,7 +243,7 @@ Vector3f ArticulationBody::GetWorldCenterOfMass() const
     return m_Link ? FromPx(m_Link->getGlobalPose().transform(m_Link->getCMassLocalPose().p)) : Vector3f::kZero;
 }
 
-/// Before it is no longer automatic: what the colliders made of it must outlive the link.
+/// Called before the tensor is no longer automatic: what the colliders made of it must outlive the link.
 void ArticulationBody::KeepTensor()
 {
     if (!m_Link || !m_ImplicitTensor)

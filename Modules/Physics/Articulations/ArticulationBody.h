@@ -15,7 +15,7 @@
 class Joint;
 class Transform;
 
-/// The quantities that an articulation tells of its joints. They are PhysX's numbers, save for the last.
+/// The quantities that an articulation tells of its joints. They are PhysX's numbers, except for the last.
 enum ArticulationQuantity : uint32_t
 {
     kJointPositions = PxArticulationCache::ePOSITION,
@@ -43,8 +43,8 @@ struct ArticulationReducedSpace
 ///     arm->SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 100, .target = 90});
 ///
 /// Colliders on its game object and below, down to the next body, are the body's. The transform follows after each
-/// step. Whenever a body comes, goes or gets another parent, what hangs on it is built anew: it stops moving, but
-/// joints stay as far open as they were, unless somebody has moved the transforms meanwhile. So do those of clones.
+/// step. Whenever a body comes, goes or gets another parent, what hangs on it is rebuilt: it stops moving, but joints
+/// stay as far open as they were, unless somebody has moved the transforms meanwhile. So do those of clones.
 ///
 /// Velocities, limits of speed and what concerns the solver live in PhysX alone: while the body isn't simulated, they
 /// are 0, and setting them does nothing. Main thread only.

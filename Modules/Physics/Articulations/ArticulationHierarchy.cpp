@@ -33,7 +33,7 @@ PxTransform GetPose(const Transform& transform)
     return IsPlace(pose) ? pose : PxTransform(PxIdentity);
 }
 
-/// Makes the colliders anew, so that they find the body that is theirs now. With `stopAtBodies`, those of other bodies
+/// Remakes the colliders, so that they find the body that is theirs now. With `stopAtBodies`, those of other bodies
 /// stay as they are.
 void RecreateColliders(const Transform& transform, bool stopAtBodies, const Component* ignoredBody = nullptr)
 {
@@ -249,7 +249,7 @@ bool ArticulationBody::LeaveScene()
     return true;
 }
 
-/// Since it left the scene. Then the joint's frames are still right.
+/// Whether the body has stayed where it was when it left the scene. Then the joint's frames are still right.
 bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
 {
     constexpr float kSmallestMove = 1e-3f, kSmallestTurn = 1e-5f; // half a degree
@@ -261,7 +261,7 @@ bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
            std::abs(pose.q.dot(m_LastJoint.pose.q)) > 1 - kSmallestTurn;
 }
 
-/// Attaches the bodies below a transform anew if they have got another parent.
+/// Attaches the bodies below a transform again if they have got another parent.
 void ArticulationBody::ReattachBodiesBelow(const Transform& transform)
 {
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)

@@ -163,7 +163,7 @@ void ArticulationBody::AddForceAtPosition(const Vector3f& force, const Vector3f&
     AddTorque(Cross(position - GetWorldCenterOfMass(), force), mode);
 }
 
-/// Null when there are none, and when the step has no length.
+/// Returns null when there are none, and when the step has no length.
 const PendingForces* ArticulationBody::FindPendingForces(float step) const
 {
     if (step == 0)

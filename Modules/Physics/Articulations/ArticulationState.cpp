@@ -145,7 +145,7 @@ bool ArticulationBody::GetDofStartIndices(dynamic_array<int32_t>& starts, int32_
 
 // --- Positions, velocities, accelerations and forces ---
 
-/// PhysX doesn't tell them.
+/// Computes the forces of the drives, which PhysX doesn't tell.
 static void ComputeDriveForces(const dynamic_array<PxArticulationLink*>& links, Cache& cache)
 {
     float* force = cache->jointForce;
@@ -221,7 +221,7 @@ void ArticulationBody::SetJointState(ArticulationQuantity quantity, const Articu
 
 // --- Across scenes ---
 
-/// PhysX forgets them with the scene.
+/// Remembers how the joints stand: PhysX forgets it with the scene.
 void ArticulationBody::RememberJoints() const
 {
     const Layout layout(*m_Articulation);

@@ -12,6 +12,8 @@ struct InterpolationEntry
     Quaternionf rotation = Quaternionf::kIdentity;
     /// Whether the body has jumped. It is not moved then before the next step has begun.
     bool isRestarted = true;
+    /// Whether the pose is that before the next step already: a script has moved the body since, in FixedUpdate.
+    bool isStartKnown = false;
 
     // The place to which the transform was brought between steps, if it was
     bool isShown = false;

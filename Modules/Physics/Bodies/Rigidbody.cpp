@@ -345,7 +345,7 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
     m_InScene = false;
 }
 
-/// All that is stored, save for what only colliders know.
+/// Applies all that is stored, except for what only colliders know.
 void Rigidbody::ApplySettings()
 {
     if (m_IsKinematic) // PhysX wants them in this order

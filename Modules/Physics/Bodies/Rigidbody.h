@@ -111,7 +111,7 @@ public:
     /// The position of the actor. After a change, the transform gets there in the next step.
     Vector3f GetPosition() const;
     Quaternionf GetRotation() const;
-    /// Moves the body at once. A kinematic body in a scene gets there in the next step, unless it shall `teleport`.
+    /// Moves the body at once. A kinematic body in a scene gets there in the next step, unless it should `teleport`.
     void SetPosition(const Vector3f& position, bool teleport = true, bool followsTransform = false);
     void SetRotation(const Quaternionf& rotation, bool teleport = true, bool followsTransform = false);
     /// Moves a kinematic body there during the next step. It pushes what is in the way.
@@ -131,7 +131,7 @@ public:
     // --- Between two steps ---
     //
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
-    // moved it. Whoever moves such a transform moves the way.
+    // moved it. Moving such a transform moves the whole way.
 
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;

@@ -212,7 +212,7 @@ void Rigidbody::AddExplosionForce(float force, const Vector3f& position, float r
     AddForceAtPosition(direction * (strength * force), closest, mode);
 }
 
-/// Null when there are none, and when the step has no length.
+/// Returns null when there are none, and when the step has no length.
 const PendingForces* Rigidbody::FindPendingForces(float step) const
 {
     if (step == 0)

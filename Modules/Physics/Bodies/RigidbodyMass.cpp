@@ -155,7 +155,7 @@ void Rigidbody::SetMass(float mass)
     SyncBatchQueries();
     mass = std::clamp(mass, 1e-7f, 1e9f);
     if (m_Mass != mass)
-        WakeUp(); // scales that it sleeps on shall notice
+        WakeUp(); // scales that it sleeps on should notice
     Store(*this, m_Mass, mass);
     if (!m_Actor)
         return;
@@ -217,7 +217,7 @@ Vector3f Rigidbody::GetWorldCenterOfMass() const
     return GetGameObject().GetTransform()->GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
 }
 
-/// Before it is no longer automatic: what the colliders made of it must outlive the actor.
+/// Called before the tensor is no longer automatic: what the colliders made of it must outlive the actor.
 void Rigidbody::KeepTensor()
 {
     if (!m_Actor || !m_ImplicitTensor)

@@ -127,6 +127,20 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
 
 void Rigidbody::MoveActor(const PxTransform& pose)
 {
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    if (entry && !entry->isStartKnown)
+    {
+        const PxTransform from = m_Actor->getGlobalPose();
+        const TimeManager& time = GetTimeManager();
+        entry->isStartKnown = time.IsInFixedTimeStep() && m_PhysicsScene->lastSimulationTime < time.GetCurTime();
+        // In FixedUpdate, it begins its way to the next step here. Otherwise it goes on from there as it was.
+        const PxTransform start = entry->isStartKnown
+                                      ? from
+                                      : PxTransform(ToPx(entry->position) + pose.p - from.p,
+                                                    pose.q * from.q.getConjugate() * ToPx(entry->rotation));
+        entry->position = FromPx(start.p);
+        entry->rotation = FromPx(start.q.getNormalized());
+    }
     m_Actor->setGlobalPose(pose);
     m_TransformState = kTransformIsBehind;
 }
@@ -485,11 +499,18 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
         return;
     SyncTransformsIfAutomatic();
     const PxTransform pose = m_Actor->getGlobalPose();
+    // Its transform doesn't show yet how the last frames, or scripts, have turned the body since the last step.
+    const auto turn = [&](const PxQuat& from)
+    {
+        const PxQuat seen = GetTransformPose(*this).q;
+        return FromPx((from * seen.getConjugate() * ToPx(motion->targetRotation)).getNormalized());
+    };
     if (m_IsKinematic)
     {
-        const PxVec3 from = motion->teleport ? pose.p : GetKinematicTarget().p; // or one of two moves in a step is lost
-        SetPosition(FromPx(from) + motion->deltaPosition, motion->teleport);
-        SetRotation(motion->targetRotation, motion->teleport);
+        // The last move may still wait for its step.
+        const PxTransform from = motion->teleport ? pose : GetKinematicTarget();
+        SetPosition(FromPx(from.p) + motion->deltaPosition, motion->teleport);
+        SetRotation(motion->teleport ? motion->targetRotation : turn(from.q), motion->teleport);
         // A body that doesn't wait for the physics is seen there at once: the animator moves the transform, too.
         motion->applied = !motion->teleport;
         return;
@@ -508,5 +529,5 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
         GetPendingForces().lift = lift;
     }
     SetVelocity(FromPx(pose.q.rotate(velocity)));
-    MoveRotation(motion->targetRotation);
+    MoveRotation(turn(GetSettledPose().q));
 }

@@ -192,7 +192,7 @@ ScriptingObjectPtr ConvertHitForScript(CharacterController& controller, const Hi
 }
 } // namespace
 
-/// False when a script has taken the controller away.
+/// Returns false when a script has taken the controller away.
 bool CharacterController::ReportHits()
 {
     const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
@@ -278,7 +278,7 @@ void CharacterController::Create(const Component*)
     LayerOverridesChanged();
 }
 
-/// False when there is nothing to say.
+/// Returns false when there is nothing to say.
 bool CharacterController::LogWhatIsWrong() const
 {
     const ScaledCapsule capsule = GetScaledCapsule();
@@ -332,7 +332,7 @@ void CharacterController::ScaleChanged()
     ApplyCapsule();
 }
 
-/// False when it is there: a step back to where the last move has left it changes nothing.
+/// Returns false when it is there: a step back to where the last move has left it changes nothing.
 bool CharacterController::MoveToTransform()
 {
     const Vector3f center = GetWorldCenter();
@@ -443,7 +443,8 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. Whoever stands makes it, to know whether it still does.
+    // In a short frame, gravity alone is too short a move. A character that stands makes it, to know whether it still
+    // does.
     const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
     uint32_t flags;
     {

@@ -142,7 +142,7 @@ void Collider::SetEnabled(bool enabled)
     Cleanup();
     CreateIfNeeded();
     if (m_Shape)
-        WakeTouchedBodies(); // who sleeps where it appears shall feel it
+        WakeTouchedBodies(); // who sleeps where it appears should feel it
 }
 
 void Collider::MainThreadCleanup()
@@ -199,7 +199,7 @@ PxRigidActor* Collider::GetActor() const
     return m_Shape ? m_Shape->getActor() : nullptr;
 }
 
-/// Null for static actors.
+/// Returns null for static actors.
 static Component* GetBodyOf(const PxRigidActor& actor)
 {
     return static_cast<Component*>(static_cast<Object*>(actor.userData));
@@ -405,7 +405,7 @@ PxShapeFlags Collider::ChooseShapeFlags(PxGeometryType::Enum type, const PxRigid
     return flags;
 }
 
-/// Bodies that sleep on it shall notice that the shape changes.
+/// Bodies that sleep on it should notice that the shape changes.
 void Collider::WakeTouchedBodies()
 {
     TellVehicles(); // their ground is another one now
@@ -573,7 +573,7 @@ void Collider::TransformChanged(bool isScaled)
 
 // --- Who touches it ---
 
-/// PhysX decides anew about all its pairs, if anything is different.
+/// PhysX decides again about all its pairs if anything is different.
 template <class Function>
 void Collider::ChangeFilterWords(Function change)
 {

@@ -116,8 +116,8 @@ void MeshCollider::SetCookingOptions(uint32_t options)
 
 // --- The mesh ---
 
-/// PhysX scales along any three axes at right angles, and hulls only without mirroring them. False for what else the
-/// transforms above have made of the mesh: it has to be cooked that way.
+/// PhysX scales along any three axes at right angles, and hulls only without mirroring them. Returns false for what
+/// else the transforms above have made of the mesh: it has to be cooked that way.
 bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
 {
     constexpr float kMaxShear = 0.01f;
@@ -216,7 +216,7 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
 
 // --- The shape ---
 
-/// Null when there is none.
+/// Returns null when there is none.
 const char* MeshCollider::FindReasonAgainstTriangles(const Component* ignoredBody) const
 {
     const Rigidbody* body = FindRigidbody(ignoredBody);

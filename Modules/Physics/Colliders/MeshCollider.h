@@ -13,7 +13,7 @@ class Mesh;
 ///
 /// All colliders of a mesh share what PhysX needs of it, unless the mesh has changed since, the options differ, or the
 /// scale is one that PhysX cannot add: then a collider makes its own. Such a one keeps its shape while it turns below
-/// an uneven scale, until it is scaled or made anew.
+/// an uneven scale, until it is scaled or rebuilt.
 class MeshCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(MeshCollider, Collider, 64)

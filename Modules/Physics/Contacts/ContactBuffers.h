@@ -22,7 +22,7 @@ struct ContactPoint
 };
 static_assert(sizeof(ContactPoint) == 48);
 
-/// PhysX adds this where a contact shall stop nobody: tools/PhysX/edges.patch tells why. Scripts get the true
+/// PhysX adds this where a contact should stop nobody: tools/PhysX/edges.patch tells why. Scripts get the true
 /// separation.
 constexpr float kFarSeparation = 256;
 inline bool StopsNobody(float separation)

@@ -42,7 +42,7 @@ bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& word
     return side0.priority > side1.priority ? !wants0 : !wants1;
 }
 
-/// Asks anew which layers an actor meets. Bodies that sleep on something may fall through now.
+/// Asks again which layers an actor meets. Bodies that sleep on something may fall through now.
 static void RefilterLayers(PxRigidActor& actor, uint32_t layers)
 {
     bool hasChanged = false;
@@ -95,7 +95,7 @@ static bool IsFixedRobot(PxFilterObjectAttributes attributes, const PxFilterData
 }
 
 /// PhysX leaves out what touches the fixed root of a robot and can't move either, but only when the two meet: if it
-/// decides anew, as after a change of layers, its solver would get a pair that it has no place for.
+/// decides again, as after a change of layers, its solver would get a pair that it has no place for.
 static bool IsPairOfFixedRobot(PxFilterObjectAttributes attributes0, const PxFilterData& words0,
                                PxFilterObjectAttributes attributes1, const PxFilterData& words1)
 {

@@ -14,13 +14,13 @@ struct LayerOverrides
     bool isEnabled = false;
 };
 
-/// Whether one of the two colliders was told to ignore the other. False when either side names no collider.
+/// Whether one of the two colliders was told to ignore the other. Returns false when either side names no collider.
 bool IgnoresColliderPair(const PxFilterData& words0, const PxFilterData& words1);
 
 /// Whether layers keep the colliders apart, or one of them is disabled. Both sides name colliders.
 bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& words0, const PxFilterData& words1);
 
-/// Lets PhysX decide anew about everything that moves in one of these layers.
+/// Makes PhysX decide again about everything that moves in one of these layers.
 void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2);
 
 /// Decides about each new pair of shapes in a scene.

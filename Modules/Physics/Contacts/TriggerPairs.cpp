@@ -92,7 +92,7 @@ void TriggerPairs::ReportStays()
             SendTriggerMessage(kOnTriggerStay, *found->second.trigger, *found->second.other);
 }
 
-/// False when it is inside already.
+/// Returns false when it is inside already.
 bool TriggerPairs::Enter(const Event& event)
 {
     const auto& [trigger, other] = event.colliders;
@@ -105,7 +105,7 @@ bool TriggerPairs::Enter(const Event& event)
     return true;
 }
 
-/// False when it isn't there.
+/// Returns false when it isn't there.
 bool TriggerPairs::Erase(const Pair& pair)
 {
     m_PairsOfColliders.erase({pair.triggerID, pair});

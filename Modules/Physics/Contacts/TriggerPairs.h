@@ -28,7 +28,7 @@ public:
 
     /// Forgets a collider whose shape goes away. Nobody hears of that.
     void RemoveCollider(const Collider& collider);
-    /// Ends the pairs of a shape that is about to begin anew. What is inside leaves after the next step, and may enter
+    /// Ends the pairs of a shape that is about to start over. What is inside leaves after the next step, and may enter
     /// again.
     void EndPairs(const Collider& collider);
     /// Called when the game object of a collider, or of its body, answers OnTriggerStay from now on.

@@ -552,7 +552,7 @@ void Joint::SetAutoConfigureConnectedAnchor(bool automatic)
 {
     Store(m_AutoConfigureConnectedAnchor, automatic);
     if (!IsActive())
-        m_PlaceWhenOff = {}; // the anchor counts anew
+        m_PlaceWhenOff = {}; // the anchor starts to count again
     ApplyFrameChange(kJointFramesChanged);
 }
 

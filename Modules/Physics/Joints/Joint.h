@@ -11,7 +11,7 @@ class ArticulationBody;
 class Rigidbody;
 class Transform;
 
-/// Tells which parts of a joint's frames have to be found out anew. The values are bits.
+/// Tells which parts of a joint's frames have to be determined again. The values are bits.
 enum JointFrameChange : uint32_t
 {
     kJointRotationsChanged = 1,
@@ -113,12 +113,12 @@ protected:
     /// Finds the joint's frame in the world. The base class finds a normal that suits the axis.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
-    /// Whether angles still count from where they did, now that the PhysX joint is made anew and the bodies are turned
+    /// Whether angles still count from where they did, now that the PhysX joint is rebuilt and the bodies are turned
     /// against each other. `wasOff`: one of them was switched off, and nobody has turned them meanwhile.
     virtual bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const { return wasOff; }
 
     /// Makes a frame of the joint's axis and a normal, which is made to fit the axis. Both turn with the transform,
-    /// unless they shall not.
+    /// unless they should not.
     WorldFrame MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace = false) const;
 
     bool IsActive() const;

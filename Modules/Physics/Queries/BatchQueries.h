@@ -10,7 +10,7 @@ enum QueryTriggerInteraction : int32_t;
 // until the job is done. Every command has `maxHits` places for its results: behind the last hit one is cleared, if
 // there is room, and what lies behind that stays as it was. With one place, casts tell the closest hit.
 //
-// Nothing in the physics changes meanwhile: whoever wants to change something waits for the job.
+// Nothing in the physics may change meanwhile: wait for the job before you change something.
 
 struct ColliderHit
 {

@@ -43,7 +43,7 @@ struct Range
     float min, max;
 };
 
-/// All four lanes together.
+/// Returns the range that all four lanes cover together.
 Range GetRange(const float (&start)[4], const float (&end)[4], const float (&radius)[4])
 {
     const Float4 a = LoadFloat4(start), b = LoadFloat4(end), r = LoadFloat4(radius);

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-// PhysX looks at each triangle of a mesh or terrain by itself. Whoever leaves one that way often lands in the next:
-// boxes and hulls get stuck, the more so the smaller the triangles are. The planes of these tell ways that free them.
+// PhysX looks at each triangle of a mesh or terrain by itself. What leaves one that way often lands in the next: boxes
+// and hulls get stuck, the more so the smaller the triangles are. The planes of these tell ways that free them.
 
 namespace
 {
@@ -68,7 +68,7 @@ dynamic_array<PxTriangle> FindTriangles(const PlacedShape& shape, const PlacedSh
     return triangles;
 }
 
-/// Up to the planes of the triangles that are near; the shortest first.
+/// Finds the ways out to the planes of the triangles that are near, the shortest first.
 dynamic_array<WayOut> FindWaysToPlanes(const PlacedShape& shape, const PlacedShape& ground)
 {
     const dynamic_array<PxTriangle> triangles =
@@ -92,7 +92,8 @@ dynamic_array<WayOut> FindWaysToPlanes(const PlacedShape& shape, const PlacedSha
     return ways;
 }
 
-/// In a corner, one way after the other. What PhysX has found stays when it is as short.
+/// Searches a shorter way out: in a corner, past one plane after the other. What PhysX has found stays when it is as
+/// short.
 WayOut ImproveWayOut(const WayOut& found, PlacedShape shape, const PlacedShape& ground)
 {
     constexpr int kMaxPlanes = 3;

@@ -7,12 +7,14 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/Queries/Penetration.h"
 #include "Modules/Physics/TransformSync.h"
+#include "Runtime/BaseClasses/ObjectAge.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <functional>
 
 QueryShape QueryShape::Sphere(const Vector3f& center, float radius)
 {
@@ -21,11 +23,11 @@ QueryShape QueryShape::Sphere(const Vector3f& center, float radius)
 
 QueryShape QueryShape::Capsule(const Vector3f& point0, const Vector3f& point1, float radius)
 {
-    constexpr float kOpposite = 0.0001f;
     const Vector3f axis = point1 - point0;
     const float length = Magnitude(axis);
-    const float w = length + axis.x; // turns x to the axis
-    PxQuat rotation = w < kOpposite ? PxQuat(0, 0, 1, 0) : PxQuat(0, -axis.z, axis.y, w);
+    const float across = axis.y * axis.y + axis.z * axis.z;
+    const float w = axis.x < 0 ? across / (length - axis.x) : length + axis.x; // is length + x, also next to -x
+    PxQuat rotation = across == 0 && w == 0 ? PxQuat(0, 0, 1, 0) : PxQuat(0, -axis.z, axis.y, w); // turns x to the axis
     rotation.normalize();
     return {PxCapsuleGeometry(radius, length * 0.5f), PxTransform(ToPx((point0 + point1) * 0.5f), rotation)};
 }
@@ -37,7 +39,7 @@ QueryShape QueryShape::Box(const Vector3f& center, const Vector3f& halfExtents, 
 
 namespace
 {
-/// Null when there is none. Moved transforms are where the physics has them.
+/// Returns null when there is none. Moved transforms are where the physics has them.
 const PxScene* FindScene(uint32_t handle)
 {
     SyncTransformsIfAutomatic();
@@ -101,6 +103,17 @@ void VisitCastHits(uint32_t scene, const QueryShape& shape, const Vector3f& dire
                    PxQueryFilterData(kQueryWithoutPostFilter), &filter);
 }
 
+/// The newest first: PhysX finds them in an order that may change whenever something moves elsewhere.
+void SortByAge(std::span<RaycastHit> hits)
+{
+    std::ranges::sort(hits, std::greater(), [](const RaycastHit& hit) { return GetObjectAge(hit.colliderID); });
+}
+void SortByAge(std::span<Collider*> colliders)
+{
+    std::ranges::sort(colliders, std::greater(),
+                      [](const Collider* collider) { return GetObjectAge(collider->GetInstanceID()); });
+}
+
 QueryShape LimitSphere(QueryShape shape)
 {
     if (shape.geometry.getType() == PxGeometryType::eSPHERE)
@@ -160,6 +173,7 @@ dynamic_array<RaycastHit> SceneQuery::RaycastAll(uint32_t scene, const Ray& ray,
                          hits.push_back(hit);
                          return true;
                      });
+    SortByAge(hits);
     return hits;
 }
 
@@ -169,6 +183,7 @@ int32_t SceneQuery::RaycastInto(uint32_t scene, const Ray& ray, float distance, 
     SpanFiller<RaycastHit> filler{hits};
     if (!hits.empty())
         VisitRaycastHits(scene, ray, distance, mask, [&](const RaycastHit& hit) { return filler.Add(hit); });
+    SortByAge(hits.first(size_t(filler.count)));
     return filler.count;
 }
 
@@ -197,6 +212,7 @@ dynamic_array<RaycastHit> SceneQuery::CastAll(uint32_t scene, const QueryShape& 
                       hits.push_back(hit);
                       return true;
                   });
+    SortByAge(hits);
     return hits;
 }
 
@@ -206,6 +222,7 @@ int32_t SceneQuery::CastInto(uint32_t scene, const QueryShape& shape, const Vect
     SpanFiller<RaycastHit> filler{hits};
     if (!hits.empty())
         VisitCastHits(scene, shape, direction, distance, mask, [&](const RaycastHit& hit) { return filler.Add(hit); });
+    SortByAge(hits.first(size_t(filler.count)));
     return filler.count;
 }
 
@@ -230,6 +247,7 @@ dynamic_array<Collider*> SceneQuery::Overlap(uint32_t scene, const QueryShape& s
                       colliders.push_back(collider);
                       return true;
                   });
+    SortByAge(colliders);
     return colliders;
 }
 
@@ -238,6 +256,7 @@ int32_t SceneQuery::OverlapInto(uint32_t scene, const QueryShape& shape, const Q
 {
     SpanFiller<Collider*> filler{colliders};
     VisitOverlaps(scene, shape, mask, [&](Collider* collider) { return filler.Add(collider); });
+    SortByAge(colliders.first(size_t(filler.count)));
     return filler.count;
 }
 

@@ -106,8 +106,8 @@ public:
     bool IsGrounded() const;
     /// Reads the contact with the ground. Returns false, and writes nothing, while the wheel touches nothing.
     bool GetGroundHit(WheelHit& hit) const;
-    /// The place at which the wheel is to be drawn. It goes along with a body that is shown between two steps. Without
-    /// a vehicle, nothing is written.
+    /// Finds the place at which the wheel is to be drawn. It goes along with a body that is shown between two steps.
+    /// Without a vehicle, nothing is written.
     void GetWorldPose(Vector3f& position, Quaternionf& rotation) const;
 
     // --- The whole vehicle ---

@@ -187,7 +187,7 @@ void WheelCollider::LeaveVehicle()
     const auto index = uint32_t(std::exchange(m_WheelIndex, -1));
     body.WakeUp();
 
-    // Whoever gets the place finds it at rest.
+    // The next wheel that gets the place finds it at rest.
     vehicle.setDriveTorque(index, 0);
     vehicle.setBrakeTorque(index, 0);
     vehicle.setSteerAngle(index, 0);
@@ -267,7 +267,7 @@ float ScaleSize(float size, float scale)
 }
 } // namespace
 
-/// All but the sprung mass.
+/// Applies all settings but the sprung mass.
 void WheelCollider::ApplySettings()
 {
     const auto index = uint32_t(m_WheelIndex);

@@ -303,7 +303,7 @@ FixtureDef2D Collider2D::DescribeShapes(const PhysicsBody2D& body)
             .isSensor = m_IsTrigger};
 }
 
-/// Null while somebody steps the scene.
+/// Returns null while somebody steps the scene.
 PhysicsFixture2D* Collider2D::AttachShape(const Shape2D& shape, FixtureDef2D& description, PhysicsBody2D& body)
 {
     description.shape = &shape;
@@ -415,7 +415,7 @@ void Collider2D::UpdateShapes()
     world.RequestNewContacts();
 }
 
-/// False when it was like that already.
+/// Returns false when the shape was like that already.
 bool Collider2D::UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description,
                              PhysicsBody2D& body)
 {
@@ -467,7 +467,7 @@ void Collider2D::ReplaceShapes(std::span<const size_t> removed, const PreparedSh
 
 // --- Contacts ---
 
-/// Whether they were others.
+/// Returns whether the shape's layers have changed.
 bool Collider2D::ApplyLayers(PhysicsFixture2D& shape) const
 {
     const auto change = [](uint32_t& layers, uint32_t value) { return std::exchange(layers, value) != value; };

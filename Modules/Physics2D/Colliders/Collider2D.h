@@ -28,7 +28,7 @@ struct PhysicsFixture2D;
 ///
 /// While it is enabled on an active game object, it has shapes on a body: that of the Rigidbody2D on the game object or
 /// on the next one above, else the ground of its physics scene. The shapes are made in the body's space. When the
-/// collider's place there changes, or what its geometry depends on, they are made anew. Main thread only, not while a
+/// collider's place there changes, or what its geometry depends on, they are rebuilt. Main thread only, not while a
 /// scene is stepped; contact filters read what decides about pairs.
 class Collider2D : public Behaviour
 {
@@ -55,7 +55,7 @@ public:
         kDestroyToRebuild,    ///< the collider goes on touching what it touches
         kDestroyDeactivated,  ///< contacts end, which scripts may hear
         kDestroyDisabled,     ///< as above
-        kDestroyForOtherBody, ///< contacts end, and begin anew with the other body
+        kDestroyForOtherBody, ///< contacts end, and begin again with the other body
     };
     virtual void DestroyShapes(DestroyReason reason);
     /// Makes the shapes again if the collider has some. `ignoredBody` is about to go.
@@ -96,12 +96,12 @@ public:
     void RefreshMaterial();
     /// Called when the body has begun to add up its mass, or no longer does so. The body has to add it up afterwards.
     void RefreshDensity();
-    /// Judges the contacts anew, by the present layers and materials, and wakes the bodies that are concerned.
+    /// Decides again about the contacts, by the present layers and materials, and wakes the bodies that are concerned.
     void RecalculateContacts();
     void WakeTouchingBodies();
     /// The effector on the game object, or null.
     Effector2D* FindEffector() const;
-    /// Marks contacts that are going to end and begin again, which scripts shall not hear.
+    /// Marks contacts that are going to end and begin again, which scripts should not hear.
     void FlagContactsForRecreation();
 
     // --- For the composite that merges it with others ---
@@ -154,7 +154,7 @@ protected:
     /// Prepares the outline for a composite, in place of shapes, in the space of the body. Without paths, the error
     /// state is set.
     virtual IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) { return IntPathList2D(kMemPhysics2D); }
-    /// Whether the geometry is already where the shapes shall be.
+    /// Whether the geometry is already where the shapes should be.
     virtual bool IsInBodySpace() const { return false; }
 
     /// Called when the geometry has changed, but its i-th part still makes the i-th shape. Shapes of the same kind as
@@ -165,7 +165,7 @@ protected:
     void ReplaceShapes(std::span<const size_t> removed, const PreparedShapes2D& added);
 
     bool IsActiveAndEnabled() const;
-    // Stores a value that differs enough from the present one, and tells whoever follows changes. Returns whether it
+    // Stores a value that differs enough from the present one, and tells those who follow changes. Returns whether it
     // did so.
     bool Store(float& field, float value, float lowest, float highest);
     bool StoreSize(Vector2f& field, const Vector2f& size);

@@ -261,7 +261,7 @@ void CompositeCollider2D::MergeNow()
 }
 
 /// Replaces the outlines that have changed. All others keep their shapes: large levels change in one place at a time,
-/// and bodies that sleep elsewhere shall sleep on.
+/// and bodies that sleep elsewhere should sleep on.
 void CompositeCollider2D::ReplaceOutlines(PreparedShapes2D& outlines)
 {
     const auto isBefore = [](const Vector2f& a, const Vector2f& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; };

@@ -46,7 +46,7 @@ public:
 
     // --- For the colliders that it merges ---
 
-    /// Finds the composite of this body, if the collider may be a part of it. Null when there is none.
+    /// Finds the composite of this body, if the collider may be a part of it. Returns null when there is none.
     static CompositeCollider2D* Find(const Collider2D& collider, const Rigidbody2D* body);
     /// Whether the composite has the paths that the collider has handed over.
     bool HasPathsOf(const Collider2D& collider) const;

@@ -83,7 +83,7 @@ namespace
 /// Makes shapes of one group in the space of their body.
 struct ShapeBuilder
 {
-    /// False when the shape lies nowhere.
+    /// Returns false when the shape lies nowhere.
     bool Build(const PhysicsShape& shape, const Vector2f* vertices);
     void BuildPolygon();
     void BuildEdges();

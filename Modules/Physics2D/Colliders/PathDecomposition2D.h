@@ -17,7 +17,7 @@ struct PathPlacement2D
 /// Cuts what closed paths enclose into convex pieces that a PolygonShape2D can take. Where paths overlap, there is a
 /// hole. With `useDelaunay`, few pieces are long and thin.
 ///
-/// False when pieces had to be left out, as they are too small.
+/// Returns false when pieces had to be left out, as they are too small.
 bool DecomposePaths(const PathList2D& paths, const PathPlacement2D& placement, bool useDelaunay, PathList2D& pieces);
 
 /// Makes a shape of each convex path. Returns false when some had to be left out.

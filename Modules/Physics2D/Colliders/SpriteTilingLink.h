@@ -7,7 +7,7 @@ class AABB;
 class GameObject;
 
 /// Lets a collider follow the sprite beside it, which is drawn in another size: stretched between its borders, or
-/// tiled. When a call here returns true, the collider makes its shapes anew.
+/// tiled. When a call here returns true, the collider must rebuild its shapes.
 class SpriteTilingLink
 {
 public:

@@ -51,7 +51,7 @@ public:
     Rigidbody2D* rigidbodies[2] = {}; ///< null for the ground
     bool isEnabled = true;            ///< the state of the last contact that was looked at
     bool isTrigger = false;
-    bool isToBeRecreated = false; ///< the contacts end and begin again, and scripts shall not hear
+    bool isToBeRecreated = false; ///< the contacts end and begin again, and scripts should not hear
     uint32_t recreationStep = 0;  ///< the step of the scene after which that was asked for
 
     int receiver = 0;  ///< during a message, the side that hears it

@@ -237,7 +237,7 @@ void ContactCallbackTracker2D::EndContact(PhysicsContact2D& contact)
     --pair->contactCount;
     if (contact.reportIndex >= 0)
     {
-        // Whoever hears that it began, shall hear where.
+        // Scripts that hear that it began must hear where.
         const bool isStillToTell =
             pair->state == CollisionPair2D::kEntered || pair->state == CollisionPair2D::kEnteredAndExited;
         if (isStillToTell)

@@ -5,8 +5,8 @@
 class CollisionPair2D;
 
 /// Makes the Collision2D objects that scripts get with messages. If the project agrees, they get the same one each
-/// time, with the same array, which leaves the collector nothing to do. Whoever steps another scene during a message
-/// keeps his. Main thread only.
+/// time, with the same array, which leaves the collector nothing to do. A message that steps another scene keeps its
+/// own. Main thread only.
 class ScriptCollisions2D
 {
 public:

@@ -61,7 +61,7 @@ void AreaEffector2D::Apply(float step)
     const float magnitude = m_Random.Vary(m_Settings.forceMagnitude, m_Settings.forceVariation);
     const float ownAngle = m_Settings.useGlobalAngle ? 0 : GetAngle2D(GetGameObject().GetTransform()->GetRotation());
     const Vector2f force =
-        Rotation2D(m_Settings.forceAngle * kDegreesToRadians2D + ownAngle).Apply(Vector2f(magnitude, 0));
+        Rotation2D(m_Settings.forceAngle * kDegreesToRadians + ownAngle).Apply(Vector2f(magnitude, 0));
     ForEachBody(
         [&](const EffectorContact2D* first, const EffectorContact2D* end)
         {

@@ -94,7 +94,7 @@ void BuoyancyEffector2D::Apply(float step)
         return;
     constexpr float kSmallestArea = std::numeric_limits<float>::epsilon();
     const float flow = m_Random.Vary(m_Settings.flowMagnitude, m_Settings.flowVariation);
-    const Vector2f flowForce = Rotation2D(m_Settings.flowAngle * kDegreesToRadians2D).Apply(Vector2f(flow, 0));
+    const Vector2f flowForce = Rotation2D(m_Settings.flowAngle * kDegreesToRadians).Apply(Vector2f(flow, 0));
     const Transform& transform = *GetGameObject().GetTransform();
     const float height = transform.GetPosition().y + transform.GetWorldScaleLossy().y * m_Settings.surfaceLevel;
     const Vector2f gravity = GetPhysics2DSettings() ? GetPhysics2DSettings()->GetGravity() : Vector2f::kZero;

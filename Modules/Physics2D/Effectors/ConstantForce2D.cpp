@@ -74,5 +74,5 @@ void ConstantForce2D::BeforeStep(Rigidbody2D& body)
 {
     body.AddForce(m_Settings.force, kForce2D);
     body.AddRelativeForce(m_Settings.relativeForce, kForce2D);
-    body.AddTorque(m_Settings.torque * kDegreesToRadians2D, kForce2D);
+    body.AddTorque(m_Settings.torque * kDegreesToRadians, kForce2D);
 }

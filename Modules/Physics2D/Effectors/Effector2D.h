@@ -83,7 +83,7 @@ protected:
     virtual void ContactBegins(const EffectorContact2D& contact) {}
     /// Changes the friction and bounciness of a contact. It has those of its colliders, or what another effector wants.
     virtual void AdjustMaterials(const EffectorContact2D& contact) {}
-    /// Judges anew everything that the effector's colliders touch.
+    /// Decides again about everything that the effector's colliders touch.
     virtual void RefreshColliders();
 
     const dynamic_array<EffectorContact2D>& GetContacts() const { return m_Contacts; }

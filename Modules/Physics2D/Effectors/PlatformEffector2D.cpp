@@ -47,8 +47,8 @@ void PlatformSettings2D::Limit()
     LimitSetting2D(sideArc, 0, 180);
 }
 
-/// Upright on the surface, also when an unevenly scaled parent skews it. False when its game object is too flat to have
-/// an upper side.
+/// Upright on the surface, also when an unevenly scaled parent skews it. Returns false when its game object is too flat
+/// to have an upper side.
 bool PlatformEffector2D::FindUp(Vector2f& up) const
 {
     const auto toWorld = [this](const Vector2f& direction)
@@ -56,14 +56,14 @@ bool PlatformEffector2D::FindUp(Vector2f& up) const
         const Vector3f world = GetGameObject().GetTransform()->TransformVector(Vector3f(direction.x, direction.y, 0));
         return Vector2f(world.x, world.y);
     };
-    const Vector2f local = Rotation2D(m_Settings.rotationalOffset * kDegreesToRadians2D).Apply(Vector2f::kYAxis);
+    const Vector2f local = Rotation2D(m_Settings.rotationalOffset * kDegreesToRadians).Apply(Vector2f::kYAxis);
     const Vector2f normal = RightNormal(toWorld(RightNormal(local)));
     const float side = Dot(normal, toWorld(local));
     up = ToDirection(side < 0 ? -normal : normal);
     return side != 0 && SqrMagnitude(up) > 0.5F;
 }
 
-/// Another collider of the body is on its way through.
+/// Whether another collider of the body is on its way through.
 bool PlatformEffector2D::IsGroupPassing(const EffectorContact2D& contact) const
 {
     for (const ContactEdge2D* edge = contact.GetOtherBody().contacts; edge; edge = edge->next)
@@ -86,7 +86,7 @@ bool PlatformEffector2D::PassesThrough(const EffectorContact2D& contact) const
         return true;
     Vector2f up;
     return FindUp(up) && Dot(up, contact.GetPoints().normal) <
-                             std::cos(0.5F * m_Settings.surfaceArc * kDegreesToRadians2D) - kTolerance;
+                             std::cos(0.5F * m_Settings.surfaceArc * kDegreesToRadians) - kTolerance;
 }
 
 void PlatformEffector2D::ContactBegins(const EffectorContact2D& contact)
@@ -107,7 +107,7 @@ void PlatformEffector2D::AdjustMaterials(const EffectorContact2D& contact)
         touched.HasFlags(PhysicsContact2D::kHeldDisabled) || !FindUp(up))
         return;
     const float sideways = std::abs(Cross(up, contact.GetPoints().normal));
-    if (sideways <= std::cos(0.5F * m_Settings.sideArc * kDegreesToRadians2D))
+    if (sideways <= std::cos(0.5F * m_Settings.sideArc * kDegreesToRadians))
         return;
     if (!m_Settings.useSideFriction)
         touched.friction = 0;

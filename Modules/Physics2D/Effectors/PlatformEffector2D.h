@@ -18,8 +18,8 @@ struct PlatformSettings2D
 /// Makes platforms of its colliders: things jump through them from below, land on them from above, and don't stick to
 /// their sides.
 ///
-/// Whether something passes through is decided when it begins to touch, and holds until it has left. A change of the
-/// settings decides all anew.
+/// Whether something passes through is decided when it begins to touch, and holds until it has left. After a change of
+/// the settings, everything is decided again.
 class PlatformEffector2D final : public WithSettings2D<Effector2D, PlatformSettings2D>
 {
     DECLARE_NATIVE_CLASS(PlatformEffector2D, Effector2D, 251)

@@ -51,7 +51,7 @@ private:
     Vector2f m_ConnectedAnchor = Vector2f::kZero;
 };
 
-/// Lets a joint that is built anew go on with the angle that it had, however far the bodies have turned.
+/// Lets a joint that is rebuilt go on with the angle that it had, however far the bodies have turned.
 class ReferenceAngle2D
 {
 public:

@@ -54,7 +54,7 @@ void FixedJoint2D::DestroyJoint(bool haveBodiesChanged)
 float FixedJoint2D::GetReferenceAngle() const
 {
     const auto* joint = GetJoint<PhysicsFixedJoint2D>();
-    return joint ? joint->GetReferenceAngle() * kRadiansToDegrees2D : 0;
+    return joint ? joint->GetReferenceAngle() * kRadiansToDegrees : 0;
 }
 
 // --- Friction ---

@@ -37,10 +37,10 @@ void HingeJoint2D::Build(const JointBodies2D& bodies)
     definition.localAnchorB = anchors.connected;
     definition.referenceAngle = m_ReferenceAngle.Find(bodies, GetGrowth(bodies));
     definition.enableLimit = m_Settings.useLimits;
-    definition.lowerAngle = lower * kDegreesToRadians2D;
-    definition.upperAngle = upper * kDegreesToRadians2D;
+    definition.lowerAngle = lower * kDegreesToRadians;
+    definition.upperAngle = upper * kDegreesToRadians;
     definition.enableMotor = m_Settings.useMotor;
-    definition.motorSpeed = m_Settings.motor.m_MotorSpeed * kDegreesToRadians2D;
+    definition.motorSpeed = m_Settings.motor.m_MotorSpeed * kDegreesToRadians;
     definition.maxMotorTorque = m_Settings.motor.m_MaximumMotorForce;
     Create(definition, bodies);
 }
@@ -50,10 +50,10 @@ void HingeJoint2D::ApplySettings()
     auto& joint = *GetJoint<PhysicsHingeJoint2D>();
     const auto [lower, upper] = std::minmax(m_Settings.limits.m_LowerAngle, m_Settings.limits.m_UpperAngle);
     joint.SetUseMotor(m_Settings.useMotor);
-    joint.SetMotorSpeed(m_Settings.motor.m_MotorSpeed * kDegreesToRadians2D);
+    joint.SetMotorSpeed(m_Settings.motor.m_MotorSpeed * kDegreesToRadians);
     joint.SetMaxMotorTorque(m_Settings.motor.m_MaximumMotorForce);
     joint.SetUseLimits(m_Settings.useLimits);
-    joint.SetLimits(lower * kDegreesToRadians2D, upper * kDegreesToRadians2D);
+    joint.SetLimits(lower * kDegreesToRadians, upper * kDegreesToRadians);
 }
 
 void HingeJoint2D::DestroyJoint(bool haveBodiesChanged)

@@ -29,7 +29,7 @@ struct JointBodies2D
 /// Ties the Rigidbody2D on its game object to another one, or to the world.
 ///
 /// While it is enabled, and both bodies are there, it has a joint in the solver. The classes derived from it build
-/// that, with the settings of now. Some changes reach it; for others it is built anew. What a joint can find out by
+/// that, with the settings of now. Some changes reach it; for others it is rebuilt. What a joint can find out by
 /// itself, as its length, it finds out each time, unless it or a body was just off for a moment, or both bodies went
 /// somewhere together. A clone knows it from the original. Main thread only, not while a scene is stepped.
 class Joint2D : public Behaviour
@@ -71,7 +71,7 @@ public:
 
     // --- For bodies ---
 
-    /// Builds the joint anew, after something else has moved its bodies.
+    /// Rebuilds the joint, after something else has moved its bodies.
     void Rebuild(bool haveBodiesChanged = false);
     /// Destroys the solver's joint, and remembers how its bodies lay. Called, too, when one of them is about to go.
     virtual void DestroyJoint(bool haveBodiesChanged);
@@ -88,13 +88,14 @@ protected:
 
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
 
-    /// How many times larger both bodies, and the way between them, are than when the joint was built for the last
-    /// time: mostly 1. Negative along an axis on which all of them were mirrored. What it found out by itself goes with
-    /// them. 0 when they stand otherwise to each other.
+    /// Finds how many times larger both bodies, and the way between them, are than when the joint was built last:
+    /// mostly 1. The number is negative along an axis on which all of them were mirrored, and 0 when the bodies no
+    /// longer stand to each other as they did. What the joint has found out by itself grows with them.
     Vector2f GetGrowth(const JointBodies2D& bodies) const;
-    /// Whether one of the bodies was mirrored where it stands, as somebody who looks back. No length changes by that.
+    /// Whether one of the bodies was mirrored where it stands, like somebody who turns round. No length changes by
+    /// that.
     bool HasOneTurnedRound(const JointBodies2D& bodies) const;
-    /// Has the joint find out anew what it finds out by itself, after a change of what that depends on.
+    /// Makes the joint determine again what it finds out by itself, after a change of what that depends on.
     void FindOutAnew(bool haveBodiesChanged = false);
 
     /// The solver's joint, or null. T is its type.
@@ -134,7 +135,7 @@ private:
     ListNode<Joint2D> m_WaitNode{this};  // in its scene's list, while the connected body is switched off
 };
 
-/// A joint with settings. They reach the solver's joint, or it is built anew.
+/// A joint with settings. They reach the solver's joint, or it is rebuilt.
 template <class Base, class SettingsStruct>
 class JointWithSettings2D : public WithSettings2D<Base, SettingsStruct>
 {
@@ -143,7 +144,7 @@ public:
     using WithSettings2D<Base, SettingsStruct>::WithSettings2D;
 
 protected:
-    /// Whether a change means that the solver's joint must be built anew.
+    /// Whether the solver's joint must be rebuilt after a change.
     virtual bool MustRebuild(const Settings& old) const { return false; }
     /// Whether the bodies' angle counts from where they are now, after this change.
     virtual bool AreBodiesToMeasure(const Settings& old) const { return false; }

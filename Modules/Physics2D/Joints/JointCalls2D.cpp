@@ -22,7 +22,7 @@ void BindMeasure(const char* className, const char* name)
     BindProperty<[](Joint& self)
                  {
                      const auto* joint = (self.*kFindJoint)();
-                     return joint ? (joint->*kGet)() * (kIsAngle ? kRadiansToDegrees2D : 1) : 0.0F;
+                     return joint ? (joint->*kGet)() * (kIsAngle ? kRadiansToDegrees : 1) : 0.0F;
                  }>(className, name);
 }
 

@@ -49,11 +49,11 @@ void RelativeJoint2D::Build(const JointBodies2D& bodies)
     else if (m_Settings.autoConfigureOffset && !HasOneTurnedRound(bodies))
     {
         m_Settings.linearOffset = bodies.own.transform.ApplyInverse(bodies.connected.transform.position);
-        m_Settings.angularOffset = (bodies.connected.GetAngle() - bodies.own.GetAngle()) * kRadiansToDegrees2D;
+        m_Settings.angularOffset = (bodies.connected.GetAngle() - bodies.own.GetAngle()) * kRadiansToDegrees;
     }
     RelativeJointDef2D definition;
     definition.linearOffset = m_Settings.linearOffset;
-    definition.angularOffset = m_Settings.angularOffset * kDegreesToRadians2D;
+    definition.angularOffset = m_Settings.angularOffset * kDegreesToRadians;
     definition.maxForce = m_Settings.maxForce;
     definition.maxTorque = m_Settings.maxTorque;
     definition.correctionScale = m_Settings.correctionScale;
@@ -67,7 +67,7 @@ void RelativeJoint2D::ApplySettings()
     joint.maxTorque = m_Settings.maxTorque;
     joint.correctionScale = m_Settings.correctionScale;
     joint.SetLinearOffset(m_Settings.linearOffset);
-    joint.SetAngularOffset(m_Settings.angularOffset * kDegreesToRadians2D);
+    joint.SetAngularOffset(m_Settings.angularOffset * kDegreesToRadians);
 }
 
 Vector2f RelativeJoint2D::GetTarget() const

@@ -26,7 +26,7 @@ public:
     using JointWithSettings2D::JointWithSettings2D;
 
     void CheckConsistency() override;
-    /// The place at which its body shall be.
+    /// The place at which its body should be.
     Vector2f GetTarget() const;
 
 protected:

@@ -41,12 +41,12 @@ void SliderJoint2D::Reset()
 
 static float GetAngle(const Vector2f& way)
 {
-    return std::atan2(way.y, way.x) * kRadiansToDegrees2D;
+    return std::atan2(way.y, way.x) * kRadiansToDegrees;
 }
 
 static Vector2f GetDirection(float angle)
 {
-    return Rotation2D(angle * kDegreesToRadians2D).Apply(Vector2f::kXAxis);
+    return Rotation2D(angle * kDegreesToRadians).Apply(Vector2f::kXAxis);
 }
 
 void SliderJoint2D::Build(const JointBodies2D& bodies)

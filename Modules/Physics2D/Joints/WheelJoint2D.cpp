@@ -30,10 +30,10 @@ void WheelJoint2D::Build(const JointBodies2D& bodies)
     WheelJointDef2D definition;
     definition.localAnchorA = anchors.own;
     definition.localAnchorB = anchors.connected;
-    definition.localAxisA = Rotation2D(m_Settings.suspension.m_Angle * kDegreesToRadians2D).Apply(Vector2f::kXAxis);
+    definition.localAxisA = Rotation2D(m_Settings.suspension.m_Angle * kDegreesToRadians).Apply(Vector2f::kXAxis);
     definition.enableMotor = m_Settings.useMotor;
     definition.maxMotorTorque = m_Settings.motor.m_MaximumMotorForce;
-    definition.motorSpeed = m_Settings.motor.m_MotorSpeed * kDegreesToRadians2D;
+    definition.motorSpeed = m_Settings.motor.m_MotorSpeed * kDegreesToRadians;
     definition.frequency = m_Settings.suspension.m_Frequency;
     definition.dampingRatio = m_Settings.suspension.m_DampingRatio;
     Create(definition, bodies);
@@ -43,6 +43,6 @@ void WheelJoint2D::ApplySettings()
 {
     auto& joint = *GetJoint<PhysicsWheelJoint2D>();
     joint.SetUseMotor(m_Settings.useMotor);
-    joint.SetMotorSpeed(m_Settings.motor.m_MotorSpeed * kDegreesToRadians2D);
+    joint.SetMotorSpeed(m_Settings.motor.m_MotorSpeed * kDegreesToRadians);
     joint.SetMaxMotorTorque(m_Settings.motor.m_MaximumMotorForce);
 }

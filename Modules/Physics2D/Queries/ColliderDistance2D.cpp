@@ -45,7 +45,7 @@ struct Child
     const Transform2D& transform;
 };
 
-/// False when no contact tells how far they overlap.
+/// Returns false when no contact tells how far they overlap.
 bool MeasureOverlap(const Child& a, const Child& b, ColliderDistance2D& result)
 {
     const FreeChain freeA(*a.fixture.shape), freeB(*b.fixture.shape);

@@ -9,11 +9,11 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kFullTurn = 360, kAlmostFullTurn = 359.9999F;
+static constexpr float kWholeCircle = 360, kAlmostWholeCircle = 359.9999F; // in degrees
 
 static bool IsOutsideOfOneTurn(float angle)
 {
-    return angle < -kFullTurn || angle > kFullTurn;
+    return angle < -kWholeCircle || angle > kWholeCircle;
 }
 
 /// The first or last angle of a range, within a turn from 0, and the other one as far from it as before.
@@ -22,7 +22,7 @@ static void Unwind(float& angle, float& other)
     if (!IsOutsideOfOneTurn(angle))
         return;
     const float span = other - angle;
-    angle -= std::floor(angle / kFullTurn) * kFullTurn;
+    angle -= std::floor(angle / kWholeCircle) * kWholeCircle;
     other = angle + span;
 }
 
@@ -38,11 +38,11 @@ void ContactFilter2D::CheckConsistency()
     if (!std::isfinite(minNormalAngle))
         minNormalAngle = 0;
     if (!std::isfinite(maxNormalAngle))
-        maxNormalAngle = kAlmostFullTurn;
-    if (std::abs(maxNormalAngle - minNormalAngle) >= kFullTurn)
+        maxNormalAngle = kAlmostWholeCircle;
+    if (std::abs(maxNormalAngle - minNormalAngle) >= kWholeCircle)
     {
         minNormalAngle = 0;
-        maxNormalAngle = kFullTurn;
+        maxNormalAngle = kWholeCircle;
         return;
     }
     if (minNormalAngle > maxNormalAngle)
@@ -51,24 +51,24 @@ void ContactFilter2D::CheckConsistency()
     Unwind(maxNormalAngle, minNormalAngle);
     if (maxNormalAngle < 0)
     {
-        minNormalAngle += kFullTurn;
-        maxNormalAngle += kFullTurn;
+        minNormalAngle += kWholeCircle;
+        maxNormalAngle += kWholeCircle;
     }
 }
 
 bool ContactFilter2D::RejectsNormal(const Vector2f& normal) const
 {
-    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kRadiansToDegrees2D);
+    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kRadiansToDegrees);
 }
 
 bool ContactFilter2D::RejectsNormalAngle(float angle) const
 {
     if (!filterNormalAngle)
         return false;
-    const float wrapped = angle - std::floor(angle / kAlmostFullTurn) * kAlmostFullTurn;
-    const auto [low, high] = std::minmax({std::clamp(minNormalAngle, -kAlmostFullTurn, kAlmostFullTurn),
-                                          std::clamp(maxNormalAngle, 0.0F, kAlmostFullTurn)});
-    const bool isOutside = low < 0 ? wrapped > high && wrapped < low + kFullTurn : wrapped < low || wrapped > high;
+    const float wrapped = angle - std::floor(angle / kAlmostWholeCircle) * kAlmostWholeCircle;
+    const auto [low, high] = std::minmax({std::clamp(minNormalAngle, -kAlmostWholeCircle, kAlmostWholeCircle),
+                                          std::clamp(maxNormalAngle, 0.0F, kAlmostWholeCircle)});
+    const bool isOutside = low < 0 ? wrapped > high && wrapped < low + kWholeCircle : wrapped < low || wrapped > high;
     return isOutside != outsideNormalAngle;
 }
 

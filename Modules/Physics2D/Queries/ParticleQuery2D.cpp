@@ -90,7 +90,7 @@ struct Impact
     float t;
 };
 
-/// Each earlier than the one before.
+/// Finds impacts, each earlier than the one before.
 void FindImpacts(const Particle& particle, const dynamic_array<const FixtureProxy2D*>& candidates,
                  dynamic_array<Impact>& impacts)
 {
@@ -107,7 +107,7 @@ void FindImpacts(const Particle& particle, const dynamic_array<const FixtureProx
     }
 }
 
-/// False when the two don't quite touch.
+/// Returns false when the two don't quite touch.
 bool MakeCollision(Particle& particle, const Impact& impact, ParticleCollision& collision)
 {
     PhysicsFixture2D& fixture = *impact.proxy->fixture;

@@ -143,7 +143,7 @@ Hits BoxCast(Scene scene, Vector origin, Vector size, float angle, Vector direct
     PolygonShape2D box;
     box.SetAsBox(0.5F * size.x, 0.5F * size.y);
     return Ask(scene, filter)
-        .ShapeCast(box, {origin, Rotation2D(angle * kDegreesToRadians2D)}, direction, distance, capacity);
+        .ShapeCast(box, {origin, Rotation2D(angle * kDegreesToRadians)}, direction, distance, capacity);
 }
 
 Hits CapsuleCast(Scene scene, Vector origin, Vector size, CapsuleDirection2D capsuleDirection, float angle,
@@ -153,7 +153,7 @@ Hits CapsuleCast(Scene scene, Vector origin, Vector size, CapsuleDirection2D cap
         return Hits();
     CapsuleShape2D capsule = MakeCapsule(size, capsuleDirection);
     return Ask(scene, filter)
-        .ShapeCast(capsule, {origin, Rotation2D(angle * kDegreesToRadians2D)}, direction, distance, capacity);
+        .ShapeCast(capsule, {origin, Rotation2D(angle * kDegreesToRadians)}, direction, distance, capacity);
 }
 
 Hits RayIntersection(Scene scene, Vector3 origin, Vector3 direction, float distance, int32_t layers, size_t)
@@ -193,7 +193,7 @@ Colliders OverlapBox(Scene scene, Vector center, Vector size, float angle, Filte
 {
     PolygonShape2D box;
     box.SetAsBox(std::max(0.5F * size.x, kSmallest), std::max(0.5F * size.y, kSmallest));
-    return Ask(scene, filter).OverlapShape(box, {center, Rotation2D(angle * kDegreesToRadians2D)});
+    return Ask(scene, filter).OverlapShape(box, {center, Rotation2D(angle * kDegreesToRadians)});
 }
 
 Colliders OverlapCapsule(Scene scene, Vector center, Vector size, CapsuleDirection2D direction, float angle,
@@ -201,7 +201,7 @@ Colliders OverlapCapsule(Scene scene, Vector center, Vector size, CapsuleDirecti
 {
     const Vector2f limited(std::max(size.x, kSmallest), std::max(size.y, kSmallest));
     return Ask(scene, filter)
-        .OverlapShape(MakeCapsule(limited, direction), {center, Rotation2D(angle * kDegreesToRadians2D)});
+        .OverlapShape(MakeCapsule(limited, direction), {center, Rotation2D(angle * kDegreesToRadians)});
 }
 
 Colliders OverlapCollider(const Collider2D& collider, Filter filter)

@@ -7,6 +7,7 @@
 #include "Modules/Physics2D/Solver/Collision/ChainShape2D.h"
 #include "Modules/Physics2D/Solver/Collision/EdgeShape2D.h"
 #include "Modules/Physics2D/Solver/Collision/TimeOfImpact2D.h"
+#include "Runtime/BaseClasses/ObjectAge.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/HashSet.h"
 
@@ -84,6 +85,14 @@ private:
 };
 } // namespace
 
+/// Of what is equally near, the newest comes first, as it lies on top. Which one the solver finds first may change
+/// whenever something moves elsewhere.
+template <class Number>
+static bool IsBefore(Number a, int32_t colliderA, Number b, int32_t colliderB)
+{
+    return a != b ? a < b : GetObjectAge(colliderA) > GetObjectAge(colliderB);
+}
+
 // --- Overlaps ---
 
 static void SortByDepth(SceneQuery2D::Colliders& colliders)
@@ -102,7 +111,9 @@ static void SortByDepth(SceneQuery2D::Colliders& colliders)
         const float depth = GetDepth2D(*collider);
         entries.push_back({std::isnan(depth) ? std::numeric_limits<float>::infinity() : depth, collider});
     }
-    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) { return a.depth < b.depth; });
+    std::sort(entries.begin(), entries.end(),
+              [](const Entry& a, const Entry& b)
+              { return IsBefore(a.depth, a.collider->GetInstanceID(), b.depth, b.collider->GetInstanceID()); });
     std::transform(entries.begin(), entries.end(), colliders.begin(),
                    [](const Entry& entry) { return entry.collider; });
 }
@@ -177,10 +188,15 @@ static Vector Normalize(const Vector& v)
     return squared != 0 ? v * (1 / std::sqrt(squared)) : v;
 }
 
-static void SortByFraction(SceneQuery2D::Hits& hits, size_t capacity)
+static bool IsHitBefore(const RaycastHit2D& a, const RaycastHit2D& b)
 {
-    std::sort(hits.begin(), hits.end(),
-              [](const RaycastHit2D& a, const RaycastHit2D& b) { return a.fraction < b.fraction; });
+    return IsBefore(a.fraction, a.colliderID, b.fraction, b.colliderID);
+}
+
+/// The first `startCount` hits stay where they are.
+static void SortByFraction(SceneQuery2D::Hits& hits, size_t startCount, size_t capacity)
+{
+    std::sort(hits.begin() + startCount, hits.end(), &IsHitBefore);
     hits.resize(std::min(hits.size(), capacity));
 }
 
@@ -229,9 +245,12 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
                                       .colliderID = id};
             if (capacity == 1) // the ray ends here from now on
             {
+                constexpr float kSurface = 1.00001F; // others may lie in the same place
+                if (!hits.empty() && !IsHitBefore(hit, hits[0]))
+                    return kGoOn;
                 hits.resize(1);
                 hits[0] = hit;
-                return fraction;
+                return std::min(fraction * kSurface, 1.0F);
             }
             if (!HasSeveralPieces(fixture))
             {
@@ -245,7 +264,7 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
                 hits[found->second] = hit;
             return kGoOn;
         });
-    SortByFraction(hits, capacity);
+    SortByFraction(hits, startCount, capacity);
     return hits;
 }
 
@@ -305,7 +324,9 @@ SceneQuery2D::Hits SceneQuery2D::RayIntersection(const Vector3f& origin, const V
         if (way > 0)
             entries.push_back({hit, collider, way});
     }
-    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) { return a.way < b.way; });
+    std::sort(entries.begin(), entries.end(),
+              [](const Entry& a, const Entry& b)
+              { return IsBefore(a.way, a.hit.colliderID, b.way, b.hit.colliderID); });
     const float scale = distance < std::numeric_limits<float>::infinity() ? 1 / distance : 1;
     for (Entry& entry : entries)
     {
@@ -324,6 +345,12 @@ namespace
 {
 struct Candidate
 {
+    bool IsBefore(const Candidate& other) const
+    {
+        return ::IsBefore(t, proxy->fixture->collider->GetInstanceID(), other.t,
+                          other.proxy->fixture->collider->GetInstanceID());
+    }
+
     const FixtureProxy2D* proxy;
     float t;
 };
@@ -335,7 +362,7 @@ struct MovingShape
 
     /// When it meets a child first; false when it never does.
     bool FindTime(const FixtureProxy2D& child, bool startsInColliders, float& t) const;
-    /// False when they don't quite touch.
+    /// Returns false when they don't quite touch.
     bool BuildHit(const Candidate& candidate, const ContactFilter2D& filter, RaycastHit2D& hit);
 
     PhysicsFixture2D fixture;
@@ -436,6 +463,7 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
                (startsInColliders || !seams.Contain(*candidate.proxy->fixture, findBefore));
     };
     dynamic_array<Candidate> candidates(kMemTempAlloc);
+    Candidate nearest = {};
     m_Scene->GetWorld()->SweepAABB(
         box, way,
         [&](const FixtureProxy2D& proxy) -> float
@@ -450,14 +478,16 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
                 return kGoOn;
             }
             RaycastHit2D hit;
-            if ((!hits.empty() && hits[0].fraction <= candidate.t) || !buildHit(candidate, hit))
+            if ((!hits.empty() && !candidate.IsBefore(nearest)) || !buildHit(candidate, hit))
                 return kGoOn;
+            nearest = candidate;
             hits.resize(1);
             hits[0] = hit;
             return candidate.t; // the way ends here from now on
         });
 
-    std::sort(candidates.begin(), candidates.end(), [](const Candidate& a, const Candidate& b) { return a.t < b.t; });
+    std::sort(candidates.begin(), candidates.end(),
+              [](const Candidate& a, const Candidate& b) { return a.IsBefore(b); });
     core::hash_set<const Collider2D*> hitInPieces(kMemTempAlloc);
     for (const Candidate& candidate : candidates)
     {
@@ -507,6 +537,6 @@ SceneQuery2D::Hits SceneQuery2D::ColliderCast(const Collider2D& collider, const 
             cast(edge);
         }
     }
-    SortByFraction(merged, capacity);
+    SortByFraction(merged, 0, capacity);
     return merged;
 }

@@ -25,7 +25,7 @@ public:
 
     const AABB2D& GetBox(int32_t leaf) const { return m_Nodes[leaf].aabb; }
     void* GetUserData(int32_t leaf) const { return m_Nodes[leaf].userData; }
-    /// A number that means something to whoever owns the leaf. At first it is kNone.
+    /// A number for the owner of the leaf to use. At first it is kNone.
     int32_t GetMark(int32_t leaf) const { return m_Nodes[leaf].child2; }
     void SetMark(int32_t leaf, int32_t mark) { m_Nodes[leaf].child2 = mark; }
 

@@ -83,7 +83,7 @@ struct PhysicsBody2D
     void WakeUp();
     void PutToSleep();
 
-    /// Changes the type. Contacts end, and begin anew in the next step.
+    /// Changes the type. Contacts end, and begin again in the next step.
     void SetType(PhysicsBodyType2D newType);
 
     /// Adds up the masses of the fixtures, under what the owner has decided.

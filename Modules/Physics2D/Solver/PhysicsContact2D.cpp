@@ -78,7 +78,7 @@ uint32_t PhysicsContact2D::UpdateManifold()
 }
 
 /// Whether a fixture stands on something above whose surface the other one doesn't rise. So it cannot run against that:
-/// it has only sunk in, as whoever lands does, and what it stands on pushes it out of both.
+/// it has only sunk in, as a landing body does, and what it stands on pushes it out of both.
 static bool StandsAboveOther(const PhysicsFixture2D& fixture, const PhysicsContact2D& contact)
 {
     if (!fixture.body->IsDynamic() || fixture.shape->type == Shape2D::kChain) // that isn't convex
@@ -89,7 +89,7 @@ static bool StandsAboveOther(const PhysicsFixture2D& fixture, const PhysicsConta
         return from.fixtureA == &fixture ? -normal : normal;
     };
     const Vector2f push = getPush(contact);
-    int32_t groundsLeft = 16; // whoever touches more of them stands on most
+    int32_t groundsLeft = 16; // a body that touches more of them stands on most of them anyway
     for (const ContactEdge2D* edge = fixture.body->contacts; edge && groundsLeft > 0; edge = edge->next)
     {
         const PhysicsContact2D& ground = *edge->contact;

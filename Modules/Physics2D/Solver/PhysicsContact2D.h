@@ -75,7 +75,7 @@ struct PhysicsContact2D
     void Update(ContactListener2D* listener);
 
     // The two halves of Update. Jobs may run the first on several contacts at once: it changes nothing else. The second
-    // lets go of those that only seem to touch, which the other contacts of their bodies tell.
+    // ends those that only seem to touch, which the other contacts of their bodies tell.
     uint32_t UpdateManifold(); ///< returns flags of kTellMask
     void Tell(uint32_t changes, ContactListener2D* listener);
 

@@ -38,7 +38,7 @@ struct PhysicsFixture2D
     /// Does the same, and tells the broad phase.
     void Synchronize(BroadPhase2D& broadPhase, const Transform2D& from, const Transform2D& to);
 
-    /// Called by the body, and by whoever uses a fixture that no body has.
+    /// Called by the body, or directly for a fixture without a body.
     void CreateProxies(BroadPhase2D& broadPhase, const Transform2D& transform);
     void DestroyProxies(BroadPhase2D& broadPhase);
 

@@ -179,7 +179,7 @@ struct ContactRegister2D
 template <class Contact>
 constexpr ContactRegister2D MakeRegister(bool isPrimary)
 {
-    static_assert(sizeof(Contact) == sizeof(PhysicsContact2D)); // whoever frees a contact doesn't know its class
+    static_assert(sizeof(Contact) == sizeof(PhysicsContact2D)); // contacts are freed without knowing their class
     return {[](void* memory, PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b,
                int32_t indexB) -> PhysicsContact2D* { return new (memory) Contact(a, indexA, b, indexB); },
             isPrimary};

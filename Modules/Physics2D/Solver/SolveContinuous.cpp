@@ -81,7 +81,7 @@ bool MayHaveImpact(const PhysicsContact2D& contact)
            ((contact.GetBodyA().flags | contact.GetBodyB().flags) & PhysicsBody2D::kBullet);
 }
 
-/// Null when nothing touches any more in this step.
+/// Returns null when nothing touches any more in this step.
 PhysicsContact2D* FindFirstImpact(const dynamic_array<PhysicsContact2D*>& contacts)
 {
     const auto getEarlier = [](PhysicsContact2D* first, PhysicsContact2D& contact)
@@ -164,7 +164,7 @@ void AddNeighbours(Island2D& island, PhysicsBody2D& body, float alpha, ContactLi
     }
 }
 
-/// The island's bodies have moved once more: what they may meet has to be found anew.
+/// The island's bodies have moved once more: what they may meet has to be found again.
 void ReleaseIsland(PhysicsWorld2D& world, const Island2D& island)
 {
     for (int32_t i = 0; i < island.GetBodyCount(); ++i)

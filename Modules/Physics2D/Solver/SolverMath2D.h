@@ -1,22 +1,20 @@
 #pragma once
 
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <cmath>
+#include <limits>
 
 // The values that the 2D solver works with. Angles are in radians and grow counter-clockwise.
 
 /// The length below which vectors have no direction. They stay as they are where others get length 1.
-constexpr float kSolverEpsilon = 1.1920929e-07F;
+constexpr float kSolverEpsilon = std::numeric_limits<float>::epsilon();
 
 /// How far shapes may overlap, and joints be off, before they are corrected. Without it, they would tremble.
 constexpr float kLinearSlop = 0.005F;
 constexpr float kAngularSlop = 0.0349065885F;
-
-// These convert what scripts and data have in degrees.
-constexpr float kDegreesToRadians2D = 0.017453292F;
-constexpr float kRadiansToDegrees2D = 57.29578F;
 
 constexpr float Cross(const Vector2f& a, const Vector2f& b)
 {
@@ -86,7 +84,7 @@ struct AABB2D
     }
     bool Overlaps(const AABB2D& other) const
     {
-        // All four at once: which of them ends the test is anybody's guess.
+        // Compares all four at once: nobody can predict which one would end the test.
         const Float4 own = LoadFloat4(&lowerBound.x);
         const Float4 others = LoadFloat4(&other.lowerBound.x);
         return !IsAnyNegative(Shuffle<2, 3, 6, 7>(own, others) - Shuffle<4, 5, 0, 1>(own, others));

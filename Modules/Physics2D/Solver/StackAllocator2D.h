@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-/// Scratch memory for one step of a 2D world. What is taken last is given back first, which ScratchArray2D sees to:
+/// Scratch memory for one step of a 2D world. What is taken last is given back first, which ScratchArray2D ensures:
 ///
 ///     ScratchArray2D<SolverPosition2D> positions(allocator, bodyCount);
 ///     positions[0] = ...

@@ -678,7 +678,7 @@ void SwitchOffAndOn(Level& level)
 void ReplaceByClone(Level& level)
 {
     GameObject* original = level.root;
-    level.root = static_cast<GameObject*>(CloneObject(*original));
+    level.root = CloneObject(*original);
     DestroyObjectImmediate(original);
 }
 

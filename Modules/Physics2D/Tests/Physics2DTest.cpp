@@ -107,6 +107,21 @@ TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
     EXPECT_LT(Magnitude(hammer.GetVelocity()), 0.001F);
 }
 
+TEST_F(Physics2DTest, ScriptsMoveSlowDoorsAlsoInShortFrames)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 240.0F);
+    GameObject& door = MakeGameObject("Door", {});
+    auto& body = Add<Rigidbody2D>(door);
+    body.SetBodyType(kKinematicRigidbody);
+    body.SetInterpolation(kInterpolate2D);
+    for (int frame = 0; frame < 240; ++frame)
+    {
+        door.GetTransform()->SetPosition(door.GetTransform()->GetPosition() + Vector3f(0.01F / 240, 0, 0));
+        RunPhysicsFrame();
+    }
+    EXPECT_NEAR(body.GetPosition().x, 0.01F, 0.0005F);
+}
+
 TEST_F(Physics2DTest, BodiesAreSeenToMoveEvenlyByTheClockOfAScript)
 {
     constexpr int kFramesPerStep = 3; // which don't begin with the fixed ones
@@ -204,7 +219,7 @@ TEST_F(Physics2DTest, CopiesHaveTheirWeightWhereTheOriginalHasIt)
     auto& tumbler = Add<Rigidbody2D>(MakeGameObject("Tumbler", {0, 0, 0}));
     tumbler.SetCenterOfMass({0, -1});
     tumbler.SetInertia(7);
-    const auto* copy = static_cast<GameObject&>(*CloneObject(tumbler.GetGameObject())).GetComponent<Rigidbody2D>();
+    const auto* copy = CloneObject(tumbler.GetGameObject())->GetComponent<Rigidbody2D>();
     EXPECT_EQ(copy->GetCenterOfMass(), Vector2f(0, -1));
     EXPECT_EQ(copy->GetInertia(), 7);
 }

@@ -537,7 +537,7 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
 
     static GameObject& Copy(GameObject& root)
     {
-        auto& copy = static_cast<GameObject&>(*CloneObject(root));
+        auto& copy = *CloneObject(root);
         copy.SetName(root.GetName());
         return copy;
     }

@@ -106,13 +106,13 @@ TLSClientResult quarntls_client_handshake(quarntls_client* client);
 TLSClientResult quarntls_client_send_data(quarntls_client* client, const uint8_t* data, size_t length);
 TLSClientResult quarntls_client_read_data(quarntls_client* client, uint8_t* buffer, size_t capacity, size_t* length);
 
-/// Allows a cipher suite, before the handshake, and at most 10 of them. Without any, all that the engine knows may be
-/// used.
+/// Allows a cipher suite: call it before the handshake, at most 10 times. A client without any may use all that the
+/// engine knows.
 void quarntls_client_add_ciphersuite(quarntls_client* client, uint32_t suite);
 uint32_t quarntls_client_get_ciphersuite(quarntls_client* client, uint32_t index);
 uint32_t quarntls_client_get_ciphersuite_cnt(quarntls_client* client);
 
-/// Tells a server by which address it knows this client. Returns 1, or 0 for a client.
+/// Tells a server the address of its client. Returns 1, or 0 when this is no server or has no session yet.
 uint32_t quarntls_client_set_cookie_info(quarntls_client* client, const uint8_t* info, size_t length);
 uint32_t quarntls_client_get_handshake_state(quarntls_client* client);
 uint32_t quarntls_client_get_errorsState(quarntls_client* client, uint64_t* reserved);

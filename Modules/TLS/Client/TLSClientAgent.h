@@ -11,7 +11,7 @@ public:
     TLSClientAgent(const TLSClientAgent&) = delete;
     virtual ~TLSClientAgent();
 
-    /// Makes the context. False without a certificate or key that the configuration names.
+    /// Makes the context. Returns false without a certificate or key that the configuration names.
     virtual bool Start() = 0;
     virtual TLSClientResult Handshake();
 

@@ -126,7 +126,7 @@ struct DetailDatabase
     void GetLayer(const RectInt& samples, int32_t prototype, int32_t* amounts) const;
     void SetLayers(const RectInt& samples, int32_t prototype, const int32_t* amounts);
     void ResetDirtyDetails();
-    /// Has renderers make the patches on these samples of the heightmap anew. Null stands for all patches.
+    /// Makes renderers rebuild the patches on these samples of the heightmap. Null stands for all patches.
     void GroundChanged(const RectInt* samples);
 
     /// Computes the places at which details are drawn, over the terrain's origin. Returns the box around them.

@@ -48,7 +48,7 @@ static Mesh* CreateMesh(SharedMeshData& geometry)
 {
     auto* const mesh = CreateEngineObject<Mesh>(kHiddenAndLasting);
     mesh->SetSharedMeshData(geometry);
-    mesh->SetChannelsDirty(mesh->GetAvailableChannels(), true, kMeshEditSkipIndexChecks);
+    mesh->SetChannelsDirty(mesh->GetAvailableChannels(), Mesh::kIndicesChanged, kMeshEditSkipIndexChecks);
     mesh->SetBounds(geometry.subMeshes[0].localAABB);
     return mesh;
 }
@@ -104,7 +104,7 @@ struct InstancedDraw
 /// Instances that share all but their places, of several patches.
 struct InstanceRanges
 {
-    /// Appends those of a chunk.
+    /// Appends the matrices and probes of a chunk.
     void Take(uint32_t first, uint32_t count, dynamic_array<InstanceMatrixRun>& taken,
               dynamic_array<InstanceLightProbe>& takenProbes) const
     {

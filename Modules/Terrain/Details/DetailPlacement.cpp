@@ -202,7 +202,7 @@ Vector3f DetailLayerPlacer::GetGroundNormal(const Vector2f& place) const
     return m_Source.heightmap->GetInterpolatedNormal(place.x, place.y);
 }
 
-/// About itself first, then as far as it leans with the ground.
+/// Turns a detail about itself first, then as far as it leans with the ground.
 Quaternionf DetailLayerPlacer::GetRotation(const Vector3f& groundNormal, float turn) const
 {
     const Quaternionf yaw(0, std::sin(kPi * turn), 0, std::cos(kPi * turn));

@@ -23,7 +23,7 @@ static Mesh* GetMesh(const GameObject& prefab)
     return filter ? static_cast<Mesh*>(filter->GetSharedMesh()) : nullptr;
 }
 
-/// Null, or what is wrong.
+/// Returns null, or what is wrong.
 static const char* FindFaultOfCard(const DetailPrototype& prototype)
 {
     if (!static_cast<Texture2D*>(prototype.prototypeTexture))

@@ -38,7 +38,8 @@ static FastPropertyName s_MainTex("_MainTex");
 
 // --- What it draws with ---
 
-/// Null for billboards without one of their own. Data that scripts have made name none: the game has them for others.
+/// Returns null for billboards without one of their own. Data that scripts have made name none: the game has them for
+/// others.
 static Shader* FindDetailShader(const DetailDatabase& details, DetailRenderMode mode)
 {
     constexpr const char* kNames[] = {"GrassBillboard", "VertexLit", "Grass"};
@@ -168,7 +169,7 @@ struct DetailRenderer::Generation
     JobFence fence;
 };
 
-/// One for each render mode that the patch has details of, and one for its instances.
+/// Schedules a job for each render mode that the patch has details of, and one for its instances.
 void DetailRenderer::ScheduleGeneration(Patch& patch, const DetailPatchSource& source,
                                         dynamic_array<Generation>& generations) const
 {
@@ -255,7 +256,7 @@ static Vector4f ToVector4(const Vector3f& v, float w)
     return {v.x, v.y, v.z, w};
 }
 
-/// New sheets, as the last frame may still be drawn.
+/// Makes new sheets, as the last frame may still be drawn.
 void DetailRenderer::UpdateProperties(const DetailView& view, const DetailDatabase& details)
 {
     const float largest = std::min(view.distance, 1e18F); // whose square is a number

@@ -27,7 +27,7 @@ struct DetailView
 /// Patches within the distance are made by jobs, once: a mesh for each render mode, and instances of prototypes that
 /// want it so. Then they stay until something changes. The wind moves the grass, which gets its colour.
 ///
-/// It knows the prototypes as they were when it was made. Whoever still draws a patch holds references. Main thread
+/// It knows the prototypes as they were when it was made. Draws that still need a patch hold references. Main thread
 /// only.
 class DetailRenderer final : public SharedObject
 {
@@ -37,7 +37,7 @@ public:
     void Render(const DetailView& view);
 
     void SetPosition(const Vector3f& position);
-    /// Has all patches made anew.
+    /// Has all patches rebuilt.
     void ResetCache() { m_Patches.clear(); }
     /// Removes the patches that have changed, as the data say.
     void RemoveDirtyPatches();

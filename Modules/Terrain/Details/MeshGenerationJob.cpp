@@ -86,7 +86,7 @@ void DetailMeshBuilder::AddLayer(size_t slot)
         ++m_LayerCount;
 }
 
-/// False when the layer ends here.
+/// Returns false when the layer ends here.
 bool DetailMeshBuilder::AddCell(DetailLayerPlacer& placer)
 {
     const DetailPrototype& prototype = placer.GetPrototype();

@@ -13,7 +13,7 @@ struct TerrainPatchInstance
     float level;
 };
 
-/// Visible patches of a terrain that are drawn together. Whoever draws them holds a reference.
+/// Visible patches of a terrain that are drawn together. Draws hold references.
 struct TerrainPatchBatch final : SharedObject
 {
     TerrainPatchBatch() : SharedObject(kMemTempJobAlloc) {}

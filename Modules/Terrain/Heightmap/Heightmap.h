@@ -86,7 +86,7 @@ public:
 
     // --- Heights, over the terrain's origin. Outside, the border goes on. ---
 
-    std::span<const int16_t> GetSamples() const { return {m_Heights.data(), m_Heights.size()}; } ///< row after row
+    std::span<const int16_t> GetSamples() const { return m_Heights; } ///< row after row
     float GetHeight(int32_t x, int32_t y) const;
     float GetInterpolatedHeight(float x, float y) const; ///< on the triangles that are drawn
     /// Reads heights at `origin` and at a place every `step` from there. Rows begin `stride` apart. Bilinear.
@@ -107,13 +107,10 @@ public:
     float GetPatchError(const PatchPlace& patch) const;
     AABB GetPatchBounds(const PatchPlace& patch) const; ///< local
     AABB GetBounds() const { return GetPatchBounds(GetPatches().GetRoot()); }
-    std::span<const float> GetMaximumHeightErrors() const
-    {
-        return {m_PrecomputedError.data(), m_PrecomputedError.size()};
-    }
+    std::span<const float> GetMaximumHeightErrors() const { return m_PrecomputedError; }
     std::span<const float> GetMinMaxPatchHeights() const ///< pairs
     {
-        return {m_MinMaxPatchHeights.data(), m_MinMaxPatchHeights.size()};
+        return m_MinMaxPatchHeights;
     }
 
     // These replace the computed values until the resolution changes. A wrong number of them is refused with an error.
@@ -187,7 +184,7 @@ public:
     void TellUsersOfTrees();
 
 private:
-    /// Patches whose errors must be computed anew, and the ground under the finest of them.
+    /// Patches whose errors must be computed again, and the ground under the finest of them.
     struct StalePatches
     {
         dynamic_array<PatchPlace> places{kMemTempAlloc}; // children before their parents
@@ -236,7 +233,7 @@ private:
 
     physx::PxHeightFieldSample GetPhysicsSample(int32_t x, int32_t z, bool withHoles) const;
     physx::PxHeightField* CreateHeightField(bool withHoles) const;
-    /// Throws the physics' height field away. It is made anew when somebody asks for it.
+    /// Deletes the physics' height field. It is made again when somebody asks for it.
     void ReplacePhysicsHeightField(bool isGone);
     void UpdatePhysicsRegion(const RectInt& samples);
 

@@ -30,7 +30,7 @@ public:
     /// Adds the nodes of everything else.
     void AddNodeLists(dynamic_array<SceneNodeList>& lists) const;
 
-    /// Makes the output of the cull. Null when nothing is visible.
+    /// Makes the output of the cull. Returns null when nothing is visible.
     CustomCullingOutput* CreateOutput(const IndexSlice& visiblePatches) const;
     void AddShadowCasters(const IndexSlice& patches, std::span<const Plane> planes, RenderNodeQueue& nodes) const;
 

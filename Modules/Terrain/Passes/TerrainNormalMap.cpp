@@ -23,7 +23,7 @@ Material* TerrainPassMaterials::GetNormalMapGenMaterial(const TerrainData& data)
     return m_NormalMapGenMaterial;
 }
 
-/// Whether it has been drawn again.
+/// Draws the map again if it is old. Returns whether it has done so.
 bool TerrainPassMaterials::UpdateNormalMap(const TerrainNeighborhood& neighborhood, TerrainData& data)
 {
     const int32_t resolution = data.GetHeightmap().GetResolution();

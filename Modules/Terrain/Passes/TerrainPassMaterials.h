@@ -44,7 +44,7 @@ public:
     /// Updates the materials, once a frame. It does little when nothing has changed.
     void Update(const Material* source, const SplatMaterials& splats, const TerrainNeighborhood& neighborhood,
                 TerrainData& data, bool drawInstanced);
-    /// Called when the terrain has another material. The next update makes everything anew.
+    /// Called when the terrain has another material. The next update rebuilds everything.
     void Invalidate() { m_PassesVersion = m_BaseMapsVersion = 0; }
     /// Called when the ground has changed, here or around.
     void InvalidateNormalMap() { m_IsNormalMapOld = true; }

@@ -88,7 +88,7 @@ void SplatDatabase::AwakeFromLoad()
     {
         for (PPtr<Texture2D>& reference : m_AlphaTextures)
             if (Texture2D* const original = reference)
-                reference = static_cast<Texture2D*>(CloneObject(*original));
+                reference = CloneObject(*original);
         ++m_AlphamapsVersion;
     }
     ForgetMissingLayers();
@@ -260,7 +260,7 @@ static void ReadBack(Texture2D& texture, const RectInt& region)
     RenderBufferManager::Get()->ReleaseTempBuffer(target);
 }
 
-/// Answers where there were any.
+/// Returns the region of the alphamaps that was painted.
 RectInt SplatDatabase::ReadPaintedTexels()
 {
     const int32_t size = m_AlphamapResolution;

@@ -44,7 +44,7 @@ public:
 
     /// Finds the shaders for a material. Without one, they are those of the error shader.
     static TerrainShaderSet FindShaders(const Material* material);
-    /// Sets the shaders. Called at first, and when they have changed: then all is made anew.
+    /// Sets the shaders. Called at first, and when they have changed: everything is rebuilt then.
     void Setup(const TerrainShaderSet& shaders);
     const TerrainShaderSet& GetShaders() const { return m_Shaders; }
 

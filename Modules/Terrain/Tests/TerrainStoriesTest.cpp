@@ -421,7 +421,7 @@ void TerrainStoriesTest::ChangeTerrain(ToldStory& story, Terrains& terrains, int
         story.Tell(isCopy ? "gets a copy of the other one's data" : "gets the data of the other one");
         auto* data = other.GetTerrainData();
         if (isCopy)
-            data = static_cast<TerrainData*>(CloneObject(*data));
+            data = CloneObject(*data);
         terrain.SetTerrainData(data);
         return terrain.GetGameObject().GetComponent<TerrainCollider>()->SetTerrainData(data);
     }
@@ -526,7 +526,7 @@ std::string TerrainStoriesTest::CompareCameras(const Impression& before)
     picture.SetHeight(window.height);
     picture.SetColorFormat(kFormatRGBA8_UNorm);
     picture.SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
-    auto& other = *static_cast<GameObject*>(CloneObject(camera.GetGameObject()))->GetComponent<Camera>();
+    auto& other = *CloneObject(camera.GetGameObject())->GetComponent<Camera>();
     other.GetGameObject().GetTransform()->SetPositionAndRotation({20, 35, 10}, EulerToQuaternion({0.5F, 0.9F, 0}));
     other.SetTargetTexture(&picture);
     const auto readOther = [&]

@@ -47,7 +47,7 @@ TEST_F(TerrainTest, ClonesHavePaintOfTheirOwn)
     TerrainData& data = MakeSlope();
     const PPtr<TerrainLayer> layers[] = {MakeLayer({1, 0, 0, 1}, 1), MakeLayer({0, 1, 0, 1}, 1)};
     data.GetSplatDatabase().SetTerrainLayers(layers);
-    auto& clone = static_cast<TerrainData&>(*CloneObject(data));
+    auto& clone = *CloneObject(data);
     const float second[] = {0, 1};
     clone.GetSplatDatabase().SetAlphamaps({3, 4, 1, 1}, second);
     for (TerrainData* each : {&data, &clone})

@@ -83,7 +83,7 @@ struct TreeDatabase
     void RemoveTreePrototype(int32_t index); ///< games can't
     /// Called when prefabs may have changed.
     void RefreshPrototypes();
-    /// Makes the trees ready anew when a head-mounted display has been put on or taken off: there they are others.
+    /// Prepares the trees again when a head-mounted display has been put on or taken off, since they differ there.
     void FollowDisplay();
     void DestroyMaterialCopies();
     /// Whether the scales of prefabs would make a difference. They didn't count when the data was stored.

@@ -105,7 +105,7 @@ OwnedObject<RenderTexture> TreeImposter::CreateTexture(GraphicsFormat format) co
     return OwnedObject(texture);
 }
 
-/// Down, in radians.
+/// Returns the angle downwards, in radians.
 static float GetPitch(const Vector3f& forward)
 {
     return -std::asin(std::clamp(forward.y, -1.0F, 1.0F));
@@ -208,7 +208,7 @@ void TreeImposter::DrawTrees(RenderTexture& texture, const TerrainData& data, co
     device.SetSRGBWrite(false);
     device.SetViewport({0, 0, m_Width, kHeight});
     device.Clear(kGfxClearAll, GammaToActiveColorSpace({0.2F, 0.2F, 0.2F, 0}), 1, 0); // their edges have some of it
-    const bool isMirrored = device.GetUserBackfaceMode(); // whoever looks at them; they themselves aren't
+    const bool isMirrored = device.GetUserBackfaceMode(); // of the view; the trees themselves aren't mirrored
     device.SetUserBackfaceMode(false);
     for (size_t i = 0; i < m_Pictures.size(); ++i)
         DrawTree(data.GetTreeDatabase().m_PreparedPrototypes[i], m_Pictures[i], replacement);

@@ -110,7 +110,7 @@ bool FindMeshParts(const GameObject& prefab, TreeParts& parts, core::string& mes
     return false;
 }
 
-/// False, and why, when it makes no tree.
+/// Returns false, and why, when the prefab makes no tree.
 bool FindTreeParts(const GameObject& prefab, Purpose purpose, TreeParts& parts, core::string& message)
 {
     parts.lodGroup = prefab.GetComponent<LODGroup>();

@@ -32,8 +32,8 @@ struct TreeView
 /// Those of a single mesh are meshes nearby, and pictures of trees farther away: many of them at once are one mesh of
 /// billboards. Those with an LOD group have renderers of their own, among which the camera chooses as everywhere.
 ///
-/// It shows the trees as they were when it was made: after a change there is a new one, while whoever still draws goes
-/// on with this one. Main thread only.
+/// It shows the trees as they were when it was made: after a change there is a new one, while draws that are under way
+/// go on with this one. Main thread only.
 class TreeRenderer final : public SharedObject
 {
 public:

@@ -51,7 +51,7 @@ struct SWindGroup
     WindCurve tumbleDirectionAdherence;
     WindCurve twitchThrow;
     float twitchSharpness = 20;
-    float roll[4] = {1, 1, 0.3F, 0.005F}; ///< carried for whoever reads the asset: no shader has them
+    float roll[4] = {1, 1, 0.3F, 0.005F}; ///< only carried along for readers of the asset: no shader has them
     float leewardScalar = 1;
 };
 
@@ -108,7 +108,7 @@ struct SpeedTreeWindConstants
         kCount
     };
 
-    /// The time of a clock. For shaders it begins anew now and then, when whole numbers of waves have passed: trees
+    /// The time of a clock. For shaders it starts over now and then, when whole numbers of waves have passed: trees
     /// that have swayed for days would move by jerks.
     static float ReadClock(double time);
     void SetTime(int oscillator, double time);
@@ -164,7 +164,7 @@ public:
     {
         kDirectionalBranches1 = 3,
         kDirectionalBranches2 = 9,
-        kOptionCount = 28 ///< the others are carried for whoever reads the asset
+        kOptionCount = 28 ///< the others are only carried along for readers of the asset
     };
     bool m_Options[kOptionCount] = {};
 

@@ -54,8 +54,8 @@ public:
     void RegisterWind(SpeedTreeWind& wind);
     void UnregisterWind(SpeedTreeWind& wind);
 
-    /// Finds the wind that moves the tree. Null when the tree stands still. The slot is the tree's own, for a wind that
-    /// only it feels.
+    /// Finds the wind that moves the tree. Returns null when the tree stands still. The slot is the tree's own, for a
+    /// wind that only it feels.
     const SpeedTreeWind* GetLocalWind(const AABB& bounds, SpeedTreeLocalWind*& slot, SpeedTreeWind& shared);
     void ReleaseLocalWind(SpeedTreeLocalWind*& slot);
 

@@ -3,8 +3,8 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
-/// The bytes of a font file. Whoever has made a face from them holds them, too: FreeType reads them as long as the face
-/// lives.
+/// The bytes of a font file. Each face that was made from them holds them, too, since FreeType reads them as long as
+/// the face lives.
 struct FontData : SharedObject
 {
     explicit FontData(MemLabelId label) : SharedObject(label), bytes(label) {}

@@ -28,7 +28,7 @@ void FindSystemFontFiles(dynamic_array<core::string>& paths)
     for (const std::string& folder : Host::GetFontFolders())
     {
         std::set<core::string> contents;
-        GetFolderContentsAtPath(folder, contents, kFullNames, "", false);
+        GetFolderContentsAtPath(folder, contents, kFullNames, "");
         for (const core::string& path : contents)
             if (IsFontFile(path))
                 paths.emplace_back(path);

@@ -37,7 +37,7 @@ struct SystemFont
     dynamic_array<CharacterRange> characters;
 };
 
-/// Finds the files, folder by folder, in the order of their names. It looks anew each time.
+/// Finds the files, folder by folder, in the order of their names. It searches again each time.
 void FindSystemFontFiles(dynamic_array<core::string>& paths);
 /// Returns null if there is no such font. The first call opens every font file once. Fonts that are installed later are
 /// not seen.

@@ -150,7 +150,7 @@ TEST_F(FontTest, ClonesLeaveTheOriginalItsLetters)
 {
     Font& sans = MakeFont();
     EXPECT_TRUE(Cache(sans, "abc"));
-    Font& clone = static_cast<Font&>(*CloneObject(sans));
+    Font& clone = *CloneObject(sans);
     EXPECT_TRUE(Cache(clone, "xyz"));
     EXPECT_NE(clone.GetTexture(), sans.GetTexture());
     const Material* material = clone.GetDefaultMaterial();

@@ -131,7 +131,7 @@ struct TextStoriesTest : testing::Test, TextSystem, TestScripts
         for (TextMesh*& text : texts)
         {
             GameObject& original = text->GetGameObject();
-            text = static_cast<GameObject&>(*CloneObject(original)).GetComponent<TextMesh>();
+            text = CloneObject(original)->GetComponent<TextMesh>();
             DestroyObjectHighLevel(&original);
         }
         if (!isSame())

@@ -246,7 +246,7 @@ static int3_storage GetSquare(const int3_storage& cell)
     return {cell.x >> kSquareBits, cell.y >> kSquareBits, 0};
 }
 
-/// A square whose outline is merged anew. Jobs look at nothing else, but for the outlines themselves.
+/// A square whose outline is merged again. Jobs look at nothing else, except for the outlines themselves.
 struct TilemapCollider2D::SquareWork
 {
     void Merge(const TileOutlines& outlines)

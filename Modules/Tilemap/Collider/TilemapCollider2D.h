@@ -8,7 +8,7 @@
 ///
 /// Changes wait for the end of the frame. Then only the changed cells get new shapes, unless there are too many of
 /// them. For a composite, the map's outline is merged in squares of cells, on several threads, and only those with
-/// changes anew.
+/// changes are merged again.
 class TilemapCollider2D final : public Collider2D
 {
     DECLARE_NATIVE_CLASS(TilemapCollider2D, Collider2D, 19719996)
@@ -82,7 +82,7 @@ private:
     TileOutlines m_Outlines;
     dynamic_array<int3_storage> m_ShapeCells{kMemPhysics2D}; // the cell of each shape
     CellMap<TileShape> m_ChangedCells{kMemPhysics2D};        // with what their shapes depended on before
-    bool m_IsStale = false;                                  // all shapes have to be made anew
+    bool m_IsStale = false;                                  // all shapes have to be rebuilt
     CellMap<Square> m_Squares{kMemPhysics2D};                // merged outlines, for a composite
     Matrix4x4f m_SquareSpace = Matrix4x4f::identity;
     Vector2f m_SquareOffset = Vector2f::kZero;

@@ -64,7 +64,7 @@ void TileSpriteTable::Add(dynamic_array<Entry>& entries, PPtr<Sprite> reference,
 {
     Entry& entry = entries.emplace_back();
     Sprite* sprite = reference;
-    if (!sprite || !sprite->RefreshRenderData(false))
+    if (!sprite || !sprite->RefreshRenderData())
         return;
     const SpriteRenderData& data = sprite->GetRenderData();
     const int32_t textureID = data.texture.GetInstanceID();

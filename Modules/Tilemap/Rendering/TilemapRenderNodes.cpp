@@ -86,7 +86,7 @@ static uint32_t AddUpSprites(const Tilemap& tilemap)
     const auto add = [&](const auto& sprites)
     {
         for (const auto& entry : sprites.entries)
-            if (Sprite* sprite = entry.m_Data; sprite && sprite->RefreshRenderData(false))
+            if (Sprite* sprite = entry.m_Data; sprite && sprite->RefreshRenderData())
                 sum += uint32_t(sprite->GetInstanceID());
     };
     add(tilemap.GetTiles().sprites);
@@ -273,7 +273,7 @@ void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uin
     }
 }
 
-/// Null when there is nothing to draw.
+/// Returns null when there is nothing to draw.
 TilemapDraw* TilemapRenderer::MakeDraw(RenderNodeMemory& memory) const
 {
     uint32_t count = 0;

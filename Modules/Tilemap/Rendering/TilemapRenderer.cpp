@@ -199,7 +199,7 @@ void TilemapRenderer::DetectChunkCullingBounds(const Tilemap& tilemap)
     ReportChange();
 }
 
-/// Before anybody is asked what he sees: a large tile may be in view while its map isn't.
+/// Called before anybody is asked what he sees: a large tile may be in view while its map isn't.
 void TilemapRenderer::MeasureTiles(RendererScene&, uint32_t)
 {
     while (TilemapRenderer* const renderer = s_Unmeasured.GetFirst())

@@ -144,7 +144,7 @@ int32_t CanvasBatchIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue,
     node.drawData = new (block) BatchDraw{*m_Buffers, m_Layout, uint32_t(m_SubBatches.size()), copies};
     node.draw = &DrawBatchNode;
     node.order = m_Order;
-    // Textures of the sub-batches mustn't stay for the next batch, which may have none: its pass is applied anew.
+    // Textures of the sub-batches mustn't stay for the next batch, which may have none: its pass is applied again.
     node.propertiesKey = (args.nodeIndex + 1) << 1;
     return int32_t(args.nodeIndex);
 }

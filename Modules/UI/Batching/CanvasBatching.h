@@ -12,6 +12,6 @@ struct CanvasBatchingParameters
     uint32_t texCoordDimension; ///< 2 to 4
 };
 
-/// Makes batches and vertices of the instructions anew, on job threads: see CanvasBatchOutput::Sync. The instructions
-/// must not change until the output's batchingFence is done. Without `isVisible`, there will be none.
+/// Makes batches and vertices of the instructions, on job threads: see CanvasBatchOutput::Sync. The instructions must
+/// not change until the output's batchingFence is done. Without `isVisible`, there will be none.
 void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameters& parameters, bool isVisible);

@@ -192,7 +192,7 @@ void CanvasDrawOrder::SetPart(uint32_t number, const SplitInstruction& part)
 void CanvasDrawOrder::Sort(const MinMaxAABB& bounds)
 {
     const ProfilerMarker::AutoSample sample(s_Sort);
-    constexpr size_t kMostSteps = 16; // for each part; to begin anew takes several times as many
+    constexpr size_t kMostSteps = 16; // for each part; starting over takes several times as many
     if (m_MustBeginAnew || m_ChangedCount > m_Parts.size() / 4 || !m_Grid.HasGoodCellsFor(bounds) ||
         !FindPlaces(kMostSteps * m_Parts.size()))
     {

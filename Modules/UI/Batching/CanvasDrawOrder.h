@@ -51,7 +51,7 @@ private:
 /// The order in which a canvas draws its parts. What can be drawn together lies next to each other, and what overlaps
 /// stays in the order of the hierarchy.
 ///
-/// It is kept from frame to frame: only what has changed looks for its place anew, and what lies over that.
+/// It is kept from frame to frame. Only what has changed, and what lies above that, has to find its place again.
 ///
 ///     order.SetPart(7, part);
 ///     order.Sort(bounds);

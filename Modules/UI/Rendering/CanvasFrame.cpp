@@ -111,7 +111,7 @@ void CanvasManager::UpdateCanvasesForRendering(bool isStandalone)
     ForEachCanvas([](Canvas& canvas) { canvas.UpdateBatches(); });
 }
 
-/// True for those in the world, and for those that the camera is meant to show.
+/// Returns true for those in the world, and for those that the camera is meant to show.
 static bool IsSeenBy(const Canvas& canvas, const Camera& camera)
 {
     const Canvas::RenderMode mode = canvas.GetRenderMode();

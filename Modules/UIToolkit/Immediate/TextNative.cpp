@@ -35,7 +35,7 @@ Font* GetFont(const TextNativeSettings& settings)
     return settings.font ? static_cast<Font*>(GetCachedPtrFromScriptingWrapper(settings.font)) : nullptr;
 }
 
-/// Null where there are no texts at all.
+/// Returns null where there are no texts at all.
 CachedText* GetText(const TextNativeSettings& settings)
 {
     TextRenderingModuleInterface* const module = GetTextRenderingModuleInterface();

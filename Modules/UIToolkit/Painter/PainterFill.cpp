@@ -243,7 +243,7 @@ static void AddFlatPieces(const FillSegment& arc, dynamic_array<FillSegment>& pi
 }
 
 /// Cuts arcs where something crosses them. The triangles don't know the arc there any more, so that it would look
-/// straight. False when nothing crosses anything.
+/// straight. Returns false when nothing crosses anything.
 bool UIPainter2D::CutArcsThatMayCross()
 {
     if (!std::ranges::count(m_FillOutline.vertexPoints, -1)) // else the tesselator has added points

@@ -46,7 +46,7 @@ bool UIPainter2D::CanAdd(const char* command, std::initializer_list<float> numbe
     return m_InPath;
 }
 
-/// Before a segment is appended.
+/// Called before a segment is appended.
 void UIPainter2D::BeginSegment(bool addBeginCap)
 {
     if (m_SubPathEnded)

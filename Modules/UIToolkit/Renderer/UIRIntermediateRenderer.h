@@ -4,7 +4,7 @@
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
 /// Lets scripts draw in a camera, among all else that it draws. They are given the address of their data: when the
-/// camera takes the renderer up, when it is its turn to be drawn, and when the camera is through with it.
+/// camera takes the renderer up, when it is its turn to be drawn, and when the camera is done with it.
 class UIRIntermediateRenderer final : public IntermediateRenderer
 {
 public:

@@ -37,7 +37,7 @@ void WriteArcVertex(MeshBuildBuffer& buffer, const UIRVertex& style, Vector2f po
 void AddAntiAliasedQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect, uint32_t edges);
 /// Does the same for a quad of any shape, with more triangles.
 void AddAntiAliasedFan(MeshBuildBuffer& buffer, const UIRVertex& style, const QuadCorners& corners, uint32_t edges);
-/// Add a quad without smoothed edges, and one with exactly one.
+/// These add a quad without smoothed edges, and one with exactly one.
 void AddPlainQuad(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect);
 void AddQuadWithOneAAEdge(MeshBuildBuffer& buffer, const UIRVertex& style, const Rectf& rect, QuadEdges edge);
 /// Adds a quad with all edges smoothed. It is for long ones, which the fan would blur.

@@ -147,7 +147,7 @@ void VFXBatch::UpdateInstance(uint32_t slot, VisualEffect& effect, VFXUpdateCont
     for (VFXBatchSystem* system : m_Systems)
         if (system)
             system->UpdateInstance(slot, updateIndex, effect);
-    // Whoever comes last sees what all others have done.
+    // The last one sees what all others have done.
     if (m_PendingUpdates.fetch_sub(1, std::memory_order_acq_rel) == 1)
         FlushUpdate(context);
 }

@@ -29,7 +29,7 @@ public:
     virtual void UpdateInstance(uint32_t slot, uint32_t updateIndex, VisualEffect& effect) = 0;
     virtual void RecordFrame(VFXUpdateContext& context) = 0;
     virtual void EndFrame() = 0;
-    /// Begins anew, for other effects.
+    /// Starts over, for other effects.
     virtual void Reset() = 0;
 };
 
@@ -48,10 +48,10 @@ public:
     uint32_t GetInstanceCount() const { return m_InstanceCount; }
     uint64_t GetEmptiedFrame() const { return m_EmptiedFrame; }
 
-    /// Takes a free slot, of which there must be one. Its part of the CPU buffers begins anew.
+    /// Takes a free slot, of which there must be one. Its part of the CPU buffers is reset.
     uint32_t AllocateSlot();
     void FreeSlot(uint32_t slot);
-    /// Begins anew for the effects that come after all have gone.
+    /// Starts over for the effects that come after all others have gone.
     void ResetSystems();
 
     dynamic_array<VFXCPUBuffer>& GetCPUBuffers() { return m_CPUBuffers; }

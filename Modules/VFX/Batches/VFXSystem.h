@@ -132,5 +132,5 @@ protected:
 /// description is wrong.
 VFXSystem* CreateSystem(VisualEffect& effect, uint32_t systemIndex);
 VFXBatchSystemInfo* CreateBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex);
-/// Makes the shared part of a system for a batch. Null for kinds that have none.
+/// Makes the shared part of a system for a batch. Returns null for kinds that have none.
 VFXBatchSystem* CreateBatchSystem(const VisualEffectAsset& asset, VFXBatchSystemInfo& info, VFXBatch& batch);

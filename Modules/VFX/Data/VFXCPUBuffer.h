@@ -57,7 +57,7 @@ public:
     /// Resets all records of an effect. Values that the initial data lack become zero.
     void ResetInstance(uint32_t instance, const dynamic_array<uint32_t>& initialData);
 
-    /// Finds the first attribute with the name. Null when there is none.
+    /// Finds the first attribute with the name. Returns null when there is none.
     const Attribute* FindAttribute(FastPropertyName name) const;
     const dynamic_array<Attribute>& GetAttributes() const { return m_Attributes; }
 

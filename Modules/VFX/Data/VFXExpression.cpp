@@ -184,7 +184,7 @@ bool IsKnown(const Expression& expression)
     return expression.op > kVFXNoOperation && expression.op < kVFXOperationCount;
 }
 
-/// 0 for what has no value.
+/// Returns 0 for what has no value.
 uint32_t GetWordCount(const Expression& expression)
 {
     const uint32_t size = IsKnown(expression) ? GetVFXValueTypeSize(GetExpressionValueType(expression)) : 0;

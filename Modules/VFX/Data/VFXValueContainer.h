@@ -49,8 +49,8 @@ struct VFXSkinnedMeshCache
 ///     values.Set(index, Vector4f(1, 0, 0, 1));
 ///     values.SetObject(otherIndex, texture->GetInstanceID());
 ///
-/// An index that a script brought, or a stored value, is tested first: see HasWords. Whoever updates the effect uses
-/// its values; others do so on the main thread, while nobody updates.
+/// An index that a script brought, or a stored value, is tested first: see HasWords. The effect's update uses the
+/// values; everybody else may do so on the main thread, while no update runs.
 class VFXValueContainer
 {
 public:

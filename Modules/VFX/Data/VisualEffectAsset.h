@@ -60,7 +60,7 @@ public:
 
     /// Fills the container with the values with which an effect begins.
     void ApplyPropertySheet(VFXValueContainer& values) const;
-    /// Has systems look for the processors of their tasks anew.
+    /// Makes systems look for the processors of their tasks again.
     void ResetTaskCaches() const;
 
 private:

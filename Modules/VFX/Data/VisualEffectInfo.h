@@ -25,7 +25,7 @@ struct VFXMapping
     uint32_t index = kVFXNoIndex;
 };
 
-/// Finds the first mapping with the name. Null when there is none.
+/// Finds the first mapping with the name. Returns null when there is none.
 inline const VFXMapping* FindMapping(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
 {
     for (const VFXMapping& mapping : mappings)
@@ -284,7 +284,7 @@ enum VFXParticleFlags : int32_t
     kVFXHasStrips = 8,
     kVFXComputesBounds = 16,        ///< the graphics device does
     kVFXAutomaticBounds = 32,       ///< those are the system's
-    kVFXWorldSpace = 64,            ///< bounds of old assets
+    kVFXWorldSpace = 64,            ///< so are the bounds, in old assets
     kVFXReadsEventAttributes = 128, ///< new particles do
     kVFXNeedsAttributeBuffer = 256,
 };

@@ -10,7 +10,7 @@ struct VFXNoiseOctaves
     float frequency;  ///< of the first
     float roughness;  ///< strength of each, compared with the one before
     float lacunarity; ///< the same for the frequency
-    int32_t count;    ///< less than 1: the result is no number
+    int32_t count;    ///< less than 1: the result is NaN
 };
 
 // Noise for the expressions of visual effects: the same place has the same value on every machine. Any thread.

@@ -26,7 +26,7 @@ class VFXGPUBuffer
 public:
     /// Makes room for so many effects.
     void Initialize(const VFXGPUBufferDesc& desc, uint32_t effectCount);
-    /// Makes the buffer anew, without its contents. There is none for 0 elements, nor for more than the device can
+    /// Makes a new buffer, without the old contents. There is none for 0 elements, nor for more than the device can
     /// have.
     void Resize(uint64_t count);
     void Release() { m_Buffer.reset(); }

@@ -5,7 +5,7 @@
 
 namespace
 {
-// Whoever hears of data looks here whether anybody still waits for them.
+// Data that arrive are looked up here, to see whether anybody still waits for them.
 core::hash_map<uint64_t, VFXReadbackRequest*> s_Requests(kMemVFX);
 uint64_t s_NextID = 0;
 } // namespace

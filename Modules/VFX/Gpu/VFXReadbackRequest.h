@@ -6,7 +6,8 @@ class GraphicsBuffer;
 class RenderingCommandBuffer;
 struct AsyncGPUReadbackRequest;
 
-/// Brings numbers back from the graphics device, some frames later. Whoever waits for them may go meanwhile:
+/// Brings numbers back from the graphics device, some frames later. The object that waits for them may be destroyed
+/// meanwhile:
 ///
 ///     if (request.IsCompleted())
 ///     {

@@ -119,7 +119,7 @@ static void ReleaseEffects(int32_t assetID)
     {
         if ((assetID == 0 || effect->GetVisualEffectAsset().GetInstanceID() == assetID) &&
             effect->GetState() != VisualEffect::kNotInitialized)
-            effect->ReleaseRuntime(false, effect->IsAddedToManager());
+            effect->ReleaseRuntime(VisualEffect::kKeepValues, effect->IsAddedToManager());
     }
 }
 

@@ -91,8 +91,8 @@ public:
     /// Waits for other threads to be done with their effects. Called before scripts are called in the middle of an
     /// update.
     void CompleteUpdateJob() { SyncFence(m_UpdateFence); }
-    /// Whether effects are being updated. They must not lose their systems then: those that shall change do so when the
-    /// update is over.
+    /// Whether effects are being updated. They must not lose their systems then: those that should change do so when
+    /// the update is over.
     bool IsUpdating() const { return m_IsUpdating; }
     void ChangeAfterUpdate(VisualEffect& effect);
     /// The number of updates so far.

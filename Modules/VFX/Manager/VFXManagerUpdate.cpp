@@ -93,7 +93,7 @@ void VFXCameraRecord::SetCamera(Camera* newCamera)
     view = {};
     if (!camera)
         return;
-    const Rectf target = camera->GetTargetRect(false, false);
+    const Rectf target = camera->GetTargetRect();
     view = {.localToWorld = camera->GetGameObject().GetComponent<Transform>()->GetLocalToWorldMatrix(),
             .verticalFieldOfView = camera->GetGateFittedFieldOfView() * kDegreesToRadians,
             .nearClip = camera->m_NearClip,
@@ -247,7 +247,7 @@ void VFXManager::PrepareEffectTransform(VisualEffect& effect)
         effect.m_LocalToWorld = effect.GetGameObject().GetComponent<Transform>()->GetLocalToWorldMatrix();
 }
 
-/// Each job has a slot of its own, and takes every so many effects: so each effect has the same slot whoever runs it.
+/// Each job has a slot of its own, and takes every so many effects: so each effect always has the same slot.
 struct VFXManager::UpdateJob
 {
     static void Run(void* userData, uint32_t index)

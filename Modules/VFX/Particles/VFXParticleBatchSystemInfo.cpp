@@ -236,7 +236,7 @@ void VFXParticleBatchSystemInfo::ReadNumbers(const VisualEffectAsset& asset)
     }
 }
 
-/// New particles take them over from spawners and events.
+/// Finds the attributes that new particles take over from spawners and events.
 void VFXParticleBatchSystemInfo::FindAttributeSources(const VisualEffectAsset& asset)
 {
     const dynamic_array<VFXLayoutElementDesc>* const attributes =

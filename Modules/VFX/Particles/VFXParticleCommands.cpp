@@ -97,7 +97,7 @@ void VFXParticleSystemBatchData::UploadWords(uint32_t buffer, const dynamic_arra
         VFXBatch::SetBufferDataCommand(GetCommands(), destination, words.data(), size, 0);
 }
 
-/// Each effect has one, at the beginning.
+/// Clears the count that each effect has at the beginning of a buffer.
 void VFXParticleSystemBatchData::ClearCounts(const dynamic_array<uint32_t>& buffers)
 {
     for (const uint32_t index : buffers)

@@ -355,7 +355,7 @@ void VFXParticleSystemBatchData::AddDrawArguments(uint32_t output, VFXUpdateCont
                  context);
 }
 
-/// First those of all effects for the first part of their meshes, then for the next.
+/// Adds the arguments of all effects for the first part of their meshes, then those for the next.
 void VFXParticleSystemBatchData::AddMeshArguments(uint32_t output, VFXUpdateContext& context)
 {
     constexpr uint32_t kMesh = kVFXTaskMeshOutput - kVFXTaskPointOutput;

@@ -41,5 +41,5 @@ void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, 
 template <class T>
 T* GetTaskProcessor(const VFXTaskDesc& task);
 
-/// Makes a copy of the task's material, or a new one for its shader. Null without either.
+/// Makes a copy of the task's material, or a new one for its shader. Returns null without either.
 Material* CreateTaskMaterial(const VFXTaskDesc& task);

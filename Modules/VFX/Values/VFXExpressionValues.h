@@ -22,7 +22,7 @@ public:
     /// The values. Null while no script is called.
     const VFXValueContainer* GetValues() const { return m_Values; }
 
-    /// Finds a curve. Null when there is none.
+    /// Finds a curve. Returns null when there is none.
     const AnimationCurve* FindAnimationCurve(FastPropertyName name) const;
     const Gradient* FindGradient(FastPropertyName name) const;
 

@@ -245,7 +245,7 @@ public:
     core::string AttributeToPropertyPath(const BoundCurve& curve) const override;
 
 private:
-    /// Null when the effect has no such property, or not of that kind.
+    /// Returns null when the effect has no such property, or not of that kind.
     static VFXExposedValues::Row* FindRow(VisualEffect& effect, const BoundProperty& property)
     {
         VFXExposedValues& values = effect.GetExposedValues();

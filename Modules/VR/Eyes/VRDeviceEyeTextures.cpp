@@ -168,7 +168,7 @@ bool VRDevice::CreateEyeTextures()
     return isCreated;
 }
 
-/// Smaller ones, if they are too large.
+/// Makes smaller ones if they are too large.
 bool VRDevice::TryCreateEyeTextures()
 {
     const VREyeTextureDesc& desc = m_SDK.eyeTextures;

@@ -13,7 +13,7 @@ struct VRDeviceSDKTable;
 ///     distortion.EnsureEyeMeshes(table);
 ///     distortion.DrawEyes(left, right, nullptr);
 ///
-/// The left eye's half of the window comes first. Main thread only.
+/// The left half of the window is for the left eye. Main thread only.
 class VRDistortion
 {
 public:

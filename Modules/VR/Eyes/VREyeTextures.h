@@ -9,7 +9,7 @@ class RenderTexture;
 struct RenderSurfaceBase;
 enum BlitMaterialKind : uint32_t;
 
-/// The textures that both eyes' pictures are drawn into at a time.
+/// The textures for one frame's pictures of both eyes.
 struct VREyeTextureSet
 {
     RenderTexture* eyeTexture[2] = {};             ///< the second only where the layout is separate
@@ -52,7 +52,7 @@ public:
     // --- A frame ---
 
     void SelectFrame(uint32_t frameIndex);
-    /// Forgets the frame that the set has shown before.
+    /// Clears the present set, which still shows an earlier frame.
     void ClearFrame();
     RenderTexture* GetEyeTexture(uint32_t eye) const;       ///< that cameras draw into
     RenderTexture* GetDeviceEyeTexture(uint32_t eye) const; ///< that it is copied to; null without a copy

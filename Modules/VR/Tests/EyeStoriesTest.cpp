@@ -421,7 +421,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
             const RendererListDescription list = {context.Cull(parameters), drawing, {}};
             const auto clear = MakeBuffer();
             clear->AddClearRenderTarget(camera->GetGfxClearFlags(false), camera->GetClearColor(), 1, 0);
-            const Rectf pixels = camera->GetPixelRect(false);
+            const Rectf pixels = camera->GetPixelRect();
             clear->AddDrawOcclusionMesh({0, 0, int(pixels.width), int(pixels.height)});
             const bool isOnePass = GetDevice().GetStereoRenderingPath() != kStereoMultiPass;
             for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})

@@ -34,11 +34,11 @@ public:
     void UpdateActiveControllers();
     VRHaptics& GetHaptics() { return m_Haptics; }
 
-    // These are only for nodes of which there is one at most. Unknown values are zero, or no rotation. With a transform
-    // that follows the head, they are in the space in which that one lies.
+    // These work only for nodes that exist at most once, such as the head and the hands. What the plug-in doesn't tell
+    // is zero, or no rotation. Given a transform that follows the head, they are relative to its parent.
     Vector3f GetNodeLocalPosition(uint32_t node, int32_t transformID = 0) const;
     Quaternionf GetNodeLocalRotation(uint32_t node, int32_t transformID = 0) const;
-    /// The pose of a node. Here, input devices of XR come first.
+    /// The pose of a node. If an input device of XR has it, too, that one counts.
     TrackedPose GetTrackedPose(uint32_t node) const;
 
     // --- What follows the head ---
@@ -47,7 +47,7 @@ public:
     /// Remembers where the scene had the transform, before the head moves it.
     void TrackTransform(int32_t transformID);
     void UntrackTransform(int32_t transformID);
-    /// Puts all transforms back, and the head into the middle.
+    /// Puts all transforms back to where the scene had them, and forgets the poses of all nodes.
     void ForgetTrackedTransforms();
 
 private:

@@ -29,8 +29,8 @@ public:
     void CreateHMDDevice(const VRDeviceSDKTable& table, VRHaptics& haptics);
     void ClearDevices();
 
-    // Call these in each update of the VR device: first the nodes, then the controllers. Devices that neither names any
-    // more are gone.
+    // Call these in each update of the VR device: first the nodes, then the controllers. Devices that neither mentions
+    // are removed.
     void UpdateNodes(std::span<const VRNodeState> nodes);
     void UpdateControllers(std::span<const VRJoystickState> joysticks);
 

@@ -165,7 +165,9 @@ void VRSplashScreen::ShowImage(float scale)
 {
     Texture2D* texture = GetSplashImage();
     if (Sprite* const logo = texture ? nullptr : static_cast<Sprite*>(GetSettings().m_QuarnSplashLogo))
-        texture = logo->RefreshRenderData(true) ? static_cast<Texture2D*>(logo->GetRenderData().texture) : nullptr;
+        texture = logo->RefreshRenderData(Sprite::kUploadBuffers)
+                      ? static_cast<Texture2D*>(logo->GetRenderData().texture)
+                      : nullptr;
     if (!texture || !m_CameraObject)
         return;
     const float aspect = float(texture->GetDataWidth()) / float(std::max(texture->GetDataHeight(), 1));

@@ -28,7 +28,7 @@ struct VRSplashSettings
 ///     if (!splash->Update())   // once a frame
 ///         splash.reset();
 ///
-/// Whoever destroys it earlier has the game begin at once, unless the player ends. Main thread only.
+/// Destroying it earlier starts the game at once, unless the player is quitting. Main thread only.
 class VRSplashScreen
 {
 public:

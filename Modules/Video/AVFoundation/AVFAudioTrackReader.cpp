@@ -28,7 +28,7 @@ void AVFAudioTrackReader::BeginLoop()
     m_Sound.samples.assign(silence * m_ChannelCount, 0.0f);
 }
 
-/// False when there is no more, for now or for good.
+/// Returns false when there is no more, for now or for good.
 bool AVFAudioTrackReader::FillSound()
 {
     if (m_TakenCount < m_Sound.samples.size() / m_ChannelCount)
@@ -40,7 +40,7 @@ bool AVFAudioTrackReader::FillSound()
 
 void AVFAudioTrackReader::Read(double endTime, size_t maxSampleCount, dynamic_array<float>& samples)
 {
-    constexpr double kMaxDelay = 5;     // in seconds. Whoever has not read for so long goes on with the picture
+    constexpr double kMaxDelay = 5;     // in seconds. A track not read for so long goes on with the picture
     constexpr double kTolerance = 0.02; // times in films are rounded
     const auto end = int64_t(m_SampleRate * endTime);
     if (double(end - m_Position) > m_SampleRate * kMaxDelay)

@@ -33,8 +33,8 @@ public:
     bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples) override;
     bool SeekToTime(double seconds, double earlyStop) override;
     bool Rewind() override;
-    /// Reads the beginning again while the last pictures are still to be seen. False while their sound isn't read, and
-    /// when there is none.
+    /// Reads the beginning again while the last pictures are still to be seen. Returns false while their sound isn't
+    /// read, and when there is none.
     bool BeginAhead();
     /// Makes reading fail until the next seek.
     void CancelPendingDecode() override { m_IsCancelled = true; }

@@ -118,7 +118,7 @@ void ReleaseMaterials()
         DeleteObjectInternal(static_cast<Material*>(std::exchange(material, {})));
 }
 
-/// Null, with an error the first time, when the pass can't be drawn with.
+/// Returns null, with an error the first time, when the pass can't be drawn with.
 Material* GetMaterial(uint32_t pass, const char* operation)
 {
     LoadShaders(true);
@@ -211,7 +211,7 @@ bool video_YUV420_convert::Blit(VideoDecodePass pass, const Planes& planes, Rend
     if (planes.third)
         material->SetTexture(s_ThirdTex, planes.third);
 
-    target.DiscardContents(true, true);
+    target.DiscardContents();
     const SavedRenderTargets saved(*GetGfxDevice());
     Graphics::Blit(planes.main, &target, *material, {.pass = s_Shaders.passes[pass]});
     saved.Restore();

@@ -160,7 +160,7 @@ void VideoMediaPlayback::SetLoop(bool loop)
         return;
     const double clockTime = m_Clock.GetTime();
     if (m_Seek && !m_Seek->isNear)
-        return m_Clock.Shift(time - clockTime); // the output begins anew
+        return m_Clock.Shift(time - clockTime); // the output restarts
     const double loops = m_Output->DropWrappedFrames(m_SkipOnDrop ? clockTime : 0);
     if (m_Seek)
         m_Seek->clockTime -= loops;
@@ -205,8 +205,8 @@ void VideoMediaPlayback::OnStop()
 
 // --- Seeking ---
 
-/// Whether the frame is shown now or next, and there: a seek has nothing to read anew. `loopTime` is the clock's at the
-/// film's beginning.
+/// Whether the frame is shown now or next, and there: a seek has nothing to read again. `loopTime` is the clock's at
+/// the film's beginning.
 bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
 {
     // Those that are ready may be of a later loop.
@@ -322,7 +322,7 @@ void VideoMediaPlayback::CompleteSeek()
     if (seek.isCatchUp)
     {
         m_Clock.m_IsSeeking = false;
-        m_Clock.Shift(GetTime() - m_Clock.GetTime()); // the output begins anew, without the loops
+        m_Clock.Shift(GetTime() - m_Clock.GetTime()); // the output restarts, without the loops
     }
     else
     {
@@ -392,7 +392,7 @@ void VideoMediaPlayback::Update()
     m_LoopPoint();
 }
 
-/// Whether the film has come to its end, or begun anew, since the last call.
+/// Whether the film has come to its end, or started over, since the last call.
 bool VideoMediaPlayback::IsAtEnd()
 {
     if (IsSeeking() || (!m_SkipOnDrop && m_LastFrameIndex < 0))

@@ -20,7 +20,7 @@ struct VideoLocation
 /// Plays what a VideoMedia reads. A background job opens the film. Then each frame adds jobs, all in one chain, which
 /// seek and decode ahead; the output hands out the frame that is due.
 ///
-/// Belongs to a VideoPlaybackMgr, which calls ScheduleDecodeWork and lets go of it step by step: Close, and when it is
+/// Belongs to a VideoPlaybackMgr, which calls ScheduleDecodeWork and destroys it step by step: Close, and when it is
 /// closed, its end.
 class VideoMediaPlayback final : public VideoPlayback
 {
@@ -42,13 +42,13 @@ public:
 
     /// Waits until the film is read. Films in the network may take for ever, and are opened by the next Update instead.
     void WaitUntilRead();
-    /// Called once a frame by whoever asked for the film.
+    /// Called once a frame by the owner of the film.
     void Update();
     bool NeedsDecodeWork() const;
     void ScheduleDecodeWork(JobBatchDispatcher& dispatcher);
     const JobFence& GetDecodeFence() const { return m_Jobs.GetLast(); }
 
-    /// Stops for good. Nobody wants what its jobs still do.
+    /// Stops for ever. Nobody wants what its jobs still do.
     void Close();
     bool IsClosing() const { return m_IsClosing; }
     bool IsClosed() const { return m_IsClosed.load(std::memory_order_acquire); }
@@ -78,7 +78,7 @@ private:
         double clockTime; // the clock's when it is done
         VideoCallback completed;
         bool isCatchUp = false; // the clock goes on meanwhile
-        bool isNear = false;    // nothing is read anew
+        bool isNear = false;    // nothing is read again
         bool isScheduled = false;
         JobFence fence = {};
     };

@@ -140,8 +140,8 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
         ShowFrame();
 }
 
-/// Whoever records the game frame by frame gets each picture, also the first one and those after a jump. False as well
-/// when a script that heard of another film has taken this one away.
+/// A recording of the game, frame by frame, gets each picture, also the first one and those after a jump. Returns false
+/// as well when a script that heard of another film has taken this one away.
 bool VideoClipPlayable::UpdateIfRecorded()
 {
     if (!m_Playback || !m_Playback->GetPresentationClock().IsSourceClockStepping())
@@ -167,7 +167,7 @@ void VideoClipPlayable::Follow()
         Seek();
 }
 
-/// Whether there was one.
+/// Shows the next frame. Returns whether there was one.
 bool VideoClipPlayable::ShowFrame()
 {
     return GetOutputTexture() && IsPlaying() && m_Playback->GetTexture(GetOutputTexture(), m_ShownFrame);

@@ -128,7 +128,7 @@ void VideoPlayer::RemoveFromManager()
 
 // --- What is played ---
 
-/// Null when something else is played.
+/// Returns null when something else is played.
 VideoClip* VideoPlayer::GetPlayedClip() const
 {
     return m_DataSource == kVideoFromClip ? static_cast<VideoClip*>(m_VideoClip) : nullptr;
@@ -179,7 +179,7 @@ void VideoPlayer::SetURL(const core::string& url)
     Reinitialize();
 }
 
-/// Null until it is open.
+/// Returns null until it is open.
 const VideoMediaInfo* VideoPlayer::GetOpenFilm() const
 {
     return m_Playback && m_Playback->IsPrepared() ? &m_Playback->GetInfo() : nullptr;

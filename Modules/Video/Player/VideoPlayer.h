@@ -124,7 +124,7 @@ public:
     void Prepare();
     void Play(Requester requester = kScripts);
     void Pause(Requester requester = kScripts);
-    void Stop();        ///< and lets go of the film
+    void Stop();        ///< and closes the film
     void StepForward(); ///< to the next frame, and pauses
     bool IsPrepared() const { return m_Playback && m_IsPrepared; }
     bool IsPlaying() const { return m_Playback && m_Playback->IsPlaying(); }
@@ -190,7 +190,7 @@ public:
 
     /// Called once a frame, before the cameras draw.
     void Render();
-    /// Called before a script has a camera render besides.
+    /// Called before a script makes a camera render outside of the frame's own drawing.
     void RenderForPhotograph(Camera& camera);
 
     // --- VideoPlayerSound.cpp. Changes of where tracks go count from the next film on. ---

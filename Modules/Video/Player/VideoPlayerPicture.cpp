@@ -281,7 +281,7 @@ void VideoPlayer::RenderToCamera(Camera& camera)
     material->SetFloat(s_Alpha, m_TargetCameraAlpha);
     material->SetVector(s_RightEye, Vector4f(isSideBySide ? 0.5f : 0, isOverUnder ? -0.5f : 0, 0, 0));
 
-    const Rectf pixels = camera.GetPixelRect(false);
+    const Rectf pixels = camera.GetPixelRect();
     Rectf seen = pixels;
     if (camera.GetStereoEnabled())
         seen.width = pixels.height * camera.m_Aspect; // of one eye, where both share a texture

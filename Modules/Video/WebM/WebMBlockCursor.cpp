@@ -7,7 +7,7 @@ using webm::Status;
 
 namespace
 {
-/// Whoever wants to go on parsing later answers that: the same call comes again.
+/// Returned to go on parsing later: the same call comes again.
 constexpr Status kPause{Status::kWouldBlock};
 constexpr Status kGoOn{Status::kOkCompleted};
 

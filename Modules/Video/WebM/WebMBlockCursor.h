@@ -32,7 +32,7 @@ public:
     /// it looks through all of it.
     OpenResult Open();
     const std::vector<webm::TrackEntry>& GetTracks() const { return m_Tracks; }
-    /// Describes the pictures. Null when there are none.
+    /// Describes the pictures. Returns null when there are none.
     const webm::TrackEntry* GetVideoTrack() const;
     double GetDuration() const { return m_Duration; }      ///< 0 when the file does not tell
     double GetLastFrameTime() const { return m_LastTime; } ///< only then
@@ -54,8 +54,8 @@ public:
         double time;
         uint64_t clusterPosition;
     };
-    /// Finds the last place up to that time where one can begin to read. Null when nobody knows any: then there is the
-    /// start.
+    /// Finds the last place up to that time where one can begin to read. Returns null when nobody knows any: then there
+    /// is the start.
     const KeyFrame* FindKeyFrame(double seconds) const;
     /// Goes to a key frame, which is read next.
     void Seek(const KeyFrame& keyFrame);

@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr long kMaxSampleRate = 768000; // whoever plays it makes room for a second
+constexpr long kMaxSampleRate = 768000; // its player makes room for a second
 constexpr size_t kMaxSecondsKept = 30;  // of a track that nobody reads
 
 /// Vorbis has the centre between left and right, and the bass last.

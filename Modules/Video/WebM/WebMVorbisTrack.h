@@ -36,7 +36,7 @@ public:
     void Restart();
     /// Sets the end of the film. What the sound has behind it is left out.
     void SetFilmEnd(double time) { m_FilmEnd = time; }
-    /// Begins the film anew, which ends at that time. The sound ends there, too, so that it stays in step.
+    /// Starts the film from the beginning. It ends at that time. The sound ends there, too, so that it stays in step.
     void BeginLoop(double filmEnd);
     /// Moves up to so many samples to the caller.
     void TakeSamples(size_t maxCount, dynamic_array<float>& samples);

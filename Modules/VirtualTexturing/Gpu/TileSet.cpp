@@ -412,7 +412,7 @@ void TileSet::UpdateTable()
     UpdateTableOnProcessor(changes);
 }
 
-/// Each level from the one above it: a tile that isn't there shows as a part of the coarser one.
+/// Updates each level from the one above it: a tile that isn't there shows as a part of the coarser one.
 void TileSet::UpdateTableOnProcessor(const GpuCache::Changes (&changes)[kMaxLayers])
 {
     const TableDesc& table = GetTable();

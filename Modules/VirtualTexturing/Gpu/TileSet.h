@@ -40,7 +40,7 @@ public:
     Result BindCpuCache(CpuCache* cache);
     GpuCache* GetGpuCache(uint32_t layer) const { return m_GpuCaches[layer]; }
     Result BindGpuCache(uint32_t layer, GpuCache* cache);
-    /// Has all tiles read anew.
+    /// Makes all tiles be read again.
     void Flush();
 
     /// A rectangle of a stack, in parts of its width and height.

@@ -4,7 +4,7 @@
 #include "Modules/VirtualTexturing/Gpu/TranslationTableKernels.h"
 
 /// Writes a tile set's translation table with compute shaders. A buffer holds the entries of all levels; the texture
-/// that shaders read is written anew from it, level by level. Render thread only.
+/// that shaders read is written from it, level by level. Render thread only.
 class TranslationTableGenerator final : public TileKit::TranslationTableGeneratorBase
 {
 public:

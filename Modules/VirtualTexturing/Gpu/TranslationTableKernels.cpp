@@ -65,7 +65,7 @@ void TranslationTableKernel::Dispatch(const void* constants, uint32_t size, cons
 
 // --- All of them ---
 
-/// Null when the shader doesn't have them for this device.
+/// Returns null when the shader doesn't have them for this device.
 static const dynamic_array<ComputeShaderKernelParent>* FindKernels(const ComputeShader* shader, size_t count)
 {
     const ComputeShaderPlatformVariant* const variant =

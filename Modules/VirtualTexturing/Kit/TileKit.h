@@ -256,7 +256,7 @@ public:
     virtual bool UploadDiscardRectangles(TileTexture* texture, const LevelUpload* levels, uint32_t count) = 0;
     virtual bool UploadTiledRectangles(const TileUpload* tiles, uint32_t count) = 0;
     virtual bool UploadGPURectangles(const TileCopy* tiles, uint32_t count) = 0;
-    /// How many tiles each may upload at once.
+    /// Decides how many tiles each may upload at once.
     virtual void GetUploadBudget(uint32_t count, const UploadRequest* requests, uint32_t* allowances) = 0;
 
 protected:
@@ -306,7 +306,7 @@ public:
     /// kNotAvailable: no slot is free.
     virtual Result QueueRequest(const TileRequest& request, void*& slot) = 0;
     virtual bool AcceptsRequests() = 0;
-    /// True when the tile is done. `isValid` becomes false when there won't be one.
+    /// Returns true when the tile is done. `isValid` becomes false when there won't be one.
     virtual bool ReleaseRequest(void* slot, bool& isValid) = 0;
     /// Whether what is being made is out of date.
     virtual bool CanAbandonRequest(void* slot) = 0;
@@ -398,7 +398,7 @@ protected:
 class Transcoder
 {
 public:
-    /// False when the data don't give exactly so many bytes.
+    /// Returns false when the data don't give exactly so many bytes.
     virtual bool Decode(const void* data, uint32_t size, void* tile, uint32_t tileSize) const = 0;
 
 protected:
@@ -406,7 +406,7 @@ protected:
 };
 
 Result Initialize(Allocator& allocator, Logger& logger);
-/// Before the engine's objects go that it was given.
+/// Call it while the allocator and the logger still exist.
 void Shutdown();
 /// "quartzfast"
 Result FindTranscoder(const char* name, const Transcoder*& transcoder);

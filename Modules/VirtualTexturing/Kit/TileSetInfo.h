@@ -71,8 +71,8 @@ public:
     LayerData GetNextMipData(uint32_t layer) const { return m_NextMipData[layer]; }
     uint32_t GetTileDataSize() const { return m_TileDataSize; }
 
-    /// The constants of a stack: its place in the table (x, y, width and height, as parts of it); then the last level,
-    /// the width of a tile with and without its borders, and a place for the tile set's number.
+    /// Computes the constants of a stack: its place in the table (x, y, width and height, as parts of it); then the
+    /// last level, the width of a tile with and without its borders, and a place for the tile set's number.
     void GetShaderConstants(const Stack& stack, float (&constants)[8]) const;
     /// Describes the texture that holds the table.
     TextureDesc GetTableTexture() const;

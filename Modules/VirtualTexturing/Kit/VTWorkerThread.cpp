@@ -59,7 +59,7 @@ bool VTWorkerThread::Stop()
         return false;
     m_Stops = true;
     m_WakeUp.Signal();
-    m_Thread.WaitForExit(true);
+    m_Thread.WaitForExit(Thread::kSignalQuit);
     while (m_WakeUp.TryWaitForSignal()) // of items that nobody took
         ;
     m_Count = 0;

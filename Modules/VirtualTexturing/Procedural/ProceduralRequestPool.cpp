@@ -98,7 +98,7 @@ int32_t ProceduralRequestPool::PopRequests(RequestHandlePayload* handles, int32_
     return count;
 }
 
-/// Null with an error when no script has the request any more.
+/// Returns null with an error when no script has the request any more.
 ProceduralRequestPool::Slot* ProceduralRequestPool::FindProcessing(int32_t index, uint32_t generation,
                                                                    const char*& error, const char* expired)
 {

@@ -37,5 +37,5 @@ void DownloadHandlerFile::OnAbort()
         return;
     m_File.Close();
     if (m_RemovesFileOnAbort)
-        m_File.GetEntry().Delete(false);
+        m_File.GetEntry().Delete();
 }

@@ -113,7 +113,7 @@ void CurlMultiLoop::EndFinishedTransfers()
     }
 }
 
-/// Curl itself is at a loss. Begins anew, without the present transfers.
+/// Curl itself has failed. Starts over, without the present transfers.
 void CurlMultiLoop::EndAll(CURLMcode error)
 {
     switch (error)

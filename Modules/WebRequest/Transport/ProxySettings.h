@@ -11,5 +11,5 @@ struct ProxySettings
 };
 
 /// Returns the settings for an address. The environment's QUARN_PROXYSERVER and QUARN_NOPROXY come before the system's.
-/// They are read anew for every hop.
+/// They are read for every hop.
 ProxySettings GetProxySettings(core::string_ref url);

@@ -108,7 +108,7 @@ void TransportCurl::SetOptions(const TransportRequest& hop)
         set(CURLOPT_SSL_CTX_FUNCTION, &OnTLSContext);
         set(CURLOPT_SSL_CTX_DATA, hop.certificateHandler);
         set(CURLOPT_SSL_VERIFYHOST, 0L);
-        set(CURLOPT_FRESH_CONNECT, 1L); // it shall see every handshake
+        set(CURLOPT_FRESH_CONNECT, 1L); // it should see every handshake
         set(CURLOPT_FORBID_REUSE, 1L);
     }
     if (hop.timeoutMsec != 0)

@@ -147,7 +147,7 @@ struct XRDisplayFrameDesc
     XRRenderingCapabilities capabilities = {};
     Rectf viewport{0, 0, 0, 0}; ///< of the settings that it was asked with
 
-    /// Finds a pass. Null when there is none.
+    /// Finds a pass. Returns null when there is none.
     const XRRenderPassDesc* FindPass(int32_t pass) const
     {
         const int32_t count = next.renderPassCount < int32_t(XRNextFrameDesc::kMostPasses)

@@ -218,7 +218,7 @@ void XRDisplayFrameLoop::RequestNextFrame()
     CaptureRenderThreadFence();
 }
 
-/// The render thread has nothing to do.
+/// Called while the render thread has nothing to do.
 void XRDisplayFrameLoop::TakeFrame()
 {
     std::swap(m_Frame, m_NextFrame);

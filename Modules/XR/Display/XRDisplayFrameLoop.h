@@ -23,7 +23,7 @@ public:
     void Initialize();
     /// Ends the loop. Once the render thread has caught up, it calls nothing of it any more.
     void Shutdown();
-    // These wait until the render thread is through with them.
+    // These wait until the render thread is done with them.
     void Start();
     void Stop();
 
@@ -45,7 +45,7 @@ public:
     void* GetTicket() const { return reinterpret_cast<void*>(m_Ticket); }
 
     /// Has the plug-in describe a frame when the last one is shown, as old plug-ins do. Others do so when the frame's
-    /// scripts are through. Counts from the next start on.
+    /// scripts are done. Counts from the next start on.
     void SetPopulatesAfterPresent() { m_PopulatesAfterPresent = true; }
 
     XRDisplayFrameSettings settings;

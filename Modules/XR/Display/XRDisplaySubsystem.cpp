@@ -100,7 +100,7 @@ void XRDisplaySubsystem::SetRegistered(bool isRegistered)
     set(events.preEndFrame, [](void* display) { static_cast<XRDisplaySubsystem*>(display)->lateLatching.EndFrame(); });
 }
 
-/// While it runs, the frame loop has it done.
+/// While the display runs, the frame loop does this.
 void XRDisplaySubsystem::MakeTexturesWhileStopped()
 {
     if (IsRunning() || !textures.HasRequests())

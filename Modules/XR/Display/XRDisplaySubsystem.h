@@ -65,7 +65,7 @@ public:
     bool useOcclusionMesh = true;
     bool allowViewportScale = true;
     bool hasFoveatedTextures = false;        ///< some texture is to be drawn more finely in some places
-    bool useParentTransformForPoses = false; ///< plug-ins of old count from the parent of the camera's transform
+    bool useParentTransformForPoses = false; ///< older plug-ins count from the parent of the camera's transform
 
 private:
     void SetRegistered(bool isRegistered);

@@ -10,7 +10,7 @@ public:
     XRInputDeviceListener();
     XRInputDeviceListener(const XRInputDeviceListener&) = delete;
 
-    /// Called when the game's input begins anew.
+    /// Called when the game's input starts over.
     virtual void Reset() {}
     virtual void OnDeviceConnected(const XRInputDevice& device) = 0;
     virtual void OnDeviceDisconnected(const XRInputDevice& device) = 0; ///< called while the device is still there

@@ -79,7 +79,7 @@ XRResult XRInputManager::HandleEvent(uint32_t code, uint64_t deviceId, void* buf
     return subsystem ? subsystem->HandleEvent(code, LocalIdOf(deviceId), buffer, size) : kXRFailure;
 }
 
-// Scripts may end subsystems while they hear of an update, so both lists are read anew at each step.
+// Scripts may end subsystems while they hear of an update, so both lists are read again at each step.
 
 void XRInputManager::UpdateAll(uint32_t updateType)
 {

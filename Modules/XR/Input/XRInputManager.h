@@ -49,7 +49,7 @@ public:
     bool IsLegacyInputEnabled() const { return m_LegacyInputEnabled; }
     void SetLegacyInputEnabled(bool isEnabled) { m_LegacyInputEnabled = isEnabled; }
 
-    // Called by the player loop, and when the player pauses and begins anew
+    // Called by the player loop, and when the player pauses and starts over
     void UpdateAll(uint32_t updateType); ///< an XRInputUpdateType
     void SuspendAll(bool isPaused);
     void ResetListeners();

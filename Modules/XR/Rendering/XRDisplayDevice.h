@@ -120,7 +120,7 @@ public:
 private:
     static void RefreshSettings(void* device);
 
-    /// Finds a pass. Null when there is none.
+    /// Finds a pass. Returns null when there is none.
     const XRRenderPassDesc* FindPass(int32_t pass) const;
     /// The description of a pass. Without such a pass, all is zero.
     const XRRenderPassDesc& GetPass(int32_t pass) const;

@@ -24,7 +24,7 @@ public:
     /// Describes the view for a target, or for the window. Returns false when the plug-in doesn't know. Nothing is to
     /// be drawn while the view is switched off.
     bool GetBlitDesc(const RenderTexture* target, int32_t mode, XRMirrorBlitDesc& desc);
-    /// Finds a blit of the last description. Null when there is no such blit.
+    /// Finds a blit of the last description. Returns null when there is no such blit.
     const MirrorBlitParam* FindBlit(int32_t index) const;
     /// Draws the blits into a target, or into the window.
     void DrawBlits(const XRMirrorBlitDesc& desc, RenderTexture* target) const;

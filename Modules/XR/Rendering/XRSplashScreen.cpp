@@ -47,7 +47,7 @@ public:
     SplashScreen(const SplashScreen&) = delete;
     ~SplashScreen();
 
-    /// False when it is over.
+    /// Returns false when it is over.
     bool Update();
 
 private:
@@ -168,7 +168,7 @@ void SplashScreen::ShowImage()
     const Texture2D* const image = FindSplashImage();
     if (Mesh* const square = GetBuiltinResourceManager().GetResource<Mesh>("Quad.fbx"))
     {
-        m_Mesh = static_cast<Mesh*>(CloneObject(*square));
+        m_Mesh = CloneObject(*square);
         const dynamic_array<ColorRGBAf> colors(m_Mesh->GetVertexCount(), ColorRGBAf(0.5F, 0.5F, 0.5F, 0.5F));
         m_Mesh->SetColors(colors.data(), colors.size()); // what the shader takes for a whole colour
         quad->GetComponent<MeshFilter>()->SetSharedMesh(m_Mesh);

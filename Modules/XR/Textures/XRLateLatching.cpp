@@ -69,7 +69,7 @@ int32_t XRLateLatching::FindSlot(const Transform& transform) const
     return found != m_Slots.end() ? int32_t(found->second) : -1;
 }
 
-/// False when there is no room.
+/// Returns false when there is no room.
 bool XRLateLatching::AddSlot(const Transform& transform, int32_t parent)
 {
     if (m_Records.size() >= kMostSlots)

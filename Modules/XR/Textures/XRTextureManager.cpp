@@ -102,7 +102,7 @@ void XRTextureManager::TakeRequests(dynamic_array<Request>& requests)
     }
 }
 
-/// Makes textures anew whose number of samples has changed, and those that are drawn into them.
+/// Recreates textures whose number of samples has changed, and those that are drawn into them.
 void XRTextureManager::AddForNewSamples(dynamic_array<Request>& requests)
 {
     if (!std::exchange(m_HasNewSamples, false))
@@ -330,7 +330,7 @@ void XRTextureManager::SetServesDevice(bool isServing)
                                                       this); // they are the plug-in's
 }
 
-/// Null when there is none left.
+/// Returns null when there is none left.
 void* XRTextureManager::TakeNativeSurface(bool isShadingRateImage)
 {
     const auto found = std::ranges::find(m_NativeSurfaces, isShadingRateImage, &NativeSurface::isShadingRateImage);

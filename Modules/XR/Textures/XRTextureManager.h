@@ -31,7 +31,7 @@ public:
     bool RequestCreateTexture(const QuarnXRRenderTextureDesc& desc, uint32_t& id);
     bool RequestDestroyTexture(uint32_t id);
 
-    /// Sets the samples of textures that leave it to the display. They are made anew when it changes.
+    /// Sets the samples of textures that leave it to the display. They are recreated when it changes.
     void SetMSAALevel(int32_t samples);
 
     bool HasRequests() const;

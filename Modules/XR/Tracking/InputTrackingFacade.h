@@ -22,7 +22,8 @@ public:
 
     /// The states of all tracked devices, sorted by node.
     const dynamic_array<VRNodeState>& GetNodeStates();
-    /// Finds the state of a node. Null when there is none. The ID is the one that scripts know: see GetScriptNodeId.
+    /// Finds the state of a node. Returns null when there is none. The ID is the one that scripts know: see
+    /// GetScriptNodeId.
     const VRNodeState* FindNodeState(uint64_t uniqueId);
 
     bool GetDisablePositionalTracking();

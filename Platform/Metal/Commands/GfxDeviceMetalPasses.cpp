@@ -10,7 +10,7 @@
 
 // --- Opening and ending passes ---
 
-/// Whoever comes back to a window in which nothing was drawn yet must still clear it.
+/// A window in which nothing was drawn yet must still be cleared when it is drawn into again.
 static void KeepPendingClears(const RenderTargetSetup& targets)
 {
     const auto keep = [](RenderSurfaceBase* surface, GfxLoadAction action)

@@ -21,7 +21,7 @@ static bool IsSameTarget(const RenderTargetSetup& a, const RenderTargetSetup& b)
            a.depthSlice == b.depthSlice;
 }
 
-/// A frame's back buffer has nothing to load at first. Whoever records for another thread doesn't know that.
+/// A frame's back buffer has nothing to load at first. Commands that are recorded for another thread don't know that.
 static void ClearNewBackBuffer(const RenderSurfaceBase* surface, GfxLoadAction& loadAction)
 {
     if (surface && surface->isBackBuffer && surface->loadAction == kGfxLoadClear && loadAction == kGfxLoad)

@@ -36,7 +36,7 @@ void MetalSubmissionThread::Stop()
     if (m_IsRunning)
     {
         Enqueue([this] { m_IsQuitting = true; });
-        m_Thread.WaitForExit(true);
+        m_Thread.WaitForExit(Thread::kSignalQuit);
         m_IsRunning = false;
     }
     if (m_LastCommitted)

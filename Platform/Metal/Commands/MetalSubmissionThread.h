@@ -24,13 +24,14 @@ public:
     ~MetalSubmissionThread();
 
     void Start();
-    /// Waits for the GPU, too, since nobody hears of command buffers any more. What is asked for later happens at once.
+    /// Ends the thread, and waits for the GPU, too, since nobody hears of command buffers any more. What is asked for
+    /// later happens at once.
     void Stop();
     /// Waits until all that was asked for before is done.
     void WaitUntilIdle();
 
     void SubmitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait);
-    /// Calls it in its turn.
+    /// Calls the function in its turn.
     template <class Function>
     void Enqueue(Function function)
     {
@@ -41,7 +42,7 @@ public:
         m_Queue.SubmitWrite();
     }
 
-    /// From now on command buffers belong to this step.
+    /// Makes command buffers belong to this step from now on.
     void SetSubmissionSequence(CommandSequence sequence);
     /// The step of the last command buffer that the GPU is done with.
     CommandSequence GetLastCompleted() const { return {m_LastCompleted}; }

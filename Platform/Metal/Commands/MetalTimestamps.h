@@ -6,7 +6,7 @@
 #include <iterator>
 
 /// GPU times that were asked for, by the numbers of their queries. A thread of the GPU layer writes them once the GPU
-/// is through, and keeps them until then.
+/// is done, and keeps them until then.
 struct MetalTimestamps
 {
     static constexpr uint32_t kCount = 256;

@@ -5,7 +5,7 @@
 /// Whether there is anything to draw into. The GPU refuses other passes.
 bool HasTargets(const Gpu::RenderPassDescriptor& pass);
 
-/// How the GPU shall store a target for which the engine wants `action`.
+/// How the GPU should store a target for which the engine wants `action`.
 Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
                                    const Gpu::RenderPassAttachment& target);
 
@@ -13,7 +13,7 @@ Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMet
 /// goes on with that. Returns the store actions for the one that ends.
 RenderTargetSetup InterruptPass(const Gpu::RenderPassDescriptor& pass, RenderTargetSetup& targets);
 
-/// At the end of a pass: tells the encoder what the pass has left open.
+/// Call it at the end of a pass. Tells the encoder what the pass has left open.
 template <class Encoder>
 void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor& pass,
                                const RenderTargetSetup& targets);

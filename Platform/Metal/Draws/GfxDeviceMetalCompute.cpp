@@ -96,7 +96,7 @@ void GfxDeviceMetal::UpdateComputeResources(const ComputeResourceBindings& bindi
     }
 }
 
-/// Gives an encoder to which all is bound that the program needs. Null when it isn't the current one.
+/// Gives an encoder to which all is bound that the program needs. Returns null when it isn't the current one.
 Gpu::ComputeCommandEncoder* GfxDeviceMetal::BeginDispatch(ComputeProgramMetal* program)
 {
     if (!program || m_Context.state.computeProgram != program)

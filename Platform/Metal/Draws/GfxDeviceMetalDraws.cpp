@@ -117,7 +117,7 @@ static bool TakeDiscarded(RenderSurfaceBase& surface)
     return isDiscarded.load(std::memory_order_relaxed) && isDiscarded.exchange(false, std::memory_order_relaxed);
 }
 
-/// From now on the targets hold something again.
+/// Warns of blending with discarded contents. From now on, the targets hold something again.
 void GfxDeviceMetalBase::CheckDiscardedTargets()
 {
     const MetalContext::State& state = m_Context.state;

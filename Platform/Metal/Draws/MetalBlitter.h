@@ -21,7 +21,7 @@ struct MetalBlitOptions
 class MetalBlitter
 {
 public:
-    /// Call it before each blit. False when there is no shader for it.
+    /// Call it before each blit. Returns false when there is no shader for it.
     bool PrepareBlitter(Gpu::Texture* target);
 
     /// Draws in the device's command buffer, or without a device in the one that is given. Volumes and multisampled

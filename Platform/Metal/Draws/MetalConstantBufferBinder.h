@@ -32,9 +32,9 @@ public:
     // Life of the blocks
 
     void ResetConstantBlocks();
-    /// The memory of the frame before goes to others.
+    /// Begins a frame. The memory of the frame before goes to others.
     void BeginBinderFrame();
-    /// The next write takes fresh memory.
+    /// Makes the next write take fresh memory.
     void ForgetBlockSpace();
     /// Shows the GPU what was written.
     void FlushConstantBlocks();
@@ -43,9 +43,9 @@ public:
 
     static constexpr uint64_t MakeKey(uint32_t nameID, uint32_t size) { return uint64_t(size) << 32 | nameID; }
     void ResetConstantBufferEntries();
-    /// Programs that read the same buffer share it.
+    /// Adds a constant buffer of a program. Programs that read the same one share it.
     void AddConstantBuffer(uint64_t key, bool isPerInstance, Gpu::Stage stage, int32_t binding);
-    /// -1 when no program has it.
+    /// Returns -1 when no program has it.
     int32_t FindConstantBuffer(uint64_t key) const;
     // The entries that the device itself fills; -1 where no program has them
     int32_t GetDrawCallInfo() const { return m_DrawCallInfo; }
@@ -59,7 +59,7 @@ public:
     void SetConstantBufferBindIndex(int32_t entry, Gpu::Stage stage, int32_t binding);
     /// Call it when somebody binds another buffer there.
     void UnbindConstantBufferIndex(int32_t binding, Gpu::Stage stage);
-    /// Binds those that have changed since the last draw.
+    /// Binds the constant buffers that have changed since the last draw.
     void BindConstantBuffers();
     /// Binds them for a kernel that does a part of the vertex stage's work, together with the first buffers of that
     /// stage.
@@ -70,11 +70,11 @@ public:
     void SetBoundBuffer(Gpu::Stage stage, uint32_t index, Gpu::Buffer* buffer, uint64_t offset);
     /// Remembers that programs need a buffer there, and that nobody has bound one.
     void MarkMissingBuffer(Gpu::Stage stage, uint32_t index);
-    /// The first binding that the programs need, and that nobody has bound; -1: none.
+    /// Returns the first binding that the programs need and that nobody has bound, or -1.
     int32_t FindMissingRequiredBuffer(Gpu::Stage first, Gpu::Stage last) const;
-    /// Tells the open encoders what has changed, or with `isAccumulated` all: for new ones.
+    /// Tells the open encoders what has changed. With `isAccumulated`, it tells new encoders everything.
     void ApplyBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last);
-    /// The constants are bound again by the next draw, and others by whoever wants them.
+    /// Forgets all bindings. The next draw binds the constants again, and everything else is for those who need it.
     void ResetStageBindings(Gpu::Stage first, Gpu::Stage last);
 
     /// The constant blocks that DrawClearQuad saves and restores. Their bytes stay until the frame's end.

@@ -18,7 +18,7 @@ class PatchDrawerMetal
 public:
     PatchDrawerMetal(GfxDeviceMetalBase& device, const MetalPipelineKey& key, const DrawArgumentsMetal& draw);
 
-    /// False when it can't be drawn.
+    /// Returns false when it can't be drawn.
     bool Prepare();
     void Draw(const DrawBuffersRange& range, uint32_t instanceCount);
 

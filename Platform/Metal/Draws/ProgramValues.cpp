@@ -112,7 +112,7 @@ private:
     dynamic_array<uint8_t> m_Bytes{kMemTempAlloc};
 };
 
-/// Somebody's buffer takes the place of one with values.
+/// Binds somebody's buffer in place of one with values.
 void ReplaceConstantBuffer(GfxDeviceMetalBase& device, Gpu::Stage stage, int32_t binding,
                            const ConstantBufferBinding& replacement)
 {

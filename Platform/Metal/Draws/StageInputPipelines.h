@@ -23,5 +23,5 @@ static_assert(sizeof(StageInputPipelineKey) == 40);
 /// Holds nulls, too, so that nobody tries in vain a second time.
 using StageInputPipelineCache = StateObjectCache<StageInputPipelineKey, Gpu::Ref<Gpu::ComputePipelineState>>;
 
-/// Null when the GPU refuses, which the log tells.
+/// Returns null when the GPU refuses, which the log tells.
 Gpu::Ref<Gpu::ComputePipelineState> CreateStageInputPipeline(const StageInputPipelineKey& key);

@@ -23,7 +23,7 @@ public:
     /// no such texture, the program gets the default one that it asks for.
     void BindTexture(Gpu::Stage stage, const GpuProgramParameters* parameters, int32_t textureSlot, int32_t samplerSlot,
                      int32_t level, TextureID texture);
-    /// The texture is about to go.
+    /// Call it before a texture goes.
     void ForgetTexture(Gpu::Texture* texture);
 
     /// `isAccumulated` tells a new encoder everything.

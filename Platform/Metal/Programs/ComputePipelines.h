@@ -5,5 +5,5 @@
 /// Describes a pipeline that has the function's name. `threadCount` is that of a threadgroup.
 Gpu::ComputePipelineDescriptor MakeComputePipelineDescriptor(Gpu::Function& function, uint32_t threadCount);
 
-/// Null when the GPU refuses, which the log tells.
+/// Returns null when the GPU refuses, which the log tells.
 Gpu::Ref<Gpu::ComputePipelineState> CreateComputePipelineState(const Gpu::ComputePipelineDescriptor& descriptor);

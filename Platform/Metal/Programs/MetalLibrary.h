@@ -14,13 +14,13 @@ enum class MetalLibraryKind
     Patch
 };
 
-/// Null when the text cannot be compiled.
+/// Returns null when the text cannot be compiled.
 Gpu::Ref<Gpu::Library> CompileMetalLibrary(std::string_view source, MetalLibraryKind kind = MetalLibraryKind::Main);
 
-/// Null when there is none of that name. With `isOptional` that is no mistake.
+/// Returns null when there is no function of that name. With `isOptional` that is no mistake.
 Gpu::Ref<Gpu::Function> GetLibraryFunction(Gpu::Library& library, const char* name,
                                            const Gpu::FunctionConstantValues* constants = nullptr,
                                            bool isOptional = false);
 
-/// "Metal: Error creating ...: why", in the console.
+/// Prints "Metal: Error creating ...: why" to the console.
 void ReportMetalError(const char* what, const Gpu::Error& error);

@@ -38,7 +38,7 @@ struct MetalPipelineKey
 };
 static_assert(sizeof(MetalPipelineKey) == 64);
 
-/// Null when the GPU can't do it, which the log tells.
+/// Returns null when the GPU can't do it, which the log tells.
 Gpu::Ref<Gpu::RenderPipelineState> CreateRenderPipelineState(const MetalPipelineKey& key);
 
 /// Each vertex program has one, with its pipelines. Nulls are kept, too, so that nobody tries in vain a second time.
@@ -57,9 +57,9 @@ public:
     /// Waits for what has begun, and forgets the rest.
     ~PipelineCreationQueue() { Forget(nullptr); }
 
-    /// Nothing happens when the pipeline is there, or on its way.
+    /// Asks for a pipeline. Nothing happens when it is there, or on its way.
     void Enqueue(const MetalPipelineKey& key, const JobFence& dependsOn = {});
-    /// The program is about to go. Null stands for all.
+    /// Call it before a program goes. Null stands for all programs.
     void Forget(const GpuProgramMetal* program);
 
 private:

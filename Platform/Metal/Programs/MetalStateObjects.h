@@ -18,8 +18,8 @@ static_assert(sizeof(DepthStencilKey) == 24);
 
 Gpu::Ref<Gpu::DepthStencilState> MakeDepthStencilState(const DepthStencilKey& key);
 
-/// The render states that were ever asked for, each once, so that whoever compares them compares pointers. All devices
-/// share them; the main one owns them.
+/// The render states that were ever asked for, each once, so that comparing pointers is enough. All devices share them;
+/// the main one owns them.
 ///
 ///     const DeviceBlendState* state = m_StateObjects->Get(description);
 class MetalStateObjects

@@ -28,7 +28,7 @@ constexpr uint32_t kQuadFactorBytes = 12;
 Gpu::PrimitiveType GetMetalPrimitiveType(GfxPrimitiveType topology);
 Gpu::PrimitiveTopologyClass GetTopologyClass(GfxPrimitiveType topology);
 
-/// The one that counts for a target.
+/// Returns the blending that counts for a target.
 const GfxBlendTarget& GetBlendTarget(const GfxBlendState& state, uint32_t target);
-/// Whether it needs what is in the target already.
+/// Whether blending needs what is in the target already.
 bool IsBlending(const GfxBlendTarget& target);

@@ -13,7 +13,7 @@
 ///
 ///     const SamplerRef& sampler = m_Samplers.GetOrCreate(key, &CreateSamplerState);
 ///
-/// Any thread may ask. Whoever asks for what is there never waits, not even for those who make something. References
+/// Any thread may ask. Finding something that exists never waits, not even while others create something. References
 /// stay valid until Clear(). Keys have no gaps.
 template <class Key, class Value>
 class StateObjectCache
@@ -33,7 +33,7 @@ public:
         return Insert(key, hash, create(key));
     }
 
-    /// Null when it isn't there.
+    /// Returns null when it isn't there.
     const Value* Find(const Key& key) const { return Find(key, core::HashBytes(&key, sizeof(Key))); }
 
     /// Keeps the value unless there is one already. Returns the one that stays.

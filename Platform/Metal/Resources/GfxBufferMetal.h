@@ -47,7 +47,7 @@ public:
     void Write(const void* data, uint64_t size, uint64_t offset);
     /// Waits for the GPU, if it has written there. Leaves out what lies beyond the end.
     void Read(void* destination, uint64_t size, uint64_t offset);
-    /// The whole buffer.
+    /// Copies the whole buffer.
     void CopyTo(GfxBufferMetal& destination);
 
     // Any thread may call these, for buffers that are written in place. They give null or false for others, and before
@@ -84,7 +84,7 @@ private:
     uint64_t m_InPlaceOffset = 0;
 };
 
-/// Null when there is no such buffer.
+/// Returns null when there is no such buffer.
 GfxBufferMetal* FindMetalBuffer(GfxBufferID id);
 
 /// Makes a plain buffer. Without bytes its contents are 0.

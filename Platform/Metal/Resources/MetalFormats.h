@@ -8,9 +8,9 @@ struct GraphicsCaps;
 // These translate between the engine's formats and the GPU's. What has no counterpart gives Invalid, or none.
 
 Gpu::PixelFormat GetMetalPixelFormat(GraphicsFormat format);
-/// `dataFormat` is how the pixels must be supplied, if not in the format itself.
+/// `dataFormat` becomes the format in which the pixels must be supplied, which may be another one.
 Gpu::PixelFormat GetMetalPixelFormat(GraphicsFormat format, GraphicsFormat& dataFormat);
-/// Shows the stencil alone.
+/// Returns the format of a view that shows the stencil alone.
 Gpu::PixelFormat GetMetalStencilViewFormat(GraphicsFormat format);
 GraphicsFormat GetGraphicsFormatFromMetal(Gpu::PixelFormat format);
 
@@ -20,7 +20,7 @@ bool IsMetalFormatFilterable(Gpu::PixelFormat format);
 bool IsMetalFormatBlendable(Gpu::PixelFormat format);
 bool MetalFormatHasStencil(Gpu::PixelFormat format);
 bool IsMetalStencilOnlyFormat(Gpu::PixelFormat format);
-/// Whether a texture of one can be seen as one of the other.
+/// Whether a texture of one format can be seen as one of the other.
 bool AreMetalFormatsViewCompatible(Gpu::PixelFormat a, Gpu::PixelFormat b);
 
 /// `format` is a VertexFormat's number.

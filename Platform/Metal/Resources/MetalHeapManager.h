@@ -17,14 +17,14 @@
 class MetalHeapManager
 {
 public:
-    /// Null when heaps can't serve it. With `isAliasable`, others get the memory after this frame.
+    /// Returns null when heaps can't serve it. With `isAliasable`, others get the memory after this frame.
     Gpu::Ref<Gpu::Buffer> AllocateHeapBuffer(uint64_t length, Gpu::ResourceOptions options, bool isAliasable);
     /// Makes the texture outside of heaps if need be.
     Gpu::Ref<Gpu::Texture> AllocateHeapTexture(const Gpu::TextureDescriptor& descriptor, bool isAliasable);
 
     // Called once a frame, before its commands are committed
 
-    /// With `force`, heaps that were in use lately go as well.
+    /// Frees heaps that hold nothing and haven't been used lately, or with `force` all that hold nothing.
     void CollectUnusedHeaps(bool force);
     void MakePendingResourcesAliasable();
 

@@ -27,7 +27,7 @@ struct TextureCopyRegion
     Gpu::Extent size; ///< in the first source level
 };
 
-// The GPU does these copies. Whoever has a blit encoder has ended the render pass.
+// The GPU does these copies. A blit encoder exists only after the render pass has ended.
 
 /// Copies between textures of one format.
 void CopyTextureRegion(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, Gpu::Texture* destination,
@@ -42,7 +42,7 @@ void CopyTextureConverting(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* sourc
 /// Returns the part of a target that is drawn into. The plane of a volume is in the origin.
 TextureCopyRegion::Place GetTargetPlace(const RenderTargetSetup& setup, const RenderSurfaceMetal& surface);
 
-/// Makes the smaller levels from the first. False when the surface has none, or the GPU can't.
+/// Makes the smaller levels from the first. Returns false when the surface has none, or the GPU can't.
 bool GenerateSurfaceMipmaps(MetalContext& context, const RenderSurfaceMetal& surface);
 /// Does so for all targets that want to follow what was drawn into their first level. Returns whether there were any.
 bool GenerateAutoMipmaps(MetalContext& context, const RenderTargetSetup& setup);

@@ -52,21 +52,21 @@ struct MetalTextureRecord : NativeResourceVersion
 
 /// The version for the current step, or null.
 MetalTextureRecord* GetTextureRecord(TextureID id);
-/// The record for whoever changes the texture. It takes over the textures of the one before, or none. Null, with an
-/// error in the log, for numbers that no texture has.
+/// Returns a new record for a change of the texture. It takes over the textures of the one before, or none. Returns
+/// null, with an error in the log, for numbers that no texture has.
 MetalTextureRecord* AcquireTextureRecord(TextureID id, bool keepsTextures);
 
 void SetTexture(TextureID id, Gpu::Texture* texture);
 // These change the last version of the texture, if there is one.
 void SetSecondaryTexture(TextureID id, Gpu::Texture* texture);
 void SetTexturePair(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture);
-/// For textures that others have made.
+/// Sets a texture that others have made.
 void ReplaceTexture(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture = nullptr);
-/// Puts another texture in the place of the old one, if it is still there.
+/// Replaces the old texture by another one, if it is still there.
 void SwapTextureObject(TextureID id, Gpu::Texture* oldTexture, Gpu::Texture* newTexture);
 void SetTextureSamplerState(TextureID id, const TextureSamplerDesc& description);
 void DeleteTextureRecord(TextureID id);
-/// Moves them from one number to another.
+/// Moves the records from one number to another.
 void MoveTextureRecords(TextureID from, TextureID to);
 
 /// Frees what nobody needs after this step of the commands.

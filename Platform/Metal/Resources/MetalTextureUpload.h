@@ -21,7 +21,7 @@ struct MetalTextureSize
 Gpu::TextureDescriptor MakeTextureDescriptor(const MetalTextureSize& size, Gpu::PixelFormat format, uint32_t usage,
                                              Gpu::ResourceOptions options);
 
-/// An empty one of the same size and format, in a heap if the other one is.
+/// Makes an empty texture of the same size and format, in a heap if the other one is.
 Gpu::Ref<Gpu::Texture> CreateTextureLike(const Gpu::Texture& texture, uint32_t extraUsage,
                                          Gpu::ResourceOptions options);
 
@@ -39,9 +39,9 @@ bool PrepareTextureUpload(TextureDimension dimension, const TextureImages& image
 
 // --- The device's thread ---
 
-/// Call it before anybody uses the texture.
+/// Completes the upload. Call it before anybody uses the texture.
 void FinishTextureUpload(MetalContext& context, const TextureUpload& upload);
-/// Does both at once. The number stands for the new texture then.
+/// Does both at once. The number stands for the new texture from then on.
 void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension dimension, TextureImages images,
                    uint32_t flags);
 

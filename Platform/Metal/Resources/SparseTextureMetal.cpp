@@ -59,7 +59,7 @@ Gpu::Region GetTileRegion(const SparseTextureMetal& sparse, const Gpu::Texture& 
              std::min(sparse.tileSize.height, level.height - uint32_t(y))}};
 }
 
-/// Moves the texture into a heap that is twice as large. False when there is no memory.
+/// Moves the texture into a heap that is twice as large. Returns false when there is no memory.
 bool GrowSparseHeap(MetalContext& context, TextureID id, Gpu::Ref<Gpu::Texture>& texture, SparseTextureMetal& sparse)
 {
     const uint64_t capacity = std::min(sparse.tileCount, 2 * sparse.heapCapacity);

@@ -28,10 +28,10 @@ struct SparseTextureMetal
     std::set<Tile> mappedTiles;          ///< besides the one that the small levels at the end share
 };
 
-/// Returns the size of its tiles, in pixels. On this machine that is 1 x 1: it has no such textures.
+/// Returns the size of the texture's tiles, in pixels. On this machine that is 1 x 1: it has no such textures.
 Gpu::Extent CreateSparseTexture(GfxDeviceMetalBase& device, TextureID id, uint32_t width, uint32_t height,
                                 GraphicsFormat format, uint32_t mipCount);
 
-/// Null gives the tile's memory back. At the texture's edge the data are smaller than a tile.
+/// Gives a tile its pixels. Null gives the tile's memory back. At the texture's edge the data are smaller than a tile.
 void UpdateSparseTextureTile(GfxDeviceMetalBase& device, TextureID id, const SparseTextureMetal::Tile& tile,
                              const void* data, size_t size, size_t rowBytes);

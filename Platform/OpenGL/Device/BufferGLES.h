@@ -14,17 +14,17 @@ public:
 
     bool IsBusy(bool& isCompleted) override;
 
-    /// Null until something was written.
+    /// Returns null until something was written.
     DataBufferGLES* GetData() const { return m_Data; }
     GLuint GetName() const { return m_Data ? m_Data->GetName() : 0; }
     bool IsCompute() const { return (m_Desc.target & kGfxBufferComputeMask) != 0; }
 
     /// Makes the storage, with zeros where there are no data and shaders may read it.
     void Initialize(const void* data);
-    /// Bytes outside of the range stay as they are.
+    /// Uploads a range. Bytes outside of it stay as they are.
     void Upload(const void* data, size_t size, size_t offset);
 
-    // Null when the buffer cannot be written like this. A size of 0 reaches up to the end.
+    // Returns null when the buffer cannot be written like this. A size of 0 reaches up to the end.
     void* BeginWrite(size_t offset, size_t size);
     void EndWrite(size_t bytesWritten);
 

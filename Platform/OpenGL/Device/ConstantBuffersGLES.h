@@ -22,28 +22,30 @@ public:
     ConstantBuffersGLES(const ConstantBuffersGLES&) = delete;
     ~ConstantBuffersGLES();
 
-    /// -1 when there is none.
+    /// Returns -1 when there is none.
     int32_t GetConstantBufferIndex(uint64_t key) const;
-    /// Finds or makes it. Without data, a new one holds zeros, and an old one keeps what it has.
+    /// Finds or makes a buffer. Without data, a new one holds zeros, and an old one keeps what it has.
     int32_t CreateConstantBuffer(uint64_t key, const void* data, size_t size);
-    /// Notes that somebody's own buffer has taken its place, until SetConstantBufferBinding ends that by force.
+    /// Notes that somebody's own buffer has taken the buffer's place, until SetConstantBufferBinding ends that by
+    /// `force`.
     void MarkConstantBufferOverridden(uint64_t key);
-    /// The same for the one that is bound there.
+    /// Does the same for the buffer that is bound there.
     void MarkBindingOverridden(int32_t bindIndex);
     // Both do nothing for an index of -1.
     void SetConstantBufferBinding(int32_t index, int32_t bindIndex, bool force);
     void SetConstantBufferData(int32_t index, uint32_t offset, const void* data, size_t size);
-    /// Makes the second one, when nobody has yet, and gives it the place of the first.
+    /// Binds the second buffer where the first one is bound, which loses its place. Makes the second one if there is
+    /// none.
     void MoveBinding(uint64_t from, uint64_t to);
     /// Call it before a program binds the buffers that it reads.
     void ResetBindings();
 
-    /// Each eye may have a buffer of its own, which stands in for the target.
+    /// Gives each eye a buffer of its own, which stands in for the target.
     void LinkConstantBufferVariants(uint32_t left, uint32_t right, uint32_t target, uint32_t size);
     /// Uploads what has changed, and binds the buffers. `eye` is a StereoEye; `skipUnchanged` leaves out what is the
     /// same for both.
     void UpdateConstantBuffers(uint32_t eye, bool skipUnchanged);
-    /// The GPU reads those that are bound.
+    /// Notes that the GPU reads the buffers that are bound.
     void RecordUse();
 
 private:

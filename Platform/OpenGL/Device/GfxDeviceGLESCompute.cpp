@@ -146,8 +146,8 @@ void GfxDeviceGLES::BindEmptyBuffer(int32_t place)
     m_Api.BindShaderStorageBuffer(binding, empty->GetName());
 }
 
-/// Programs count in a buffer that all of them share. Whoever needs a slot there brings its count along, and takes it
-/// back when another buffer needs the slot.
+/// Programs count in a buffer that all of them share. A buffer that needs a slot there brings its count along, and
+/// takes it back when another buffer needs the slot.
 void GfxDeviceGLES::BindCounter(BufferGLES& buffer, int32_t binding, int32_t offset)
 {
     constexpr uint32_t kSize = sizeof(uint32_t);
@@ -308,7 +308,7 @@ void GfxDeviceGLES::DestroyComputeProgram(ComputeProgramHandle& program)
     program = nullptr;
 }
 
-/// Finds the resource in the kernel's data. Null when they don't list it.
+/// Finds the resource in the kernel's data. Returns null when they don't list it.
 static ComputeShaderResource* FindResource(dynamic_array<ComputeShaderResource>& resources, FastPropertyName name)
 {
     auto* const found = std::find_if(resources.begin(), resources.end(),
@@ -316,7 +316,7 @@ static ComputeShaderResource* FindResource(dynamic_array<ComputeShaderResource>&
     return found == resources.end() ? nullptr : found;
 }
 
-/// Appended, unless the kernel's data list all that there is.
+/// Appends a resource, unless the kernel's data list all that there is.
 static void AddResource(dynamic_array<ComputeShaderResource>& resources, FastPropertyName name, int32_t place,
                         bool isResolved)
 {

@@ -134,7 +134,8 @@ void GfxDeviceGLES::SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVe
                           streams, count, &kMissingChannels, firstVertex);
 }
 
-/// False for one that nobody has written into yet: OpenGL would look for the indices in the program's own memory.
+/// Returns false for one that nobody has written into yet: OpenGL would look for the indices in the program's own
+/// memory.
 static bool BindIndexBuffer(RenderStateCacheGLES& state, GfxBuffer* buffer)
 {
     const GLuint name = GetGLES(buffer)->GetName();

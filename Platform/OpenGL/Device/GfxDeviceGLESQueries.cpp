@@ -109,7 +109,7 @@ void GfxDeviceGLES::CreateGPUFence(GraphicsFence* fence, uint32_t, uint32_t)
     fence->SetFrame(GetDataBufferPool().GetFrame());
 }
 
-/// Frames that have not begun count as passed: their number comes from before the counter began anew.
+/// Frames that have not begun count as passed: their number comes from before the counter restarted.
 bool GfxDeviceGLES::HasGPUFencePassed(uint32_t frame)
 {
     const DataBufferPoolGLES& pool = GetDataBufferPool();

@@ -8,7 +8,7 @@ class BufferGLES;
 class DataBufferGLES;
 
 /// How a program sees a buffer or an image that it reads or writes: the place, and what lies there. The words come from
-/// the linked program; whoever loads a compute shader adds the access.
+/// the linked program; the access is added when a compute shader is loaded.
 struct GLBindingWord
 {
     static constexpr uint32_t kNone = 0x7FFFFFFF;

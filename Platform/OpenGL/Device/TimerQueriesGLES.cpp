@@ -68,7 +68,7 @@ void TimerQueriesGLES::EndFrame(uint32_t frame)
     GLint isDisjoint = 0; // the GPU has changed its speed meanwhile
     if (GetGLCaps().hasDisjointTimerQuery)
         m_Api.glGetIntegerv(GL_GPU_DISJOINT_EXT, &isDisjoint);
-    if (m_CurrentTimer != -1) // whoever began it has not ended it
+    if (m_CurrentTimer != -1) // its owner has not ended it
         m_Api.glEndQuery(GL_TIME_ELAPSED);
     m_Frames[frame].isValid = isDisjoint == 0 && !m_HasOverflown;
     m_Frames[frame].end = m_IssuedCount;

@@ -36,9 +36,9 @@ public:
     bool Record(uint32_t timer, uint32_t mode);
     void BeginFrame(uint32_t frame);
     void EndFrame(uint32_t frame);
-    /// False as long as the GPU is not done, and for frames that could not be timed.
+    /// Returns false as long as the GPU is not done, and for frames that could not be timed.
     bool ResolveFrame(uint32_t frame, uint64_t& frequency);
-    /// Each is the negative of the nanoseconds: readers take the end less the beginning, which is 0.
+    /// Gives the negative of each timer's nanoseconds: readers take the end less the beginning, which is 0.
     bool GetResults(uint64_t* out, uint32_t first, uint32_t count) const;
 
 private:

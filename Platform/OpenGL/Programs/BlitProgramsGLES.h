@@ -31,13 +31,15 @@ public:
     BlitProgramGLES(const BlitProgramGLES&) = delete;
     ~BlitProgramGLES() { Release(); }
 
-    /// False when the driver refuses it. `keepsSRGB`: the colours arrive as the texture has them, with their curve.
+    /// Returns false when the driver refuses it. `keepsSRGB`: the colours arrive as the texture has them, with their
+    /// curve.
     bool CreateBlitProgram(bool keepsSRGB, BlitStereoMode stereo);
-    /// Draws with it change nothing, but make drivers load what is in the framebuffer.
+    /// Makes a program whose draws change nothing, but make drivers load what is in the framebuffer.
     bool CreateDiscardProgram();
     void Release();
 
-    /// Draws over the whole viewport. Given are the texture coordinates at its lower left corner, and how far they go.
+    /// Draws over the whole viewport. The numbers are the texture coordinates at its lower left corner, and how far
+    /// they go.
     void DrawBlit(GLuint texture, const float (&uvOffsetAndScale)[4]);
     void DrawBlitRect(int sourceWidth, int sourceHeight, GLuint texture, const RectInt& source,
                       const RectInt& destination);

@@ -102,7 +102,7 @@ bool IsMultisampled(GLenum samplerType)
     return std::find(std::begin(kTypes), std::end(kTypes), samplerType) != std::end(kTypes);
 }
 
-/// -1 for what is no image.
+/// Returns -1 for what is no image.
 int32_t GetImageBits(GLenum type)
 {
     switch (type)

@@ -31,7 +31,7 @@ struct GlslUniformLocations
 void ReflectGlslProgram(GLApi& api, GLuint program, bool hasOwnLocations, GpuProgramParameters& parameters,
                         UsedPropertyList* usedProperties, GlslUniformSources* sources);
 
-/// The same for another program of the same text, which must be in use; the `original` is the one that the sources
+/// Does the same for another program of the same text, which must be in use. `original` is the program that the sources
 /// are about.
 void ResolveVariantUniformLocations(GLApi& api, GLuint program, bool hasOwnLocations, GLuint original,
                                     const GlslUniformSources& sources, GlslUniformLocations& locations);

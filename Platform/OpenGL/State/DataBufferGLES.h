@@ -25,8 +25,8 @@ enum DataBufferUsage : uint32_t
     kDataBufferUsageCount
 };
 
-/// A buffer of OpenGL, out of the pool. It knows when the GPU may still read it, and never waits for that: whoever
-/// wants to replace what the GPU reads takes another buffer.
+/// A buffer of OpenGL, out of the pool. It knows when the GPU may still read it, and never waits for that: to replace
+/// what the GPU reads, take another buffer.
 class DataBufferGLES
 {
 public:
@@ -39,23 +39,23 @@ public:
 
     /// Whether the GPU may still be reading it.
     bool IsInUse() const;
-    /// The GPU reads it from now on, until the frame is completed.
+    /// Notes that the GPU reads the buffer from now on, until the frame is completed.
     void RecordUse();
-    /// The same for what shaders read in draws. The buffer stays bound from draw to draw, so that uploads still go into
-    /// it, in their turn; but nobody else gets it.
+    /// Does the same for what shaders read in draws. The buffer stays bound from draw to draw, so that uploads still go
+    /// into it, in their turn; but nobody else gets it.
     void RecordShaderRead();
-    /// Whether it can be somebody else's.
+    /// Whether the buffer may go to somebody else.
     bool IsIdle() const;
 
     /// Gives it room for at least so many bytes. What was in it may be lost.
     void EnsureStorage(size_t size);
-    /// Without data, it only gets storage.
+    /// Uploads data. Without any, the buffer only gets storage.
     void Upload(size_t offset, size_t size, const void* data);
 
-    /// Null on failure. `access` is that of glMapBufferRange.
+    /// Returns null on failure. `access` is that of glMapBufferRange.
     void* Map(size_t offset, size_t size, GLbitfield access);
     void FlushMappedRange(size_t offset, size_t size);
-    /// False when the contents are lost.
+    /// Returns false when the contents are lost.
     bool Unmap();
     void CopyFrom(const DataBufferGLES& source, size_t sourceOffset, size_t destinationOffset, size_t size);
     /// Gives it back to the pool: it is no longer the caller's.
@@ -102,12 +102,12 @@ public:
     uint32_t GetFrame() const { return m_Frame; }
     uint32_t GetCompletedFrame() const { return m_CompletedFrame; }
     bool IsFrameCompleted(uint32_t frame) const;
-    /// False when nobody can tell whether the GPU is done with it.
+    /// Returns false when nobody can tell whether the GPU is done with it.
     bool WaitForFrame(uint32_t frame);
 
     /// Frees the buffers that nobody has.
     void ReleaseAllBuffers();
-    /// The same after the context is lost, and the buffers of OpenGL with it.
+    /// Does the same after the context is lost, and the buffers of OpenGL with it.
     void DropAllBuffers();
 
     GLApi& GetApi() const { return m_Api; }
@@ -137,5 +137,5 @@ private:
 /// The pool of the present device, made on first use.
 DataBufferPoolGLES& GetDataBufferPool();
 void DestroyDataBufferPool();
-/// The same as GetDataBufferPool().AdvanceFrame().
+/// Calls GetDataBufferPool().AdvanceFrame().
 void AdvanceDataBufferPoolFrame();

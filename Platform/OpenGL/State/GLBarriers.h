@@ -22,8 +22,8 @@ enum GLBarrierKind : uint32_t
     kGLBarrierKindCount
 };
 
-/// Keeps reads behind the writes of shaders. OpenGL orders all else by itself, but of these writes it must be told.
-/// A resource that shaders write remembers when, and its next readers ask:
+/// Makes reads wait for what shaders have written. OpenGL orders everything else by itself, but must be told of these
+/// writes. A resource that shaders write remembers when, and its next readers ask:
 ///
 ///     texture.writeSequence = barriers.GetWriteSequence();              // a shader writes
 ///     ...

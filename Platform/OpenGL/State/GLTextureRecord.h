@@ -11,7 +11,7 @@ class GLApi;
 ///     if (GLTextureRecord* texture = FindTextureRecord(id))
 ///         api.BindTexture(texture->target, texture->name);
 ///
-/// Whoever deletes the texture deletes the record. Only the device's thread uses it.
+/// Delete the record with the texture. Only the device's thread uses it.
 struct GLTextureRecord
 {
     GLuint name = 0; ///< 0 until something is known of the texture but its number
@@ -32,16 +32,16 @@ struct GLTextureRecord
 
 // Numbers out of range have no record, and are logged.
 
-/// Null when nothing is known of the texture.
+/// Returns null when nothing is known of the texture.
 GLTextureRecord* FindTextureRecord(TextureID texture);
-/// Null for kNoTextureID.
+/// Returns null for kNoTextureID.
 GLTextureRecord* GetOrCreateTextureRecord(TextureID texture);
-/// Gives it a name as well, when it has none.
+/// Does the same, and gives the texture a name in OpenGL when it has none.
 GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID texture);
 
 /// Attaches one layer, face or slice as the first colours of the framebuffer that is bound to `framebufferTarget`.
 void AttachTextureLayer(GLApi& api, GLenum framebufferTarget, const GLTextureRecord& texture, int mip, int layer);
-/// Forgets what is known. The texture itself stays, for others that have it.
+/// Forgets the record. The texture itself stays, for others that have it.
 void RemoveTextureRecord(TextureID texture);
 void DeleteTextureAndRecord(GLApi& api, TextureID texture);
 /// Moves the texture from one number to another, whose own texture is deleted.

@@ -30,7 +30,7 @@ static constexpr GLenum kCompareFunctions[] = {GL_ALWAYS,  GL_NEVER,    GL_LESS,
 static constexpr GLenum kStencilOps[] = {GL_KEEP, GL_ZERO,   GL_REPLACE,   GL_INCR,
                                          GL_DECR, GL_INVERT, GL_INCR_WRAP, GL_DECR_WRAP};
 
-/// 0 for what the device lacks.
+/// Returns 0 for what the device lacks.
 static GLenum GetBlendEquation(BlendOp operation)
 {
     const GraphicsCaps& caps = GetGraphicsCaps();

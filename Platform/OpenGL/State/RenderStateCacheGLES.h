@@ -96,7 +96,7 @@ public:
 
     void SetBlendState(const DeviceBlendState* state, const RenderTargetSetup& targets);
     void SetDepthState(const DeviceDepthState* state, const RenderTargetSetup& targets);
-    /// The same states hold for other targets, which may have what those before lacked.
+    /// Applies the same states to other targets, which may have what those before lacked.
     void SetTargets(const RenderTargetSetup& targets);
     void SetStencilState(const DeviceStencilState* state, uint32_t reference);
     void SetRasterState(const DeviceRasterState* state, const RasterOverrides& overrides);
@@ -112,7 +112,7 @@ public:
 
     void SetSRGBWrite(bool isRequested);
     bool GetSRGBWrite() const;
-    /// Whether the targets are render textures, and none is sRGB.
+    /// Sets whether the targets are render textures, none of which is sRGB.
     void SetLinearTargets(bool areLinear);
 
     GLBarriers barriers;

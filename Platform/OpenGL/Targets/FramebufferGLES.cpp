@@ -15,7 +15,7 @@ static const RenderSurfaceGLES* AsGLES(const RenderSurfaceBase* surface)
     return static_cast<const RenderSurfaceGLES*>(surface);
 }
 
-/// Null for none, and for a placeholder.
+/// Returns null for none, and for a placeholder.
 static const RenderSurfaceGLES* GetRealSurface(const RenderSurfaceBase* surface)
 {
     return surface && !AsGLES(surface)->IsPlaceholder() ? AsGLES(surface) : nullptr;

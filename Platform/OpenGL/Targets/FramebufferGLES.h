@@ -57,7 +57,7 @@ public:
 
     void SetRenderTargets(const RenderTargetSetup& setup);
     void SetDefaultRenderTargetsDontCare();
-    /// The targets as they were asked for last.
+    /// The targets that were asked for last.
     const RenderTargetSetup& GetPendingSetup() const { return m_Pending.setup; }
     /// Whether they are not drawn into yet.
     bool IsDirty() const { return m_IsDirty; }
@@ -65,19 +65,19 @@ public:
 
     /// Clears only what the targets have.
     void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil);
-    /// The colours of the mask's bits, each with the next of `colors`.
+    /// Clears the colour targets whose bits the mask has, each with the next of `colors`.
     void ClearMultiple(uint32_t clearFlags, const ColorRGBAf* colors, uint32_t colorCount, uint32_t colorMask,
                        float depth, uint32_t stencil);
 
     void SetViewport(const RectInt& rect);
     void SetScissor(const RectInt& rect);
 
-    /// The contents are not needed any more.
+    /// Call it when the surface's contents are not needed any more.
     void DiscardContents(RenderSurfaceGLES& surface);
     /// Keeps the contents after all, because somebody has written them from outside, although the targets were set
     /// without.
     void KeepContents(TextureID texture);
-    /// The window's depth, once its frame is drawn.
+    /// Drops the window's depth, once its frame is drawn.
     void InvalidateDefaultDepth(bool onlyWhenDefault);
     /// Call it after others have used OpenGL.
     void InvalidateState();
@@ -99,7 +99,7 @@ public:
 
     /// Releases the surface with its storage, in all contexts.
     void ReleaseRenderSurface(RenderSurfaceGLES& surface);
-    /// Call it for a context that is not current: its framebuffers go when it is.
+    /// Call it for a context that is not current. Its framebuffers with this surface go when it becomes current.
     void QueueReleaseFromOtherContext(const RenderSurfaceGLES& surface);
     /// Call it before the context goes, while it is current.
     void DeleteAll();

@@ -49,7 +49,7 @@ bool FramebufferGLES::NeedsResolve(const RenderSurfaceGLES& source, const Render
     return m_Api.GetIntegerValue(GL_SAMPLES) > 0; // what is drawn into is the source
 }
 
-/// Makes a surface whose framebuffer can be read afterwards. False when the source can be read itself.
+/// Makes a surface whose framebuffer can be read afterwards. Returns false when the source can be read itself.
 bool FramebufferGLES::CreateResolveSurface(RenderSurfaceGLES& source, const RenderSurfaceGLES& destination,
                                            RenderSurfaceGLES& resolved)
 {
@@ -142,8 +142,8 @@ void FramebufferGLES::ResolveDepthSurface(RenderSurfaceGLES& destination)
     }
 }
 
-/// Keeps the curve of sRGB if the destination has it, and leaves it out otherwise. False when the source is no texture
-/// that a shader could read that way.
+/// Keeps the curve of sRGB if the destination has it, and leaves it out otherwise. Returns false when the source is no
+/// texture that a shader could read that way.
 bool FramebufferGLES::DrawIntoTexture(const RenderSurfaceGLES& source, RenderSurfaceGLES& destination,
                                       const RectInt& rect)
 {

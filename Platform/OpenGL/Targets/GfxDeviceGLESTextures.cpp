@@ -267,7 +267,7 @@ void GfxDeviceGLES::IssuePluginCustomTextureUpdate(PluginDataCallback callback, 
 
 // --- Copies from texture to texture ---
 
-/// Null, with the reason in the log, when there is nothing to copy from or to.
+/// Returns null, with the reason in the log, when there is nothing to copy from or to.
 static GLTextureRecord* FindCopyTexture(TextureID id, const char* role)
 {
     GLTextureRecord* texture = FindTextureRecord(id);

@@ -21,7 +21,7 @@ struct RenderSurfaceGLES : RenderSurfaceBase
     bool IsPlaceholder() const { return (flags & kSurfaceCreateFailed) != 0; }
 };
 
-/// The surface's record, with a texture in it. Null when the surface has no texture.
+/// Makes sure that the surface's record has a texture, and returns it. Null when the surface has no texture.
 GLTextureRecord* EnsureSurfaceTexture(GLApi& api, const RenderSurfaceGLES& surface);
 /// The most samples that the format can have, as a power of two.
 uint32_t GetMaxSampleCountIndex(GraphicsFormat format);

@@ -128,7 +128,7 @@ void PlayerAppDelegate::ActiveChanged()
         ScreenManagerOSXStandalone::Get()->ApplyFullscreenPresentationOptions();
         SetPlayerPause(kPlayerRunning, true);
     }
-    SetApplicationFocus(isActive, false);
+    SetApplicationFocus(isActive);
     UpdateTimer();
 }
 

@@ -10,7 +10,7 @@
 class PlayerAppDelegate final : public Host::ApplicationDelegate
 {
 public:
-    /// Null without an application.
+    /// Returns null without an application.
     static PlayerAppDelegate* Get() { return s_Instance; }
 
     PlayerAppDelegate(int argumentCount, const char* const* arguments);
@@ -21,7 +21,7 @@ public:
     void ActiveChanged() override;
     void VisibilityChanged(bool isVisible) override;
 
-    /// The address that the player was asked to open, for scripts.
+    /// Keeps the address that the player was asked to open, for scripts.
     void OpenURL(const std::string& url);
     void ToggleFullscreen();
 

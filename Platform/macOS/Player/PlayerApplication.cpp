@@ -22,7 +22,7 @@ void RunPlayerApplication(int argumentCount, const char* const* arguments)
         exit(1);
     }
     PlayerAppDelegate delegate(argumentCount, arguments);
-    // The desktop starts an application with the address that it shall open.
+    // The desktop starts an application with the address that it should open.
     if (argumentCount > 1 && arguments[1][0] != '-' && strstr(arguments[1], "://"))
         delegate.OpenURL(arguments[1]);
     PlayerApplication(delegate).Run();

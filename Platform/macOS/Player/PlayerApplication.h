@@ -8,7 +8,7 @@ class PlayerApplication final : public Host::Application
 public:
     using Application::Application;
 
-    /// Nobody plays a game whose window is miniaturized.
+    /// Whether somebody can play: not while the window is miniaturized.
     bool IsActive() const override;
 };
 

@@ -38,7 +38,7 @@
 
 static constexpr char kInstallAgain[] = "The game may be damaged: installing it again may help.";
 
-/// Whoever has started the game with a click doesn't see its log: a message tells the same, with what may help.
+/// A player who has started the game with a click doesn't see its log: a message tells the same, with what may help.
 static void ExitUnless(bool succeeded, const char* message, const char* advice = "")
 {
     if (succeeded)
@@ -59,7 +59,7 @@ static void LoadScriptingRuntime(core::string_ref dataFolder, core::string_ref c
     InitializeScriptingRuntime(AppendPathName(runtimeFolder, "etc"), runtimeFolder, argumentCount, arguments);
 }
 
-/// Nothing without the option, or without a number behind it.
+/// Returns nothing without the option, or without a number behind it.
 static std::optional<int32_t> GetNumberArgument(const char* option)
 {
     const core::string value = GetCommandLineArgumentValue(option);

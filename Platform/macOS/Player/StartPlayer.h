@@ -9,8 +9,8 @@ void PlayerStartEngine(int argumentCount, const char* const* arguments);
 /// Starts the graphics and the first scene, after PlayerStartEngine. In batch mode there is no window.
 void PlayerInitScreenAndGraphics(bool batchMode);
 
-/// Call it in each pass of the main loop, before the frame. False while there is only the splash screen to see: the
-/// first scene loads behind it, and there are no frames yet.
+/// Call it in each pass of the main loop, before the frame. Returns false while there is only the splash screen to see:
+/// the first scene loads behind it, and there are no frames yet.
 bool UpdateFirstScene();
 
 /// Ends the process with the exit code that scripts have asked for. Returns only when scripts refuse to quit.

@@ -154,7 +154,7 @@ TEST(MemoryManager, TemporaryMemoryOverflowsIntoOtherAllocators)
             return nullptr;
         },
         &call);
-    thread.WaitForExit(false);
+    thread.WaitForExit();
     EXPECT_EQ(owners[0], "ALLOC_TEMP_JOB_ASYNC (Background)");
     EXPECT_EQ(owners[1], "ALLOC_TEMP_TLS");
 }

@@ -35,7 +35,7 @@ struct DispatchSystem
     dynamic_array<TypeTracking> types; // those that it tracks in any way
 };
 
-/// False, with an error in the log, for a system that was destroyed or never worked.
+/// Returns false, with an error in the log, for a system that was destroyed or never worked.
 bool IsValidSystem(const DispatchSystem* system);
 TrackedTypeRecord::InstanceKinds GetInstanceKind(const Object& object);
 bool IsTypeTracked(ScriptingClassPtr scriptClass); ///< by any system, in any way

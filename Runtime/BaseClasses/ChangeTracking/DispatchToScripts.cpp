@@ -139,7 +139,7 @@ static void CollectChangedTransforms(ScriptingClassPtr scriptClass, TransformCha
     changed.instanceIDs.resize_uninitialized(count);
 }
 
-/// False, with an error in the log, when the system doesn't track that.
+/// Returns false, with an error in the log, when the system doesn't track that.
 static bool TakeChangedTransforms(DispatchSystem* system, ScriptingClassPtr scriptClass, int32_t trackingType,
                                   ChangedTransforms& changed)
 {

@@ -28,7 +28,7 @@ struct BatchSettings
 {
     bool allowsDynamicBatching = IsDynamicBatchingEnabled();
     bool allowsInstancing = true;                               ///< of what can be drawn otherwise
-    uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< for whoever draws motion, see InstanceList
+    uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< for draws of motion, see InstanceList
 };
 
 /// Draws render nodes with as few calls as possible. A pass is applied once; the nodes that follow it are collected
@@ -51,15 +51,16 @@ public:
     BatchRenderer(const BatchRenderer&) = delete;
     ~BatchRenderer() { Flush(); }
 
-    /// Draws what was added before, then applies the pass. False when there is nothing to draw with: then Add does
-    /// nothing.
+    /// Draws what was added before, then applies the pass. Returns false when there is nothing to draw with: then Add
+    /// does nothing.
     bool ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
     void Add(const RenderItem& item);
     /// Adds an item for which no constants have changed since the last one, if they have the same material and their
-    /// nodes look alike, as those of most neighbours do. That spares all further questions. False when there are some.
+    /// nodes look alike, as those of most neighbours do. That spares all further questions. Returns false when there
+    /// are some.
     bool AddAlike(const RenderItem& item, const SharedMaterialData* material);
     /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: what
-    /// is new of them is set like constants. False when the pass must be applied again.
+    /// is new of them is set like constants. Returns false when the pass must be applied again.
     bool ContinuePass(const MaterialPass& pass);
     void Flush();
 

@@ -78,7 +78,7 @@ public:
         m_Batches.Flush();
     }
 
-    /// Draws what is left: for whoever draws something else meanwhile, or changes what no state tells of.
+    /// Draws what is left. Call it before drawing something else, or changing what no state tells of.
     void Flush()
     {
         m_Batches.Flush();

@@ -33,7 +33,7 @@ public:
     /// Without a probe, shaders leave out what is for probes. This holds from the next pass on.
     void SetLightProbe(const LightProbeConstants& probe, bool hasProbe);
     void SetNoLightProbe();
-    /// How much of each baked light gets there.
+    /// Sets how much of each baked light gets there.
     void SetProbeOcclusion(const Vector4f& occlusion);
     /// Sets the probes that reach a node of the scene.
     void SetReflectionProbes(const SharedRendererScene& scene, uint32_t node);

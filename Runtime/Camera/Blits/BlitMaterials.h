@@ -26,7 +26,7 @@ enum BlitMaterialKind : uint32_t
     kBlitMaterialCount
 };
 
-/// Null, with an error in the log, when the game lacks the shader.
+/// Returns null, with an error in the log, when the game lacks the shader.
 Material* GetBlitMaterial(BlitMaterialKind kind);
 /// Call it after all objects are gone.
 void ReleaseBlitResources();

@@ -6,7 +6,7 @@
 class Material;
 class Shader;
 
-/// Null, with an error in the log, when the game lacks it.
+/// Returns null, with an error in the log, when the game lacks it.
 Shader* FindBuiltinShaderOrLog(const char* name);
 
 /// Keeps a material for a shader that projects may replace: see GraphicsSettings. Makes it on first use. It stays as it

@@ -142,7 +142,7 @@ static ColorRGBA32 GetVertexColor(ColorRGBA32 color)
     return ColorRGBA32(GammaToLinearSpace(ColorRGBAf(color)));
 }
 
-/// Two edges make one column, four make three. False when there is no room.
+/// Two edges make one column, four make three. Returns false when there is no room.
 static bool WriteVertices(DynamicVBO& vbo, const Edge (&columns)[4], const Edge (&rows)[4], uint32_t edgeCount,
                           ColorRGBA32 color)
 {

@@ -57,8 +57,8 @@ static void CopyImage(const RenderTexture* source, RenderTexture* destination,
 }
 
 /// Makes it the target for an image that comes from elsewhere. Without clearing the depth, something that nobody sees
-/// might hide what an effect or a script draws over the image. Whoever draws into the target next goes on in the same
-/// render pass. Null is the back buffer.
+/// might hide what an effect or a script draws over the image. The next draw into the target goes on in the same render
+/// pass. Null is the back buffer.
 static void ActivateWithClearDepth(RenderTexture* target)
 {
     if (target && target->GetDescriptor().depthStencilFormat == kFormatNone)
@@ -83,7 +83,7 @@ static void CopyImageToPlace(const RenderTexture* source, RenderTexture* destina
         return CopyImage(source, destination);
     GfxDevice& device = *GetGfxDevice();
     const RectInt viewport = device.GetViewport();
-    device.SetViewport(state->currentCamera->GetPixelRectInt(true));
+    device.SetViewport(state->currentCamera->GetPixelRectInt(Camera::kScaled));
     CopyImage(source, destination, Graphics::kBlitSetsTarget | Graphics::kBlitKeepsViewport);
     device.SetViewport(viewport);
 }
@@ -105,7 +105,7 @@ public:
 
     RenderTexture* GetSource() const { return m_Source; }
 
-    /// Null when it cannot be had. `wanting` is the filter that wants it to be like that.
+    /// Returns null when it cannot be had. `wanting` is the filter that wants it to be like that.
     RenderTexture* GetTempLikeSource(const ImageFilter& wanting, bool keepsFormat)
     {
         const RenderTextureDesc screen = GetScreenDesc();
@@ -322,7 +322,7 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
 /// Copies what the camera sees from where it draws, on the screen or in a texture without slices.
 static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* destination)
 {
-    RectInt rect = camera.GetPixelRectInt(false);
+    RectInt rect = camera.GetPixelRectInt();
     if (source && !GetGraphicsCaps().m_UVStartsAtBottom)
         rect.y = source->GetDataHeight() - (rect.y + rect.height);
 

@@ -42,7 +42,7 @@ public:
     uint32_t nodeCount = 0; ///< at most so many
 };
 
-/// Everything that one cull of one view finds. It lives on the stack of whoever renders:
+/// Everything that one cull of one view finds. It lives on the stack of the rendering function:
 ///
 ///     CullResults cull;
 ///     ... fill in cull.parameters, except for the node lists ...
@@ -54,8 +54,7 @@ public:
 ///
 /// Lights, probes and shadows may still be worked on when SceneCulling returns: wait for their fence before reading.
 /// The destructor waits for everything. Until the nodes are in the shared scene, renderers must neither come nor go:
-/// whoever calls scripts in between locks the scene and the camera (RendererSceneLock), and calls SyncSceneReaders
-/// first.
+/// before calling scripts in between, call SyncSceneReaders, and lock the scene and the camera (RendererSceneLock).
 struct CullResults
 {
     CullResults();
@@ -96,7 +95,7 @@ struct CullResults
     JobFence shadowCullingFence;
     JobFence reflectionProbesFinishedFence;
 
-    Shader* replacementShader = nullptr; ///< draws everything in the place of materials' own
+    Shader* replacementShader = nullptr; ///< draws everything instead of the materials' own
     int32_t replacementTag = 0;          ///< by whose value its sub-shaders are chosen
 
     TerrainCulling* terrainCulling = nullptr;

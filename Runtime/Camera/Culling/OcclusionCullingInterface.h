@@ -31,7 +31,7 @@ class OcclusionCullingInterface
 public:
     // --- Data ---
 
-    /// Keeps no reference to the bytes. Null, with a warning, when they are no such data, or too old.
+    /// Keeps no reference to the bytes. Returns null, with a warning, when they are no such data, or too old.
     virtual OcclusionData* LoadOcclusionData(std::span<const std::byte> bytes) = 0;
     virtual void UnloadOcclusionData(OcclusionData* data) = 0;
     /// The bytes as they were loaded.
@@ -47,15 +47,15 @@ public:
     virtual void DestroyPortalStates(PortalStateBuffer* states) = 0;
     virtual uint32_t GetPortalCount(const OcclusionData& data) const = 0;
     virtual uint32_t GetPortalUserID(const OcclusionData& data, uint32_t portal) const = 0;
-    /// An error in the log for a portal that there is not.
+    /// Logs an error when there is no such portal.
     virtual void SetPortalState(const OcclusionData& data, PortalStateBuffer& states, uint32_t portal, bool isOpen) = 0;
 
     // --- What a view sees ---
 
     virtual OcclusionVisibility* CreateVisibility(const OcclusionData& data) = 0;
     virtual void DestroyVisibility(OcclusionVisibility* visibility) = 0;
-    /// Called by one of several jobs that share a view between them. False when it fails: then nothing is known to be
-    /// hidden.
+    /// Called by one of several jobs that share a view between them. Returns false when it fails: then nothing is known
+    /// to be hidden.
     virtual bool QueryCameraVisibility(OcclusionVisibility& visibility, const SceneCullingParameters& parameters,
                                        uint32_t job, uint32_t jobCount) = 0;
     /// Adds to the first one what the others see.

@@ -40,7 +40,7 @@ static void StartBatchRendererGroups(CullResults& cull)
     cull.visibleLists.batchRendererGroups = CullBatchRendererGroups(view);
 }
 
-/// "OnWillRenderObject"
+/// Sends "OnWillRenderObject".
 static void CullSendEvents(CullResults& cull)
 {
     if (cull.willRenderObjectRenderers.empty())

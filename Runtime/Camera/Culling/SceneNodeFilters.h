@@ -42,7 +42,7 @@ void FilterBoxesByPlanes(const SceneNodeFilter& filter, IndexSlice& nodes);
 void FilterByLayerCullDistance(const SceneNodeFilter& filter, IndexSlice& nodes);
 /// Drops what isn't to be drawn at all, and what is too far away.
 void FilterVisibleSceneNodes(const SceneNodeFilter& filter, IndexSlice& nodes);
-/// The same, and what throws no shadow.
+/// Drops these as well, and what throws no shadow.
 void FilterShadowCastingSceneNodes(const SceneNodeFilter& filter, IndexSlice& nodes);
 /// Moves the nodes that baked occlusion data can't hide to the end of `others`, which has room for them.
 void SplitDynamicOccludees(const SceneNodeFilter& filter, IndexSlice& nodes, IndexSlice& others);
@@ -50,5 +50,5 @@ void SplitDynamicOccludees(const SceneNodeFilter& filter, IndexSlice& nodes, Ind
 /// Finds all nodes that may throw a shadow into the culling planes.
 IndexSlice CullShadowCasterNodes(const SceneNodeFilter& filter, uint32_t first, uint32_t end, uint32_t* indices);
 
-/// Empty without nodes.
+/// Returns an empty box without nodes.
 MinMaxAABB ComputeBoundsOfList(const AABB* bounds, const IndexSlice& nodes);

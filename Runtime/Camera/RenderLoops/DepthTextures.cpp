@@ -39,7 +39,7 @@ struct CameraTexture
     const char* lastProperty;
 };
 
-/// Lends a texture as large as the camera's picture, with nothing in it. Null when the device can't have it.
+/// Lends a texture as large as the camera's picture, with nothing in it. Returns null when the device can't have it.
 RenderTexture* GetTempTexture(const Camera& camera, const CameraTexture& kind, bool isScaled)
 {
     RenderTextureDesc desc = camera.GetPictureDesc();

@@ -138,8 +138,8 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
     key.AppendFloat(draw.object.sortDistance);
     key.Append(std::min(draw.object.sortingGroupWord, kNoGroup), 32);
     key.Append(draw.node.order, 16);
-    key.Append(isAlone && !draw.isFirstPass, 1);
     key.BeginGroup();
+    key.Append(isAlone && !draw.isFirstPass, 1);
     if (isAlone && isStatic)
     {
         key.Append(0, 1);
@@ -153,9 +153,9 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
         else
             key.Append(draw.object.nodeIndex, 32);
     }
-    key.EndGroup();
     key.Append(draw.object.GetMaterialIndex(), 15);
     key.Append(draw.passIndex, 8);
+    key.EndGroup();
     key.Append(GetAgeRank(draw.node, draw.object.nodeIndex), 32);
     return key;
 }

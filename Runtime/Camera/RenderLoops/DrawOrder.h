@@ -16,7 +16,7 @@ struct RenderNode;
 class DrawOrderKey
 {
 public:
-    /// The lower bits of the value.
+    /// Appends the lower bits of the value.
     void Append(uint64_t value, uint32_t bitCount)
     {
         value &= ~uint64_t(0) >> (64 - bitCount);
@@ -85,5 +85,5 @@ uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex);
 
 /// Near objects come first, at least roughly, unless the device needs no such help; then those that share states.
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance);
-/// Draws from back to front. For SortTransparentDraws
+/// Draws from back to front: sort it with SortTransparentDraws.
 DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw);

@@ -68,7 +68,7 @@ private:
         bool hasPixelLights = false;
     };
 
-    /// False when the object has nothing that can be drawn.
+    /// Returns false when the object has nothing that can be drawn.
     bool ChooseSubShader(RenderObjectData& object, bool& outIsVertexLit) const;
     void AddPasses(uint32_t object, uint32_t lighting, const SubShader& subShader, bool isVertexLit);
     void SortPasses();

@@ -19,7 +19,7 @@ class ForwardShadows
 public:
     explicit ForwardShadows(const RenderLoopContext& context);
 
-    /// Whether shadows fall on the object at all.
+    /// Adds the object to what the shadows of its lights fall on. Returns whether shadows fall on it at all.
     bool AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                       const RenderNode& node, bool hasShadowedPasses);
     /// Adds what one light throws shadows on, for callers that know it.

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -53,7 +54,7 @@ bool Overlap(Float4 a, Float4 b)
 class ScreenGrid
 {
 public:
-    explicit ScreenGrid(const dynamic_array<Draw>& draws)
+    explicit ScreenGrid(const dynamic_array<Draw>& draws) : m_Draws(draws)
     {
         // The cells are about twice as long as a draw is on average.
         const float most = std::sqrt(float(draws.size()));
@@ -68,19 +69,20 @@ public:
         m_Entries.reserve(draws.size() * 2);
     }
 
-    /// Finds the turn in which the draw can come: the groups take turns, again and again. It is none before those of
-    /// all older draws that lie below this one. Add the oldest draw first.
-    uint64_t Add(const Draw& draw, uint32_t groupCount)
+    /// Finds the turn in which the draw can come: the groups take turns, again and again, so that many of one group
+    /// come together. It is none before those of all older draws that lie below this one. Add the oldest draw first.
+    uint32_t Add(uint32_t index)
     {
-        uint64_t turn = 0;
+        const Draw& draw = m_Draws[index];
+        uint32_t turn = 0;
         ForEachCell(draw.box,
                     [&](int32_t& head)
                     {
-                        for (int32_t i = head; i != kNone && m_Entries[i].turn > turn; i = m_Entries[i].next)
-                            if (Overlap(m_Entries[i].box, draw.box))
-                                turn = m_Entries[i].turn;
+                        for (int32_t i = head; i != kNone && m_Entries[i].turn >= turn; i = m_Entries[i].next)
+                            if (const Draw& below = m_Draws[m_Entries[i].draw]; Overlap(below.box, draw.box))
+                                turn = std::max(turn, m_Entries[i].turn + (below.group != draw.group));
                     });
-        turn += (draw.group + groupCount - turn % groupCount) % groupCount;
+        turn += (draw.group - turn) % kCycle;
         ForEachCell(draw.box,
                     [&](int32_t& head)
                     {
@@ -88,7 +90,7 @@ public:
                         while (*link != kNone && m_Entries[*link].turn > turn)
                             link = &m_Entries[*link].next;
                         const int32_t next = std::exchange(*link, int32_t(m_Entries.size()));
-                        m_Entries.push_back({draw.box, turn, next});
+                        m_Entries.push_back({index, turn, next});
                     });
         return turn;
     }
@@ -96,11 +98,12 @@ public:
 private:
     static constexpr float kScreenSize = 2; // in clip space
     static constexpr int32_t kNone = -1;
+    static constexpr uint32_t kCycle = 32; // a power of 2. Groups may share a turn if nothing overlaps
 
     struct Entry
     {
-        Float4 box;
-        uint64_t turn;
+        uint32_t draw;
+        uint32_t turn;
         int32_t next; // in the same cell: one that has its turn no later
     };
 
@@ -118,6 +121,7 @@ private:
                 function(m_Heads[size_t(y) * m_CellCounts[0] + x]);
     }
 
+    const dynamic_array<Draw>& m_Draws;
     int32_t m_CellCounts[2];
     dynamic_array<int32_t> m_Heads{kMemTempAlloc};
     dynamic_array<Entry> m_Entries{kMemTempAlloc};
@@ -126,24 +130,23 @@ private:
 /// Brings draws that are sorted by their groups into an order that shows the newest on top.
 void SortByAge(std::span<uint32_t> order, dynamic_array<Draw>& draws)
 {
-    const uint32_t groupCount = draws.back().group + 1;
     std::ranges::sort(draws,
                       [](const Draw& a, const Draw& b) { return a.age != b.age ? a.age < b.age : a.place < b.place; });
     ScreenGrid grid(draws);
-    dynamic_array<DrawOrderKey> turns(draws.size(), kMemTempAlloc);
-    uint64_t last = 0;
-    for (const Draw& draw : draws)
+    dynamic_array<uint32_t> turns(kMemTempAlloc), ends(kMemTempAlloc);
+    turns.resize_uninitialized(draws.size());
+    for (uint32_t i = 0; i < draws.size(); ++i)
     {
-        const uint64_t turn = grid.Add(draw, groupCount);
-        turns[draw.place].Append(turn, 64);
-        last = std::max(last, turn);
+        const uint32_t turn = grid.Add(i);
+        turns[draws[i].place] = turn;
+        if (turn + 2 > ends.size())
+            ends.resize(turn + 2, 0);
+        ++ends[turn + 1];
     }
-    if (last < groupCount) // they can stay as they are
-        return;
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
     const dynamic_array<uint32_t> unsorted(order.data(), order.data() + order.size(), kMemTempAlloc);
-    const dynamic_array<uint32_t> places = DrawOrderKey::Sort(turns);
-    for (size_t i = 0; i < places.size(); ++i)
-        order[i] = unsorted[places[i]];
+    for (size_t i = 0; i < unsorted.size(); ++i)
+        order[ends[turns[i]]++] = unsorted[i];
 }
 } // namespace
 

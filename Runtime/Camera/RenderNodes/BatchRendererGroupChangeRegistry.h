@@ -38,7 +38,7 @@ public:
 
     uint32_t Register(); ///< numbers of those who left are used again
     void Unregister(uint32_t id);
-    /// The old contents of `changes` go.
+    /// Replaces the contents of `changes`.
     void TakeChanges(uint32_t id, RenderResourceChanges& changes);
 
     void NotifyChanged(RenderResourceKind kind, int32_t instanceID);

@@ -19,7 +19,7 @@ public:
     IntermediateRenderers(const IntermediateRenderers&) = delete;
     ~IntermediateRenderers() { Resize(0); }
 
-    /// False, with an error in the log, once culling reads the list: the renderer is deleted then.
+    /// Returns false, with an error in the log, once culling reads the list: the renderer is deleted then.
     bool Add(IntermediateRenderer* renderer);
     /// Deletes those from `count` on.
     void Resize(size_t count);
@@ -38,8 +38,8 @@ private:
     uint32_t m_LockCount = 0;
 };
 
-/// Takes over the renderer for the camera with this instance ID, or for all cameras when that is 0. False when it came
-/// too late, and is gone.
+/// Takes over the renderer for the camera with this instance ID, or for all cameras when that is 0. Returns false when
+/// it came too late, and is gone.
 bool AddIntermediateRenderer(IntermediateRenderer* renderer, int32_t cameraID);
 
 /// The draws that are meant for one camera alone, by its instance ID. Main thread only.
@@ -60,7 +60,7 @@ void ResizeIntermediateRenderers(int32_t cameraID, size_t count);
 void ClearAllIntermediateRenderers();
 void EraseCamera(int32_t cameraID); ///< call it when the camera goes
 
-/// Call it when draws that follow in this frame need not be kept: whoever asks for them does so again when the frame is
+/// Call it when draws that follow in this frame need not be kept, because they are asked for again when the frame is
 /// drawn again. See RepeatedDraws.
 void EndRepeatableDraws();
 void ClearRepeatableDraws(); ///< call it at the frame's end. Draws go even if their camera hasn't drawn them

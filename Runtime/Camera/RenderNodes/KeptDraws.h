@@ -8,12 +8,12 @@
 
 class Camera;
 
-/// For a camera that draws several pictures of the same moment, like the sides of a cube: while it lives, what the
-/// camera alone was asked to draw before stays for all of them, however often its list is emptied.
+/// Keeps the draws that a camera alone was asked for while it draws several pictures of the same moment, like the sides
+/// of a cube: they stay for all of them, however often the camera's list is emptied.
 ///
 ///     const KeptDraws kept(camera.GetInstanceID());
 ///
-/// Afterwards, whoever made it empties the list. Main thread only.
+/// Afterwards, the list's maker empties it. Main thread only.
 class KeptDraws
 {
 public:
@@ -26,22 +26,22 @@ private:
     size_t m_PreviousCount;
 };
 
-/// Have one while a script lets a camera render. If the camera has yet to draw this frame by itself, what it was asked
-/// to draw stays until then.
+/// Keeps the draws that a camera was asked for while a script lets it render, if the camera has yet to draw this frame
+/// by itself. Create one on the stack for that time.
 class KeptForTurn
 {
 public:
     explicit KeptForTurn(const Camera& camera);
 
-    /// The camera has drawn the frame by itself, and its list begins anew.
+    /// Called when the camera has drawn the frame by itself: its list starts over.
     static void EndTurn(const Camera& camera);
 
 private:
     std::optional<KeptDraws> m_Kept;
 };
 
-/// Have one while a frame is drawn again after all cameras had their turn, as for large screenshots: they keep what
-/// they alone were asked to draw for it.
+/// Lets cameras keep the draws that they alone were asked for while a frame is drawn again after all of them had their
+/// turn, as for large screenshots. Create one on the stack for that time.
 class RepeatedDraws
 {
 public:

@@ -15,7 +15,7 @@ void ApplyRenderNodeProperties(GfxDevice& device, const RenderNode& node, uint32
 
 void DrawMeshNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
 void HoldMesh(const DrawMeshData& mesh, RenderNodeMemory& memory);
-/// Holds the mesh, and returns a copy. Null when there is no memory left.
+/// Holds the mesh, and returns a copy. Returns null when there is no memory left.
 DrawMeshData* KeepMesh(const DrawMeshData& mesh, RenderNodeMemory& memory);
 
 // Vertices that the shader makes of their numbers: the draw data is a ProceduralDraw, or a ProceduralIndirectDraw.

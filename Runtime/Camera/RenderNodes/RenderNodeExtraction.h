@@ -59,10 +59,10 @@ struct RenderQueueExtractionContext
     LightProbeContext lightProbes;
 };
 
-/// Null when there is nothing to draw. The queue must be empty.
+/// Returns null when there is nothing to draw. The queue must be empty.
 RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue, const RenderQueueSource& source,
                                                          uint32_t flags, JobBatchDispatcher& dispatcher);
-/// Call it on the same thread. False when the queue has got no nodes.
+/// Call it on the same thread. Returns false when the queue has got no nodes.
 bool EndRenderQueueExtraction(RenderQueueExtractionContext* extraction, JobBatchDispatcher& dispatcher);
 
 bool ExtractRenderNodesFromCullResults(const CullResults& cull, uint32_t flags, RenderNodeQueue& queue);

@@ -44,7 +44,7 @@ struct RenderNodeQueuePrepareContext
         PrefetchForWriting<sizeof(RenderNode)>(nodes + outputIndex + kAhead);
         return nodes[outputIndex++];
     }
-    /// The main thread builds this one, when the jobs are done.
+    /// Leaves this node to the main thread, which builds it when the jobs are done.
     void Defer() { deferred.push_back({position, listIndex}); }
 
     /// How the renderer fades between levels of detail.

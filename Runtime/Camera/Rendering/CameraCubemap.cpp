@@ -29,7 +29,7 @@ static ProfilerMarker s_RenderToCubemap("Camera.RenderToCubemap", kProfilerRende
 
 // --- Where to ---
 
-/// Empty: it can be drawn into.
+/// Returns an empty text if it can be drawn into.
 static core::string FindReasonAgainstTarget(Camera& camera, Texture* target)
 {
     const char* name = camera.GetName();
@@ -210,7 +210,7 @@ bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
         const MirroredDrawing mirrored(device);
         constexpr uint32_t kAllFaces = (1 << Cubemap::kFaceCount) - 1;
         if (cubeTexture && (faceMask & kAllFaces) == kAllFaces)
-            cubeTexture->DiscardContents(true, true);
+            cubeTexture->DiscardContents();
         UpdateVelocity();
         const Transform& transform = *GetGameObject().GetTransform();
         Matrix4x4f worldToCube;

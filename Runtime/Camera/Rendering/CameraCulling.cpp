@@ -27,7 +27,7 @@
 static ProfilerMarker s_Culling("Culling", kProfilerRender);
 static ProfilerMarker s_PrepareSceneCullingParameters("PrepareSceneCullingParameters", kProfilerRender);
 
-/// False: the camera is not to be culled any more.
+/// Returns false when the camera is not to be culled any more.
 bool Camera::FireOnPreCull(const CameraCullingRequest& request)
 {
     RenderManager& manager = GetRenderManager();

@@ -81,7 +81,7 @@ void Camera::SetCameraShaderProps(GlobalShaderProperties& shaderContext, const C
     const float inverseFar = zFar == 0 ? 1 : 1 / zFar;
     builtin.SetVector(kShaderVecProjectionParams,
                       Vector4f(device.GetInvertProjectionMatrix() ? -1 : 1, zNear, zFar, inverseFar));
-    const Rectf rect = GetPixelRect(true);
+    const Rectf rect = GetPixelRect(kScaled);
     builtin.SetVector(kShaderVecScreenParams,
                       Vector4f(rect.width, rect.height, 1 + 1 / rect.width, 1 + 1 / rect.height));
     builtin.SetVector(kShaderVecZBufferParams, CalculateZBufferParams(inverseNear, zFar, inverseFar, isEndless));
@@ -146,7 +146,7 @@ void Camera::SetupViewport()
     if (m_CurrentTargetTexture && !m_CurrentTargetTexture->Create())
         m_CurrentTargetTexture = nullptr;
     const bool isBackBuffer = SetRenderTargets();
-    GetGfxDevice()->SetViewport(RectfToRectInt(isBackBuffer ? GetPixelRect(true) : GetRenderRectangle()));
+    GetGfxDevice()->SetViewport(RectfToRectInt(isBackBuffer ? GetPixelRect(kScaled) : GetRenderRectangle()));
 }
 
 bool Camera::SetRenderTargets()

@@ -41,7 +41,7 @@ static BuiltinKeyword GetStereoKeyword(uint32_t flags)
                                                 : kBuiltinKeywordSinglePassStereo;
 }
 
-/// False when the flags ask for no such pass.
+/// Returns false when the flags ask for no such pass.
 bool Camera::EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags)
 {
     constexpr uint32_t kBothEyesAtOnce =
@@ -203,7 +203,7 @@ void Camera::RenderBothEyes(CullResults& cull, uint32_t flags, SinglePassStereo 
         xr->EndLateLatchedCamera(*this);
 }
 
-/// One after the other. Without a common cull each has its own.
+/// Renders one eye after the other. Without a common cull each has its own.
 void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState& mono)
 {
     constexpr int32_t kEyeBegins = 1, kEyeHasBegun = 0;

@@ -18,7 +18,7 @@ public:
             m_Device.EndFrame();
     }
 
-    /// False when the device was lost.
+    /// Returns false when the device was lost.
     bool IsDeviceReady() const { return !m_IsOwn || m_Device.IsReadyToRender(); }
 
 private:

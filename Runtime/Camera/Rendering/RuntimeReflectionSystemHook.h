@@ -8,7 +8,7 @@
 /// The engine's own system is there when the first scene starts. Main thread only.
 namespace RuntimeReflectionSystemHook
 {
-/// False without such a system, and when it has nothing to do.
+/// Returns false without such a system, and when it has nothing to do.
 bool TickRealtimeProbes();
 
 /// Call it when scripts have another system: it is looked up before the next tick.

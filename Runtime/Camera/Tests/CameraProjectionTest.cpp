@@ -142,7 +142,7 @@ TEST_F(CameraProjectionTest, WhatItShowsItAlsoFinds)
         setup(each);
         for (int i = 0; i < 20; ++i)
         {
-            const Rectf rect = each.GetPixelRect(false);
+            const Rectf rect = each.GetPixelRect();
             const Vector3f screen(Random(rect.x, rect.GetRight()), Random(rect.y, rect.GetBottom()), Random(1, 50));
             const Vector3f world = each.ScreenToWorldPoint(screen, kStereoEyeMono);
             ExpectNear(each.WorldToScreenPoint(world, kStereoEyeMono), screen, 0.02F);
@@ -233,14 +233,14 @@ TEST_F(CameraProjectionTest, DrawsIntoItsPartOfTheTarget)
     for (const auto& [part, pixels] : cases)
     {
         camera.SetNormalizedViewportRect(part);
-        EXPECT_EQ(camera.GetPixelRect(false), pixels);
+        EXPECT_EQ(camera.GetPixelRect(), pixels);
         EXPECT_FLOAT_EQ(camera.m_Aspect, pixels.width / pixels.height);
     }
     camera.SetPixelRect(Rectf(200, 300, 400, 150));
     EXPECT_EQ(camera.m_NormalizedViewPortRect, Rectf(0.25F, 0.5F, 0.5F, 0.25F));
 
     camera.SetTargetTexture(&AddTexture(100, 50));
-    EXPECT_EQ(camera.GetPixelRect(false), Rectf(25, 25, 50, 12.5F));
+    EXPECT_EQ(camera.GetPixelRect(), Rectf(25, 25, 50, 12.5F));
     EXPECT_FLOAT_EQ(camera.m_Aspect, 4);
 }
 

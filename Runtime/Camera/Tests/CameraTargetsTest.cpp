@@ -38,14 +38,14 @@ TEST_F(CameraTargetsTest, BuffersMustGoTogether)
               "You're trying to mix color and depth buffers from RenderTexture and from screen.\n");
     EXPECT_EQ(TakeError({color}, large.GetDepthSurface()),
               "Camera.SetTargetBuffers can only accept RenderBuffers with same size.\n");
-    EXPECT_EQ(camera.GetPixelRect(false), Rectf(0, 0, 800, 600));
+    EXPECT_EQ(camera.GetPixelRect(), Rectf(0, 0, 800, 600));
 
     camera.SetTargetTexture(&AddTexture(64, 64));
     EXPECT_EQ(TakeError({color, color}, depth), "");
     EXPECT_EQ(camera.GetTargetTexture(), nullptr);
-    EXPECT_EQ(camera.GetPixelRect(false), Rectf(0, 0, 16, 16));
+    EXPECT_EQ(camera.GetPixelRect(), Rectf(0, 0, 16, 16));
     EXPECT_EQ(TakeError({nullptr}, nullptr), "");
-    EXPECT_EQ(camera.GetPixelRect(false), Rectf(0, 0, 800, 600));
+    EXPECT_EQ(camera.GetPixelRect(), Rectf(0, 0, 800, 600));
 }
 
 TEST_F(CameraTargetsTest, NobodyDrawsIntoWhatIsGone)
@@ -60,7 +60,7 @@ TEST_F(CameraTargetsTest, NobodyDrawsIntoWhatIsGone)
     camera.FillTargetBuffers(buffers);
     EXPECT_EQ(buffers.nonBackBufferSurfaceCount, 0u);
     EXPECT_EQ(buffers.depthSurface, nullptr);
-    EXPECT_EQ(camera.GetPixelRect(false), Rectf(0, 0, 800, 600));
+    EXPECT_EQ(camera.GetPixelRect(), Rectf(0, 0, 800, 600));
     SetBuffers({kept}, nullptr); // counts as the screen's
     EXPECT_EQ(log.TakeText(), "");
 
@@ -72,7 +72,7 @@ TEST_F(CameraTargetsTest, NobodyDrawsIntoWhatIsGone)
     DestroyObjectHighLevel(&target);
     EXPECT_EQ(log.TakeText(), "Releasing render texture that is set as Camera.targetTexture!\n");
     EXPECT_EQ(camera.GetTargetTexture(), nullptr);
-    EXPECT_EQ(camera.GetPixelRect(false), Rectf(0, 0, 800, 600));
+    EXPECT_EQ(camera.GetPixelRect(), Rectf(0, 0, 800, 600));
 }
 
 TEST_F(CameraTargetsTest, CamerasMayBeLoadedMeanwhile)

@@ -30,7 +30,7 @@ public:
     uint32_t GetNode(uint32_t draw) const { return m_Nodes[draw]; }
 
     /// Finds a texture that is known by something else than its instance ID, which `texture` stands for beforehand.
-    /// Null is the screen. False, with a warning, when there is no such texture: then the command does nothing.
+    /// Null is the screen. Returns false, with a warning, when there is no such texture: then the command does nothing.
     /// `command` is the name for that warning.
     bool GetAndCheckRT(int32_t type, int32_t nameID, const char* command, Texture*& texture) const;
     /// Does the same for a whole key. Null, too, when there is no such texture.
@@ -40,7 +40,7 @@ public:
     {
         m_TemporaryTextures.push_back({name, &texture});
     }
-    /// The first of that name, if any.
+    /// Releases the first texture of that name, if any.
     void ReleaseTemporaryTexture(FastPropertyName name);
 
 private:

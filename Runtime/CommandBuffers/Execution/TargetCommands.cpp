@@ -38,7 +38,7 @@ struct CommandBufferExecution::Targets
     uint32_t flags; ///< RenderTargetFlags
 };
 
-/// Else what the surface's owner has said holds.
+/// Changes the actions that the surface's owner has chosen, as far as a command wants others.
 static void ChooseActions(GfxLoadAction wantedLoad, GfxStoreAction wantedStore, GfxLoadAction& load,
                           GfxStoreAction& store)
 {

@@ -6,7 +6,7 @@
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 #include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"
 
-/// Then their bytes mean the same.
+/// Whether the bytes of both mean the same.
 static bool AreAlike(const RenderTexture& a, const RenderTexture& b)
 {
     return a.GetDataWidth() == b.GetDataWidth() && a.GetDataHeight() == b.GetDataHeight() &&

@@ -24,7 +24,7 @@ public:
     bool IsOfType(ScriptingClassPtr type) const override;
     void OnDestroy() override;
 
-    /// Null before the first picture.
+    /// Returns null before the first picture.
     RenderTexture* GetOutputTexture() const { return m_OutputTexture; }
     /// The texture of any playable. Null for those of other kinds.
     static RenderTexture* GetOutputTexture(const Playable& playable);

@@ -35,10 +35,10 @@ public:
     /// Decodes a whole block. `destinationSize` is the room, and then the size of the result.
     virtual bool Decompress(const uint8_t* source, size_t sourceSize, uint8_t* destination,
                             size_t& destinationSize) const = 0;
-    /// Makes a stream for a block that has this size once it is decoded. Null when blocks of this kind are always
-    /// decoded whole.
+    /// Makes a stream for a block that has this size once it is decoded. Returns null when blocks of this kind are
+    /// always decoded whole.
     virtual std::unique_ptr<Stream> CreateStream(uint32_t uncompressedSize) const { return nullptr; }
 };
 
-/// Makes one for any kind but kArchiveStored. Null, with a line in the log, when the player cannot decode it.
+/// Makes one for any kind but kArchiveStored. Returns null, with a line in the log, when the player cannot decode it.
 std::unique_ptr<ArchiveDecompressor> CreateArchiveDecompressor(uint32_t kind);

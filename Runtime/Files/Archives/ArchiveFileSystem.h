@@ -10,7 +10,7 @@
 /// Shows the files in archives as read-only files of the virtual file system. Any thread may use it.
 ///
 ///     ArchiveFileSystem archives("/game/Data");
-///     archives.MountArchive("/game/Data/data.quarn3d", "");
+///     archives.MountArchive("/game/Data/data.quarn3d");
 ///     // now "/game/Data/level0" is found in the archive
 class ArchiveFileSystem final : public FileSystemHandler
 {
@@ -19,9 +19,9 @@ public:
     explicit ArchiveFileSystem(core::string_ref root);
     ~ArchiveFileSystem() override;
 
-    /// Files appear below the mount point, and below the folder that holds the archive. False when it cannot be opened,
-    /// or is mounted already. What is mounted later hides what has the same path.
-    bool MountArchive(core::string_ref archivePath, core::string_ref mountPoint);
+    /// Files appear below the mount point, and below the folder that holds the archive. Returns false when it cannot be
+    /// opened, or is mounted already. What is mounted later hides what has the same path.
+    bool MountArchive(core::string_ref archivePath, core::string_ref mountPoint = {});
 
     /// An open archive stays its owner's, who takes it out again.
     void AddStorage(ArchiveStorage& storage);

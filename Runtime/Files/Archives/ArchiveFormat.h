@@ -74,7 +74,7 @@ enum ArchiveResult : int32_t
 /// The archive may lie anywhere in the file.
 ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescription& description);
 
-/// False when the nodes are not all there yet.
+/// Returns false when the nodes are not all there yet.
 bool ReadLegacyArchiveDirectory(const uint8_t* stream, size_t size, dynamic_array<ArchiveNode>& nodes);
 
 /// The size of all that comes before the blocks info, or before the data when the blocks info stands at the end.

@@ -264,8 +264,8 @@ bool ArchiveStorage::DecodeBlock(uint32_t index, CompressedReader& reader, uint8
            decompressor->Decompress(input.data(), input.size(), destination, size) && size == block.uncompressedSize;
 }
 
-/// Goes on in a streamed block. Without a destination the bytes stay in the cached block. False when not all of them
-/// can be decoded.
+/// Goes on in a streamed block. Without a destination the bytes stay in the cached block. Returns false when not all of
+/// them can be decoded.
 bool ArchiveStorage::DecodeNextWindow(CachedBlock& cached, CompressedReader& reader, uint8_t* destination,
                                       uint32_t longest)
 {
@@ -311,7 +311,7 @@ bool ArchiveStorage::DecodeNextWindow(CachedBlock& cached, CompressedReader& rea
     return produced == windowSize;
 }
 
-/// One that holds the block, or is to hold it. The caller is counted among its users.
+/// Returns a place in the cache that holds the block, or is to hold it. The caller is counted among its users.
 ArchiveStorage::CachedBlock& ArchiveStorage::TakeCachedBlock(uint32_t index, uint32_t offset)
 {
     const bool isStreamed = m_Description.blocks[index].IsStreamed();
@@ -345,7 +345,7 @@ ArchiveStorage::CachedBlock& ArchiveStorage::TakeCachedBlock(uint32_t index, uin
     return *taken;
 }
 
-/// For a block that many may read: the first one decodes it.
+/// Decodes a block that many may read: only the first one does so.
 bool ArchiveStorage::EnsureDecoded(CachedBlock& cached, uint32_t index, CompressedReader& reader)
 {
     Mutex::AutoLock lock(cached.mutex);
@@ -388,6 +388,6 @@ bool ArchiveStorage::ReadPartOfBlock(uint32_t index, uint32_t offset, uint32_t s
     Mutex::AutoLock lock(m_CacheMutex);
     --cached.users;
     if (!succeeded)
-        cached.block = kNoBlock; // the next reader begins anew
+        cached.block = kNoBlock; // the next reader starts over
     return succeeded;
 }

@@ -34,15 +34,15 @@ public:
 
     ArchiveResult Open(const FileSystemEntry& entry, uint64_t base = 0, bool closeWhenUnused = true,
                        bool reportErrors = true);
-    /// Call it once for each Close. False when the file cannot be opened, or is not the one it was.
+    /// Call it once for each Close. Returns false when the file cannot be opened, or is not the one it was.
     bool EnsureOpen(bool reportErrors);
     void Close();
 
-    /// True when some bytes were read. A whole block goes straight to the destination, unless the caller will come back
-    /// for parts of it.
+    /// Returns true when some bytes were read. A whole block goes straight to the destination, unless the caller will
+    /// come back for parts of it.
     bool Read(uint64_t position, uint64_t size, void* destination, uint64_t& bytesRead, bool keepBlocks = false);
 
-    /// Tells where a node's bytes lie in a local file. False unless they are stored there without compression.
+    /// Tells where a node's bytes lie in a local file. Returns false unless they are stored there without compression.
     bool GetLocalFileSystemName(const ArchiveNode& node, core::string& path, uint64_t& offset, uint64_t& size);
 
     const ArchiveHeader& GetHeader() const { return m_Description.header; }

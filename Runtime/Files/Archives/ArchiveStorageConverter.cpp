@@ -156,7 +156,7 @@ ArchiveStorageConverter::Step ArchiveStorageConverter::CopyInput()
 
 // --- Blocks ---
 
-/// False when it has not arrived yet.
+/// Returns false when it has not arrived yet.
 bool ArchiveStorageConverter::SkipToData()
 {
     constexpr size_t kSizeFieldSize = 8;

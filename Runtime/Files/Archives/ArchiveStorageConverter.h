@@ -40,10 +40,10 @@ public:
     /// Chooses where the new archive goes. `compression`: LZ4 or none.
     bool Begin(core::string_ref path, ArchiveCompression compression, uint32_t blockSize, bool computeCRC);
 
-    /// False when the conversion has failed, now or earlier.
+    /// Returns false when the conversion has failed, now or earlier.
     bool AddInput(const void* bytes, size_t size);
-    /// Call it after the last byte. False when the archive did not arrive whole. The CRC-32 is that of the uncompressed
-    /// data, or 0 when it was not asked for, or the archive was copied.
+    /// Call it after the last byte. Returns false when the archive did not arrive whole. The CRC-32 is that of the
+    /// uncompressed data, or 0 when it was not asked for, or the archive was copied.
     bool Finish(uint32_t* crc = nullptr);
 
     // These can be asked once the header is there.

@@ -23,7 +23,7 @@ public:
     {
         ArchiveCompression compression = kArchiveLZ4; ///< or kArchiveStored
         uint32_t blockSize = 128 * 1024;              ///< before compression
-        /// Whoever reads the archive from the network then knows its files before their data. The data waits beside the
+        /// A reader of the archive on the network then knows its files before their data. The data waits beside the
         /// archive, in a file with ".tmp" behind its name, until all of it is there.
         bool infoAtStart = false;
         bool hideRevision = false; ///< of the engine
@@ -36,7 +36,8 @@ public:
     bool AddData(const uint8_t* bytes, size_t size);
     /// Refuses a path that is there already, and bytes that belong to another node.
     bool AddNode(const ArchiveNode& node);
-    /// Gives the CRC-32 of all data; 0 unless the settings ask for it, or for the info at the start.
+    /// Completes the file. `crc` becomes the CRC-32 of all data, or 0 unless the settings ask for it, or for the info
+    /// at the start.
     bool Finish(uint32_t* crc = nullptr);
 
 private:

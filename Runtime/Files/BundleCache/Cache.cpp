@@ -30,7 +30,7 @@ struct FolderContents
     explicit FolderContents(string_ref folder)
     {
         if (!folder.empty())
-            GetFileSystem()->Enumerate(ResolvePath(folder), found, false, 0);
+            GetFileSystem()->Enumerate(ResolvePath(folder), found);
         std::sort(found.begin(), found.end(),
                   [](const FileEntryInfo& a, const FileEntryInfo& b) { return a.path < b.path; });
     }
@@ -63,7 +63,7 @@ bool DeleteVersionFolder(string_ref folder)
         return false;
     // Should the process end in the middle of this, what remains is no version.
     FileSystemEntry(AppendPathName(entry.Path(), kCacheInfoFile)).Delete(false);
-    const bool isDeleted = entry.Delete(true);
+    const bool isDeleted = entry.Delete(kRecursive);
     lock.Lock(kFileUnlock);
     return isDeleted;
 }
@@ -73,7 +73,7 @@ Cache::Cache(string_ref path, bool isReadOnly) : m_IsReadOnly(isReadOnly), m_Pat
 
 Cache::~Cache()
 {
-    m_IndexThread.WaitForExit(true);
+    m_IndexThread.WaitForExit(Thread::kSignalQuit);
     while (!m_InUse.empty())
         UnlockVersion(string(m_InUse.begin()->first));
 }
@@ -232,7 +232,7 @@ string Cache::GetVersionFolder(string_ref name) const
     return inside.empty() || m_Path.empty() ? string() : AppendPathName(m_Path, inside);
 }
 
-/// Empty when the name leads out of the cache, or names none of its bundles.
+/// Returns an empty text when the name leads out of the cache, or names none of its bundles.
 string Cache::GetBundleFolder(string_ref name) const
 {
     const string inside = name.ends_with("/") ? string() : GetPathInside(WithoutURL(name, 1));
@@ -305,7 +305,7 @@ bool Cache::UnlockVersion(string_ref folder)
     // Refused, and let go of, while other players use the version.
     if (lockFile.openHandle && lockFile.Lock(kFileLockExclusive))
     {
-        lockFile.Delete(false);
+        lockFile.Delete();
         lockFile.Lock(kFileUnlock);
     }
     m_InUse.erase(found);
@@ -334,7 +334,7 @@ void Cache::DeleteEmptyBundleFolders(string_ref deletedVersion) const
 bool Cache::ClearCache()
 {
     const bool wasReady = m_IsReady;
-    m_IndexThread.WaitForExit(true);
+    m_IndexThread.WaitForExit(Thread::kSignalQuit);
     if (DeleteEverything())
         return true;
     if (!wasReady)
@@ -348,7 +348,7 @@ bool Cache::DeleteEverything()
     if (!m_IsReadOnly && !m_Path.empty())
     {
         FileSystemEntry folder(ResolvePath(m_Path));
-        if (!m_InUse.empty() || folder.IsLocked() || (folder.Exists() && !folder.Delete(true)))
+        if (!m_InUse.empty() || folder.IsLocked() || (folder.Exists() && !folder.Delete(kRecursive)))
             return false;
         CreateFolderIfMissing(m_Path);
     }

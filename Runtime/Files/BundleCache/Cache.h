@@ -9,8 +9,8 @@
 
 #include <limits>
 
-/// A folder of downloaded bundles (CacheLayout.h). The CachingManager owns the caches; whoever writes into one retains
-/// it meanwhile:
+/// A folder of downloaded bundles (CacheLayout.h). The CachingManager owns the caches; retain one while you write into
+/// it:
 ///
 ///     Cache* cache = GetCachingManager().AcquireCurrentCacheForWriting();
 ///     const core::string folder = cache->GetVersionFolder(GetVersionFolderName(url, name, hash));
@@ -55,8 +55,8 @@ public:
     int64_t GetAllowanceLeft() const;
     /// How much space is free, as far as the disk has it.
     uint64_t GetSpaceFree() const;
-    /// Deletes old versions until there is that much space. False when there is not in the end. `promised` is what
-    /// downloads that are under way will still write to the disk.
+    /// Deletes old versions until there is that much space. Returns false when there is not in the end. `promised` is
+    /// what downloads that are under way will still write to the disk.
     bool FreeSpaceFor(uint64_t bytes, uint64_t promised = 0);
 
     /// Versions that were not used for so many seconds are deleted when the cache is opened.
@@ -78,17 +78,18 @@ public:
     };
     bool LookupVersion(core::string_ref name, FoundVersion& found) const;
 
-    /// Records that the version was used now. This is also what makes a folder a version. False when the disk refuses.
+    /// Records that the version was used now. This is also what makes a folder a version. Returns false when the disk
+    /// refuses.
     bool MarkEntryUsed(core::string_ref folder, const dynamic_array<core::string>& files);
     /// Counts the version among those that fill the cache.
     void AddEntry(core::string_ref folder);
 
     /// Keeps the version from being deleted, by this or any other player, until it is unlocked as often or the cache
-    /// ends. False when it could not be locked; it is to be unlocked all the same.
+    /// ends. Returns false when it could not be locked; it is to be unlocked all the same.
     bool LockVersion(core::string_ref folder);
     bool UnlockVersion(core::string_ref folder); ///< false when it was not locked here
 
-    /// True when there is no such version any longer. A version that is in use stays.
+    /// Returns true when there is no such version any longer. A version that is in use stays.
     bool DeleteVersion(core::string_ref folder);
 
     // --- Clearing ---

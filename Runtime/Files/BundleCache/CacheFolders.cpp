@@ -49,12 +49,12 @@ void CleanCachingTempFolder()
     const string folder = GetCachesFolder("Temp");
     dynamic_array<FileEntryInfo> found(kMemTempAlloc);
     if (!folder.empty())
-        GetFileSystem()->Enumerate(folder, found, false, 0);
+        GetFileSystem()->Enumerate(folder, found);
     for (const FileEntryInfo& info : found)
     {
         FileSystemEntry entry(info.path);
         if (!IsBeingWritten(entry))
-            entry.Delete(true);
+            entry.Delete(kRecursive);
     }
 }
 
@@ -68,12 +68,12 @@ bool DeleteFolderIfNoSubfolders(string_ref folder)
 {
     FileSystemEntry entry(ResolvePath(folder));
     dynamic_array<FileEntryInfo> found(kMemTempAlloc);
-    if (!GetFileSystem()->Enumerate(entry.Path(), found, false, 0) ||
+    if (!GetFileSystem()->Enumerate(entry.Path(), found) ||
         std::any_of(found.begin(), found.end(), [](const FileEntryInfo& info) { return info.isDirectory; }))
         return false;
     for (const FileEntryInfo& info : found)
-        FileSystemEntry(info.path).Delete(false);
-    return entry.Delete(false); // fails when another player has added a folder since
+        FileSystemEntry(info.path).Delete();
+    return entry.Delete(); // fails when another player has added a folder since
 }
 
 bool MoveCacheFile(string_ref from, string_ref to)
@@ -94,7 +94,7 @@ bool MoveCacheFile(string_ref from, string_ref to)
 bool MoveCacheFolderReplacing(string_ref from, string_ref to)
 {
     FileSystemEntry destination(ResolvePath(to));
-    if (destination.IsDirectoryCreated() && (destination.IsLocked() || !destination.Delete(true)))
+    if (destination.IsDirectoryCreated() && (destination.IsLocked() || !destination.Delete(kRecursive)))
         return false;
     CreateFolderIfMissing(DeleteLastPathNameComponent(to));
     return MoveCacheFile(from, to);

@@ -7,8 +7,8 @@
 /// A folder among the caches of the user, whether or not it exists. Empty when the user has no home folder.
 core::string GetCachesFolder(core::string_ref name = "");
 
-/// A new folder of its own, for a bundle that is being written. Whoever writes it holds a lock on its "__lock": the
-/// next player that starts deletes what nobody writes any longer. Empty when there can be none.
+/// A new folder of its own, for a bundle that is being written. Its writer holds a lock on its "__lock": the next
+/// player that starts deletes folders without one. Empty when there can be none.
 core::string GetCachingTempFolder();
 void CleanCachingTempFolder();
 

@@ -38,7 +38,7 @@ bool ReplaceInfoFile(string_ref folder, string_ref text)
     FileSystemEntry written(ResolvePath(path + "." + GUIDToString(guid))), info(ResolvePath(path));
     if (WriteBytesToFile(text.data(), text.size(), written.Path()) && written.Move(info))
         return true;
-    written.Delete(false);
+    written.Delete();
     return false;
 }
 } // namespace

@@ -32,7 +32,7 @@ core::string GetPathInside(core::string_ref path);
 /// The hash of the bundle that a manifest describes, as text. Empty when there is none.
 core::string_ref ParseManifestHash(core::string_ref manifest);
 
-/// False when the file is missing or damaged; the arguments then stay as they are.
+/// Returns false when the file is missing or damaged; the arguments then stay as they are.
 bool ReadCacheInfoFile(core::string_ref cacheFolder, int64_t& expiryTime, int64_t& oldestUse);
 bool WriteCacheInfoFile(core::string_ref cacheFolder, int64_t expiryTime, int64_t oldestUse);
 
@@ -41,6 +41,6 @@ struct VersionInfo
     int64_t lastUsed = 0; ///< seconds since 1970
     dynamic_array<core::string> files;
 };
-/// False when the file is missing or damaged.
+/// Returns false when the file is missing or damaged.
 bool ReadVersionInfoFile(core::string_ref versionFolder, VersionInfo& info);
 bool WriteVersionInfoFile(core::string_ref versionFolder, const VersionInfo& info);

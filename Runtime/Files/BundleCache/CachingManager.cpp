@@ -67,7 +67,7 @@ void CachingManager::PurgeExpiredCaches()
     const string root = GetCachesFolder();
     dynamic_array<FileEntryInfo> found(kMemTempAlloc);
     if (!root.empty())
-        GetFileSystem()->Enumerate(root, found, false, 0);
+        GetFileSystem()->Enumerate(root, found);
     for (const FileEntryInfo& info : found)
     {
         int64_t expiryTime, oldestUse;
@@ -75,7 +75,7 @@ void CachingManager::PurgeExpiredCaches()
         if (info.isDirectory && GetLastPathNameComponent(info.path) != "Temp" &&
             ReadCacheInfoFile(info.path, expiryTime, oldestUse) && expiryTime < DateTime::Now().ToUnixSeconds() &&
             !folder.IsLocked())
-            folder.Delete(true);
+            folder.Delete(kRecursive);
     }
 }
 

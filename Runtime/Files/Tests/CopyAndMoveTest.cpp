@@ -39,7 +39,7 @@ struct CopyAndMoveTest : testing::Test, LoadingSystem
     static std::string List(const char* path)
     {
         std::set<core::string> found;
-        GetFolderContentsAtPath(path, found, kNamesFromBase, ResolvePath(path), true);
+        GetFolderContentsAtPath(path, found, kNamesFromBase, ResolvePath(path), kRecursive);
         std::string list;
         for (const core::string& name : found)
         {
@@ -134,7 +134,7 @@ TEST_F(CopyAndMoveTest, WhatCannotBeTakenAwayIsNotMoved)
     archive.nodes = {{"x", "fixed"}};
     folder.Write("packed/archive", archive.Bytes()); // its folder is the archive now
     ArchiveFileSystem archives("ns:/");
-    ASSERT_TRUE(archives.MountArchive(folder / "packed/archive", ""));
+    ASSERT_TRUE(archives.MountArchive(folder / "packed/archive"));
     GetFileSystem()->AddHandler(&archives);
     EXPECT_FALSE(Move("ns:/x", "other", kReplaceAnyway));
     EXPECT_FALSE(Move("ns:/x", "a/x"));

@@ -45,15 +45,15 @@ TEST_F(FileOperationsTest, CreatesFolders)
     EXPECT_TRUE(EnsureFileExists("a/file"));
     EXPECT_FALSE(EnsureFileExists("a"));
     EXPECT_FALSE(CreateDirectory("a/file"));
-    EXPECT_FALSE(EnsureDirectoryExists("a/file", true));
+    EXPECT_FALSE(EnsureDirectoryExists("a/file", kRecursive));
     EXPECT_TRUE(IsFileCreated("a/file"));
 
     testing::internal::CaptureStdout();
     EXPECT_FALSE(CreateDirectory("missing/folder"));
     EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("/missing/folder' failed: "));
 
-    EXPECT_TRUE(DeleteIfExists("a", true));
-    EXPECT_FALSE(DeleteIfExists("a", true));
+    EXPECT_TRUE(DeleteIfExists("a", kRecursive));
+    EXPECT_FALSE(DeleteIfExists("a", kRecursive));
     EXPECT_FALSE(IsFileOrDirectoryCreated(""));
 }
 
@@ -84,7 +84,7 @@ TEST_F(FileOperationsTest, Moves)
     CapturedLog log;
     EXPECT_FALSE(MoveFileOrDirectory("to", "folder"));
     EXPECT_FALSE(MoveFileOrDirectory("to", "missing/to"));
-    EXPECT_FALSE(MoveFileReplacing("folder", "other", true));
+    EXPECT_FALSE(MoveFileReplacing("folder", "other"));
     EXPECT_EQ(log.GetText(), "Path folder is a directory\n");
     EXPECT_TRUE(MoveFileOrDirectory("folder", "Folder"));
 }

@@ -84,8 +84,8 @@ TEST_F(LocalFileSystemTest, MakesListsAndDeletesFolders)
     EXPECT_EQ(found[0].path, Path("x/y/z"));
     EXPECT_TRUE(found[0].isDirectory);
 
-    EXPECT_FALSE(FileSystemEntry(Path("x")).Delete(false)) << "not empty";
-    EXPECT_TRUE(FileSystemEntry(Path("x")).Delete(true)) << "the link goes, not what it leads to";
+    EXPECT_FALSE(FileSystemEntry(Path("x")).Delete()) << "not empty";
+    EXPECT_TRUE(FileSystemEntry(Path("x")).Delete(kRecursive)) << "the link goes, not what it leads to";
     EXPECT_FALSE(FileSystemEntry(Path("x")).Exists());
 }
 

@@ -66,7 +66,7 @@ TEST_F(MemoryFileSystemTest, RandomOperationsEqualAModel)
                 model[key(other)] = model[key(name)];
             break;
         case 2:
-            ASSERT_EQ(entry.Delete(false), model.erase(key(name)) == 1);
+            ASSERT_EQ(entry.Delete(), model.erase(key(name)) == 1);
             break;
         default:
             const auto expected = model.find(key(name));
@@ -97,8 +97,8 @@ TEST_F(MemoryFileSystemTest, DirectoriesAreListedMovedAndDeleted)
     EXPECT_TRUE(directory.handler->Move(directory, moved));
     EXPECT_EQ(ReadAll("mem:/moved/SUB/x"), "mem:/dir/sub/x");
     EXPECT_EQ(list("mem:/", true), "mem:/dir-other mem:/dirt mem:/Moved mem:/Moved/File.txt mem:/Moved/sub/x ");
-    EXPECT_FALSE(moved.Delete(false));
-    EXPECT_TRUE(moved.Delete(true));
+    EXPECT_FALSE(moved.Delete());
+    EXPECT_TRUE(moved.Delete(kRecursive));
     EXPECT_EQ(list("mem:/", true), "mem:/dir-other mem:/dirt ");
 
     FileSystemEntry deep("mem:/up/up"), up("mem:/up");

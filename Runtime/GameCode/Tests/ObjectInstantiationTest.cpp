@@ -105,7 +105,7 @@ TEST_F(ObjectInstantiationTest, InnerReferencesLeadToClonesAndOthersStay)
     child.GetGameObject().SetActive(false);
     branch.GetGameObject().SetHideFlags(3);
 
-    const GameObject& clone = static_cast<GameObject&>(*CloneObject(branch.GetGameObject()));
+    const GameObject& clone = *CloneObject(branch.GetGameObject());
     EXPECT_STREQ(clone.GetName(), "Branch(Clone)");
     EXPECT_EQ(clone.GetHideFlags(), 3u);
     EXPECT_EQ(clone.GetTransform()->GetParent(), nullptr);
@@ -128,7 +128,7 @@ TEST_F(ObjectInstantiationTest, InnerReferencesLeadToClonesAndOthersStay)
     EXPECT_EQ(third.target, PPtr<Object>(&first));
 
     // A component comes with its game object.
-    const Pointer& pointerClone = static_cast<Pointer&>(*CloneObject(third));
+    const Pointer& pointerClone = *CloneObject(third);
     EXPECT_STREQ(pointerClone.GetGameObject().GetName(), "Child(Clone)");
     EXPECT_EQ(pointerClone.target, PPtr<Object>(&first));
     EXPECT_EQ(log.GetText(), "");
@@ -180,7 +180,7 @@ TEST_F(ObjectInstantiationTest, ClonesOfAssetsComeToLife)
     asset.Activate();
     ASSERT_FALSE(asset.IsActive());
 
-    const GameObject& clone = static_cast<GameObject&>(*CloneObject(asset));
+    const GameObject& clone = *CloneObject(asset);
     EXPECT_TRUE(clone.IsActive());
     EXPECT_FALSE(clone.IsPersistent());
     EXPECT_EQ(clone.GetTransform()->GetScene(), &scene);
@@ -198,7 +198,7 @@ TEST_F(ObjectInstantiationTest, ClonesOfDamagedComponentsDoNoHarm)
     s_OnEvent = [&](const std::string& event, Component&)
     {
         if (event == "*Twin")
-            clone = static_cast<GameObject*>(CloneObject(child.GetGameObject()));
+            clone = CloneObject(child.GetGameObject());
     };
     AwakeFromLoadQueue queue;
     queue.Add(Point(twin, root));
@@ -295,7 +295,7 @@ TEST_F(ScriptInstantiationTest, FieldsOfScriptsLeadToClones)
         invocation.Invoke();
     }
 
-    const GameObject& clone = static_cast<GameObject&>(*CloneObject(source));
+    const GameObject& clone = *CloneObject(source);
     ASSERT_EQ(clone.GetComponentCount(), 3u);
     const Component& trainClone = clone.GetComponentPtrAtIndex(2);
     EXPECT_EQ(GetCachedPtrFromScriptingWrapper(Field(trainClone, "locomotive")), &clone.GetComponentPtrAtIndex(1));

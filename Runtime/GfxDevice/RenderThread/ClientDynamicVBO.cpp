@@ -25,7 +25,7 @@ void ClientDynamicVBO::ReleaseChunk(uint32_t vertexCount, uint32_t indexCount)
 {
     if (!m_IsRecorded)
         return GetRealGfxDevice()->GetDynamicVBO().ReleaseChunk(vertexCount, indexCount);
-    // Whoever asked for indices and wrote none has nothing to draw.
+    // If indices were asked for and none written, there is nothing to draw.
     m_VertexCount = indexCount > 0 || m_IndexData.empty() ? vertexCount : 0;
     if (m_VertexCount > 0)
         m_Client.RecordAndSubmit<kGfxCmd_DynamicVBOReleaseChunk>(m_VertexStride, m_IndexSize, vertexCount, indexCount,

@@ -296,6 +296,7 @@ void VisitPayloadRecord(Function function, T&... fields)
      ...);
 }
 
+/// Records the arguments of a command in the stream, from which a GfxPayloadReader takes them in the same order.
 class GfxPayloadWriter
 {
 public:
@@ -405,8 +406,9 @@ private:
     ThreadedStreamBuffer& m_Stream;
 };
 
-/// Has the same operations, but fills in what it is given. Arrays are copied, since waiting for more gives back what
-/// has been read; they last as long as the reader. Blocks are read where they lie.
+/// The counterpart of GfxPayloadWriter, with the same operations: it fills in what it is given. Arrays are copied,
+/// since waiting for more gives back what has been read; they last as long as the reader. Blocks are read where they
+/// lie.
 class GfxPayloadReader
 {
 public:

@@ -24,13 +24,13 @@ public:
     explicit GfxDeviceClient(GfxDeviceClient& mainClient);
     ~GfxDeviceClient() override;
 
-    /// From then on the calling thread owns the real device for good.
+    /// From then on, the calling thread owns the real device for the rest of its life.
     void StopRenderThread();
 
     // These are for graphics jobs
 
     void BeginRecording();
-    /// The client's last command; it may be in use again before the call returns.
+    /// Records the client's last command. The client may be in use again before the call returns.
     void EndRecording();
     void ResetCommandQueue();
 
@@ -463,7 +463,7 @@ public:
     }
     void PutAllGeometryJobFences() override { RecordAndSubmit<kGfxCmd_PutAllGeometryJobFences>(); }
     void WaitForRenderJobs() override;
-    /// Whether any were handed out that nobody has waited for.
+    /// Whether jobs were handed out that nobody has waited for.
     bool HasUnfinishedJobs() const { return m_HasUnfinishedJobs; }
     void ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
                            SharedObject* sharedData, JobFence* fence) override;
@@ -476,7 +476,8 @@ public:
     }
     void CopyBuiltinParamsFrom(GfxDevice& other) override;
 
-    // Statistics and shared data. References are dropped after all that was recorded before, whoever owns the device.
+    // Statistics and shared data. References are dropped after everything that was recorded before, on whichever thread
+    // the device runs.
 
     void AddSetPassCallStat() override { Record<kGfxCmd_AddSetPassCallStat>(); }
     void AddShadowCasterStat(uint32_t count) override { Record<kGfxCmd_AddShadowCasterStat>(count); }

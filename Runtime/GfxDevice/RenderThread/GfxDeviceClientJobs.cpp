@@ -6,7 +6,7 @@
 #include "Runtime/Threads/ThreadedBlockAllocatingBuffer.h"
 
 // Graphics jobs record into clients of their own. The main queue names each job's queue at the place where the jobs
-// were started, so that the order of the commands is that of the jobs, whichever of them is through first.
+// were started, so that the order of the commands is that of the jobs, whichever of them is done first.
 
 GfxDeviceClient::GfxDeviceClient(GfxDeviceClient& mainClient)
     : GfxDevice(kMemGfxDevice)
@@ -69,7 +69,7 @@ void GfxDeviceClient::ResendRenderState()
     SetSRGBWrite(m_SRGBWrite);
 }
 
-/// So that a job finds the device as its commands will find the real one.
+/// Takes over the main client's state, so that a job finds the device as its commands will find the real one.
 void GfxDeviceClient::TakeUpState(GfxDeviceClient& mainClient)
 {
     CopyBuiltinParamsFrom(mainClient);

@@ -65,7 +65,7 @@ bool GfxDeviceClient::CreateRenderSurfaceView(TextureID texture, RenderSurfaceBa
     return true;
 }
 
-/// Everything but what makes it a record of the client.
+/// Copies everything but what makes it a record of the client.
 static void CopyDescription(RenderSurfaceBase& destination, const RenderSurfaceBase& source)
 {
     const MemLabelId label = destination.label;

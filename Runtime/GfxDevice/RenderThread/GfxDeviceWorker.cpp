@@ -43,7 +43,7 @@ void* GfxDeviceWorker::ThreadEntry(void* userData)
 
 void GfxDeviceWorker::StopThread()
 {
-    m_Thread.WaitForExit(true);
+    m_Thread.WaitForExit(Thread::kSignalQuit);
     GetAsyncUploadManager().beforeWaiting.Unregister(&OnAsyncUploadWait, this);
     SetRealGfxDeviceThread(CurrentThread::GetID());
     ProcessPendingRequests();

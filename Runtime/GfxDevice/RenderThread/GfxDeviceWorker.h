@@ -39,13 +39,13 @@ public:
 
     // The client calls these
 
-    /// Waits until the render thread is through with a command that is awaited.
+    /// Waits until the render thread is done with a command that is awaited.
     void WaitForSignal() { m_CompletionSemaphore.WaitForSignal(); }
     void WaitForPresent() { m_PresentSemaphore.WaitForSignal(); }
     bool HasCPUFencePassed(uint32_t fence) const { return int32_t(fence - m_CompletedCPUFence) <= 0; }
     void WaitOnCPUFence(uint32_t fence);
 
-    /// Lives on the stack of whoever waits for `done`.
+    /// Lives on the stack of the thread that waits for `done`.
     struct GpuProgramRequest : AtomicNode
     {
         uint32_t programType;
@@ -73,7 +73,7 @@ private:
     static void* ThreadEntry(void* worker);
     static void OnAsyncUploadWait(void* worker);
     static void RenderThreadStreamWaitHook(bool beginWait);
-    /// False at the end of the queue.
+    /// Returns false at the end of the queue.
     bool RunCommand(ThreadedStreamBuffer& queue);
     [[noreturn]] void CommandNotHandled(uint32_t id);
     template <class Command>

@@ -155,7 +155,7 @@ private:
     dynamic_array<BatchCullingContext> m_Contexts{kMemTempJobAlloc};
 };
 
-/// Null when there are no groups. Main thread only, with the scene locked.
+/// Returns null when there are no groups. Main thread only, with the scene locked.
 BatchRendererCullingOutputs* CullBatchRendererGroups(const BatchCullingView& view);
 inline void ReleaseBatchRendererCullingOutputs(BatchRendererCullingOutputs* outputs)
 {

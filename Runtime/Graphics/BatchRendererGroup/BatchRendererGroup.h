@@ -40,7 +40,7 @@ private:
     mutable dynamic_array<ShaderBuffers*> m_Buffers{kMemRenderer};
 };
 
-/// A part of a buffer with the properties of many instances. It never changes; whoever draws holds it.
+/// A part of a buffer with the properties of many instances. It never changes, and draws hold it.
 class BRGBatch final : public SharedObject
 {
 public:
@@ -131,7 +131,7 @@ public:
     public:
         ReadScope() : m_Lock(s_Lock) {}
 
-        /// Null when the group has gone.
+        /// Returns null when the group has gone.
         const BatchRendererGroup* Find(uint32_t group, uint32_t serialNumber) const;
 
     private:

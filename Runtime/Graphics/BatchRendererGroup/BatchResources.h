@@ -38,7 +38,7 @@ struct BRGMeshRecord final : SharedObject
 /// Objects that scripts name by small numbers, from 1 on. A number is free again some time after its object was
 /// unregistered as often as it was registered, so that draws that are under way find it.
 ///
-/// Records never change: a new one takes the place of the old, which whoever draws with it holds.
+/// Records never change: a new one takes the place of the old, which stays as long as draws hold it.
 template <class Record, class Resource>
 class BatchResources
 {
@@ -48,9 +48,9 @@ public:
 
     /// Gives 0 for null, and when there is no number left.
     uint32_t Register(Resource* resource);
-    /// An error in the log for numbers that name nothing.
+    /// Logs an error for numbers that name nothing.
     void Unregister(uint32_t id);
-    /// Null, too, when the object has gone.
+    /// Returns null, too, when the object has gone.
     const Record* Find(uint32_t id) const;
     Resource* FindObject(uint32_t id) const;
 

@@ -66,7 +66,7 @@ public:
     PPtr<Material> GetMaterial() const { return m_Material; }
     void SetMaterial(PPtr<Material> material);
 
-    /// All that it takes to draw the billboard without a renderer, as the camera sees it.
+    /// Sets all that it takes to draw the billboard without a renderer, as the camera sees it.
     void MakeMaterialProperties(ShaderPropertySheet& properties, Camera& camera) const;
 
     /// The renderer hears of changes until it leaves the list.

@@ -104,7 +104,7 @@ void DrawBillboardNode(const RenderNodeQueue& queue, const RenderItem& item, uin
     vbo.DrawChunk(declaration, usesDefaultStream);
 }
 
-/// All have the same data.
+/// Writes billboards, which all have the same data.
 void WriteBillboards(const SharedObjectRef<const BillboardData>& common, const Billboard* billboards,
                      const GeometryBatchPart& part)
 {

@@ -4,6 +4,6 @@
 
 struct RenderNode;
 
-/// Makes the node draw the billboard. False when there is no memory for that.
+/// Makes the node draw the billboard. Returns false when there is no memory for that.
 bool AttachBillboardDraw(RenderNode& node, const BillboardData& data, const BillboardPose& pose,
                          RenderNodeMemory& memory);

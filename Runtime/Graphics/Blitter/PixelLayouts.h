@@ -61,7 +61,7 @@ inline constexpr PixelLayout kPixelLayouts[] = {
     {kFormatRG11B10_UFloat, 4, {kChannelFloat11, kChannelFloat11, kChannelFloat10}, {0, 11, 22}},
 };
 
-/// Null for other formats.
+/// Returns null for other formats.
 constexpr const PixelLayout* FindPixelLayout(GraphicsFormat format)
 {
     constexpr auto kPlaces = []

@@ -92,7 +92,7 @@ public:
     Material* GetInitializationMaterial() const;
     /// Takes the place of the colour and the texture.
     void SetInitializationMaterial(Material* material);
-    /// Null when it comes from the colour and the texture.
+    /// Returns null when it comes from the colour and the texture.
     Material* GetUsedInitializationMaterial() const;
 
     CustomRenderTextureZoneSpace GetUpdateZoneSpace() const { return m_UpdateZoneSpace; }
@@ -101,12 +101,12 @@ public:
     const dynamic_array<UpdateZoneInfo>& GetUpdateZones() const { return m_UpdateZones; }
     void SetUpdateZones(std::span<const UpdateZoneInfo> zones);
     bool GetWrapUpdateZones() const { return m_WrapUpdateZones; }
-    /// Whether what reaches over an edge appears at the other side.
+    /// Sets whether what reaches over an edge appears at the other side.
     void SetWrapUpdateZones(bool wrap) { m_WrapUpdateZones = wrap; }
 
     bool IsDoubleBuffered() const { return m_DoubleBuffered; }
     void SetDoubleBuffered(bool doubleBuffered) { m_DoubleBuffered = doubleBuffered; }
-    /// Null before EnsureDoubleBufferConsistency.
+    /// Returns null before EnsureDoubleBufferConsistency.
     RenderTexture* GetDoubleBufferRenderTexture() const { return m_DoubleBufferTexture; }
     /// The second buffer is like the texture, or there is none.
     void EnsureDoubleBufferConsistency();
@@ -138,7 +138,7 @@ public:
     /// Whether an update paints this face of a cube, or this slice of a volume.
     bool IsImageUpdated(int32_t image) const;
     void AdvanceTime(float deltaTime);
-    /// False when the device can't make it.
+    /// Returns false when the device can't make it.
     bool PrepareForRendering();
     RenderTexture* GetRenderTarget() { return m_DoubleBuffered ? GetDoubleBufferRenderTexture() : this; }
     void CopyToDoubleBuffer();

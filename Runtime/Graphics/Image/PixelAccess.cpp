@@ -35,7 +35,7 @@ uint32_t EncodeChannel(float value, int kind)
     return value > 0 ? uint32_t(std::min(value, 1.0F) * float((1 << kind) - 1) + 0.5F) : 0;
 }
 
-/// Null for formats whose pixels are only converted by the image.
+/// Returns null for formats whose pixels are only converted by the image.
 const PixelLayout* FindAccessibleLayout(GraphicsFormat format)
 {
     const PixelLayout* layout = FindPixelLayout(format);

@@ -39,5 +39,5 @@ struct VolumeReference
 
 TextureAccessResult GetImagePixel3D(const VolumeReference& volume, int x, int y, int z, ColorRGBAf& out);
 ColorRGBAf GetImagePixelBilinear3D(const VolumeReference& volume, float u, float v, float w);
-/// False for formats in which volumes are not written.
+/// Returns false for formats in which volumes are not written.
 bool SetImagePixel3D(const VolumeReference& volume, int x, int y, int z, const ColorRGBAf& color);

@@ -105,7 +105,7 @@ void InstancingLayout::AddBuffer(const GpuProgramParameters& program, uint32_t c
     }
 }
 
-/// Every buffer has one array then.
+/// Limits the instances to what fits buffers with one array each.
 void InstancingLayout::LimitToBufferSize()
 {
     m_MaxInstanceCount = m_Device.maxInstanceCount;

@@ -17,7 +17,7 @@ class SharedMaterialData;
 ///     if (layout.IsInstanced())
 ///         InstanceBuffers buffers(device, layout);      // and so on
 ///
-/// Belongs to whoever draws. Programs and material must outlast it.
+/// It belongs to the one who draws. Programs and material must outlast it.
 class InstancingLayout
 {
 public:
@@ -25,14 +25,14 @@ public:
 
     /// Null for a stage that the pass doesn't have. What is built already for the same programs stays.
     void Build(const GpuProgramParameters* const (&programs)[kShaderTypeCount]);
-    /// The same for the variants that a pass is drawn with.
+    /// Does the same for the variants that a pass is drawn with.
     void Build(ShaderSubProgram* const (&variants)[kShaderTypeCount]);
 
     /// The material's properties stand in for those that an instance lacks.
     void SetMaterial(const SharedMaterialData* material) { m_Material = material; }
     const SharedMaterialData* GetMaterial() const { return m_Material; }
 
-    /// False when the programs have no such arrays.
+    /// Returns false when the programs have no such arrays.
     bool IsInstanced() const { return m_MaxInstanceCount != kNotInstanced; }
     uint32_t GetMaxInstanceCount() const { return m_MaxInstanceCount; } ///< of one draw
     const InstancedAttributeLayout& GetAttributes() const { return m_Attributes; }

@@ -66,7 +66,7 @@ public:
     float GetWorldSize() const;
     /// Works out the reference point and the size from the renderers.
     void RecalculateBounds();
-    /// Empty when no renderer draws anything.
+    /// Returns an empty box when no renderer draws anything.
     MinMaxAABB CalculateLocalBounds() const;
     /// The same for renderers that are in no scene, from their meshes and billboards.
     MinMaxAABB CalculateLocalBoundsFromAssets() const;
@@ -82,7 +82,7 @@ public:
     /// Forces a level on all cameras, whatever they see. A negative index lets them choose again.
     void ForceLOD(int32_t index);
 
-    /// The renderer is being destroyed.
+    /// Called when the renderer is being destroyed.
     void RemoveRenderer(Renderer& renderer);
     /// Gives the group's index among those of its manager, and a bit for each level that has the renderer.
     uint32_t GetLODGroupIndexAndMask(const Renderer& renderer, uint8_t& levels) const;

@@ -40,7 +40,7 @@ public:
 
     /// Returns the record's index; 0, and a warning, when there are too many.
     uint32_t AddLODGroup(LODGroup& group, const Vector3f& referencePoint, float size, bool followsTransform);
-    /// The last record takes the place.
+    /// The last record takes the place of the removed one.
     void RemoveLODGroup(uint32_t index);
     /// Call it after settings of the group have changed.
     void UpdateLODGroupData(uint32_t index, LODGroup& group, const Vector3f& referencePoint, float size);

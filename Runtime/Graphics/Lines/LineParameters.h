@@ -21,8 +21,8 @@ enum LineAlignment : int32_t
     kLineAlignTransformZ, ///< flat in the transform's x and y
 };
 
-/// The look of a line or a trail. Jobs read it while the renderer may get another one: whoever changes it has the only
-/// reference, or makes a copy.
+/// The look of a line or a trail. Jobs read it while the renderer may get another one: change it only if you have the
+/// single reference; otherwise make a copy.
 class LineParameters : public SharedObject
 {
 public:

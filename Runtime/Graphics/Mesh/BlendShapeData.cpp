@@ -13,11 +13,14 @@ void BlendShapeData::Clear()
     packedWords.clear_dealloc();
 }
 
+static bool HasSoundShapes(const BlendShapeData& data)
+{
+    return std::ranges::all_of(data.shapes, [&](const MeshBlendShape& shape)
+                               { return uint64_t(shape.firstVertex) + shape.vertexCount <= data.vertices.size(); });
+}
+
 bool BlendShapeData::IsSound(uint32_t vertexCount) const
 {
-    const bool hasSoundShapes =
-        std::ranges::all_of(shapes, [&](const MeshBlendShape& shape)
-                            { return uint64_t(shape.firstVertex) + shape.vertexCount <= vertices.size(); });
     const bool hasSoundChannels =
         std::ranges::all_of(channels,
                             [&](const MeshBlendShapeChannel& channel)
@@ -25,14 +28,15 @@ bool BlendShapeData::IsSound(uint32_t vertexCount) const
                                 return channel.frameIndex >= 0 && channel.frameCount > 0 &&
                                        uint64_t(channel.frameIndex) + uint64_t(channel.frameCount) <= shapes.size();
                             });
-    return hasSoundShapes && hasSoundChannels && fullWeights.size() == shapes.size() &&
+    return HasSoundShapes(*this) && hasSoundChannels && fullWeights.size() == shapes.size() &&
            std::ranges::all_of(vertices, [&](const BlendShapeVertex& vertex) { return vertex.index < vertexCount; });
 }
 
 void BlendShapeData::DropVertices(uint32_t vertexCount)
 {
     packedWords.clear_dealloc(); // with a place for each vertex
-    if (std::ranges::all_of(vertices, [&](const BlendShapeVertex& vertex) { return vertex.index < vertexCount; }))
+    if (std::ranges::all_of(vertices, [&](const BlendShapeVertex& vertex) { return vertex.index < vertexCount; }) ||
+        !HasSoundShapes(*this)) // while a damaged mesh is read
         return;
     dynamic_array<BlendShapeVertex> kept(vertices.get_label());
     for (MeshBlendShape& shape : shapes)

@@ -82,10 +82,10 @@ struct BlendShapeData
     /// Call it when vertices have got other numbers: vertex i is now newPlaces[i]. There are `vertexCount` left.
     void RemapVertices(const dynamic_array<uint32_t>& newPlaces, uint32_t vertexCount);
 
-    // -1 when there is none.
+    // Returns -1 when there is none.
     int32_t FindChannelByName(core::string_ref name) const;
     int32_t FindChannelByNameHash(uint32_t hash) const;
-    /// Empty for numbers that no shape has.
+    /// Returns an empty text for numbers that no shape has.
     const char* GetChannelName(int32_t channel) const;
 
     /// Makes the words for compute shaders that ask what moves a vertex: see packedWords.

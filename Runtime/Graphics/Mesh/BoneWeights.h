@@ -67,7 +67,7 @@ public:
     bool IsSound(uint32_t vertexCount) const;
 
     /// `weights` holds the bones of all vertices, one after the other. Bones that weigh next to nothing are left out.
-    /// False, with an error and without a change, when a vertex has none or they don't come heaviest first.
+    /// Returns false, with an error and without a change, when a vertex has none or they don't come heaviest first.
     bool Set(const uint8_t* bonesPerVertex, const BoneWeight1* weights, uint32_t vertexCount, uint32_t weightBits = 16);
     /// New vertices follow bone 0.
     void Resize(uint32_t oldVertexCount, uint32_t newVertexCount);

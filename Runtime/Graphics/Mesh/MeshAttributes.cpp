@@ -38,7 +38,7 @@ void Mesh::SetChannel(uint32_t channel, const T* values, size_t count, VertexAtt
     if (!values || count == 0)
     {
         RemoveVertexChannels(mask);
-        return SetChannelsDirty(mask, false, options);
+        return SetChannelsDirty(mask, kSameIndices, options);
     }
     if (count != GetVertexCount())
         return LogError(
@@ -48,7 +48,7 @@ void Mesh::SetChannel(uint32_t channel, const T* values, size_t count, VertexAtt
     formats.channels[channel] = attribute;
     FormatVertices(mask, formats);
     CopyChannel(vertices, channel, values, count);
-    SetChannelsDirty(mask, false, options);
+    SetChannelsDirty(mask, kSameIndices, options);
 }
 
 void Mesh::SetVertices(const Vector3f* positions, size_t count, uint32_t options)
@@ -68,7 +68,7 @@ void Mesh::SetVertices(const Vector3f* positions, size_t count, uint32_t options
         vertices.InitChannelsToDefault(oldCount, newCount - oldCount, others);
     FormatVertices(kPosition);
     CopyChannel(vertices, kChannelPosition, positions, count);
-    SetChannelsDirty(kPosition, false, options);
+    SetChannelsDirty(kPosition, kSameIndices, options);
     if (!(options & kMeshEditKeepBounds) && newCount != oldCount)
         RecalculateBounds(options);
 }
@@ -130,7 +130,7 @@ void Mesh::SetVertexData(const void* source, size_t elementSize, size_t count, s
                               elementSize * count, elementSize * firstElement, available);
     VertexData& vertices = UnshareMeshData().vertices;
     memcpy(vertices.GetData() + vertices.GetStream(stream).offset + offset, source, size);
-    SetChannelsDirty(vertices.GetStream(stream).channelMask, false, options);
+    SetChannelsDirty(vertices.GetStream(stream).channelMask, kSameIndices, options);
 }
 
 void Mesh::SetVertexBufferParams(uint32_t vertexCount, const VertexAttributeDescriptor* attributes,

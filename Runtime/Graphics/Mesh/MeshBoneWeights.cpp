@@ -69,11 +69,11 @@ bool Mesh::SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount)
     if (vertexCount == 0)
     {
         RemoveVertexChannels(kBlendChannels);
-        SetChannelsDirty(kBlendChannels, false);
+        SetChannelsDirty(kBlendChannels, kSameIndices);
         return true;
     }
     WriteBoneWeights4(weights);
-    SetChannelsDirty(kBlendChannels, false);
+    SetChannelsDirty(kBlendChannels, kSameIndices);
     return true;
 }
 
@@ -160,7 +160,7 @@ bool Mesh::SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, con
         data.variableBoneWeights.ConvertTo(records.data(), uint32_t(vertexCount));
         WriteBoneStream(records.data(), vertexCount * sizeof(QuantizedBoneWeights4));
     }
-    SetChannelsDirty(kBlendChannels, false);
+    SetChannelsDirty(kBlendChannels, kSameIndices);
     return true;
 }
 

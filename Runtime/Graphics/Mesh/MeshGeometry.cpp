@@ -125,7 +125,7 @@ void Mesh::Clear(bool keepLayout)
         m_State |= kVerticesDirty;
     }
     DropSkinCaches();
-    SetChannelsDirty(channels, true);
+    SetChannelsDirty(channels, kIndicesChanged);
     m_State &= ~kClearing;
     SendToUsers(kOnDidModifyMesh);
 }
@@ -182,7 +182,7 @@ void Mesh::RecalculateNormals(uint32_t options)
                                GetVertexCount(), triangles.size() / 3,
                                vertices.GetChannelData<Vector3f>(kChannelNormal));
     }
-    SetChannelsDirty(1 << kChannelNormal, false, options);
+    SetChannelsDirty(1 << kChannelNormal, kSameIndices, options);
 }
 
 void Mesh::RecalculateTangents(uint32_t options)
@@ -211,7 +211,7 @@ void Mesh::RecalculateTangents(uint32_t options)
         for (uint32_t i = 0; i < GetVertexCount(); ++i)
             tangents[i] = Vector4f(1, 0, 0, 1);
     }
-    SetChannelsDirty(1 << kChannelTangent, false, options);
+    SetChannelsDirty(1 << kChannelTangent, kSameIndices, options);
 }
 
 // --- Questions ---

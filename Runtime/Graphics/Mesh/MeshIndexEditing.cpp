@@ -99,7 +99,7 @@ bool Mesh::SetIndicesWithOptions(const void* indices, size_t count, uint32_t sub
         if (!(options & kSetIndicesKeepBounds))
             RecalculateSubMeshBounds(subMesh);
     }
-    SetChannelsDirty(0, true);
+    SetChannelsDirty(0, kIndicesChanged);
     return true;
 }
 
@@ -204,7 +204,7 @@ void Mesh::SetIndexBufferData(const void* source, size_t count, size_t firstElem
     SharedMeshData& data = UnshareMeshData();
     memcpy(data.indices.data() + offset, source, size);
     data.IncludeIndices(offset, size);
-    SetChannelsDirty(0, true, options);
+    SetChannelsDirty(0, kIndicesChanged, options);
 }
 
 // --- Reading ---

@@ -229,7 +229,7 @@ int32_t MeshRenderer::GetStaticBatchMeshID() const
 
 // --- Nodes ---
 
-/// Null when there is nothing to draw.
+/// Returns null when there is nothing to draw.
 DrawMeshData* MeshRenderer::MakeNodeData(bool withExtraStreams, RenderNodeMemory& memory) const
 {
     DrawMeshData found;

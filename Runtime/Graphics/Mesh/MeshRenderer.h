@@ -26,7 +26,7 @@ public:
     int32_t GetStaticBatchMeshID() const override;
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
-    /// The mesh filter calls it.
+    /// Called by the mesh filter.
     void SetSharedMesh(PPtr<Mesh> mesh);
     PPtr<Mesh> GetSharedMesh() const { return m_Mesh.reference; }
 
@@ -45,7 +45,7 @@ private:
     struct MeshLink
     {
         explicit MeshLink(Object& owner) : node(owner) {}
-        /// Whether it is another mesh than before.
+        /// Looks the mesh up again. Returns whether it is another one than before.
         bool Resolve();
 
         PPtr<Mesh> reference;

@@ -11,7 +11,7 @@ void Mesh::ApplyMeshData(SharedMeshData& data, uint32_t options, ScriptingExcept
         return;
     data.IncludeIndices(0, data.indices.size());
     SetSharedMeshData(data);
-    SetChannelsDirty(GetAvailableChannels(), true, options);
+    SetChannelsDirty(GetAvailableChannels(), kIndicesChanged, options);
 }
 
 GraphicsBuffer* WrapBuffer(SharedMeshRenderingData& data, int32_t stream)

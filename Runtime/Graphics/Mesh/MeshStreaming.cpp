@@ -105,7 +105,7 @@ uint8_t* GetVertices(const MeshUploadRecord& record, const AsyncUploadInfo& info
     return static_cast<uint8_t*>(record.needsConversion ? info.extra : info.buffer);
 }
 
-/// Nothing comes of the upload.
+/// Called when nothing comes of the upload.
 void Fail(void* userData)
 {
     auto& record = *static_cast<MeshUploadRecord*>(userData);

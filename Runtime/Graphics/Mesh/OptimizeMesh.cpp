@@ -223,7 +223,7 @@ void ReorderForVertexCache(const uint32_t* indices, uint32_t polygonCount, uint3
 
 // --- Meshes ---
 
-/// False, with an error, when sub-meshes overlap, or reach vertices that don't exist.
+/// Returns false, with an error, when sub-meshes overlap, or reach vertices that don't exist.
 static bool CanBeReordered(const Mesh& mesh, const char* operation)
 {
     if (mesh.ValidateSubMeshIndices() && mesh.IndicesFitVertexCount(mesh.GetVertexCount()))
@@ -367,5 +367,5 @@ void OptimizeReorderVertexBuffer(Mesh& mesh)
     mesh.ReorderVertices(oldPlaces, newPlaces);
     for (uint32_t i = 0; i < indices.size(); ++i)
         SetIndices(mesh, i, indices[i]);
-    mesh.SetChannelsDirty(mesh.GetAvailableChannels(), true);
+    mesh.SetChannelsDirty(mesh.GetAvailableChannels(), Mesh::kIndicesChanged);
 }

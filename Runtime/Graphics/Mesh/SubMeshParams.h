@@ -18,7 +18,7 @@ struct SubMeshParams
 };
 static_assert(sizeof(SubMeshParams) == 48);
 
-/// Empty, with an exception, when there is no such sub-mesh.
+/// Returns an empty one, with an exception, when there is no such sub-mesh.
 SubMeshParams GetSubMeshParams(const SharedMeshData& data, int32_t subMesh, ScriptingExceptionPtr* exception);
 /// Doesn't check them: use the checks below before.
 void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshParams& params);

@@ -20,8 +20,8 @@ struct VertexBufferParams
     VertexChannelOrder order = {};
     VertexAttributeFormats formats = {};
 };
-/// Makes the layout that a script describes. False, with an exception, when there can't be such vertices. Within a
-/// stream the channels always lie in the order of their numbers.
+/// Makes the layout that a script describes. Returns false, with an exception, when there can't be such vertices.
+/// Within a stream the channels always lie in the order of their numbers.
 bool BuildVertexLayoutFromAttributes(const VertexAttributeDescriptor* attributes, size_t count, uint32_t vertexCount,
                                      VertexBufferParams& params, ScriptingExceptionPtr* exception);
 

@@ -87,7 +87,8 @@ protected:
 ///     StrideIterator<Vector3f> positions = vertices.GetChannelData<Vector3f>(kChannelPosition);
 ///
 /// 16 zero bytes follow the last vertex, so that 16 bytes may be read wherever a channel begins. The bytes may be
-/// missing when only the graphics device has them. Whoever changes vertices holds the only reference to their record.
+/// missing when only the graphics device has them. Vertices may be changed only while there is a single reference to
+/// their record.
 class VertexData : public VertexDataLayout
 {
 public:

@@ -32,7 +32,7 @@ void ConvertLegacyChannelOrder(dynamic_array<ChannelInfo>& channels)
         channels[kChannelColor].dimension = 4;
 }
 
-/// Whoever reads vertices trusts their layout.
+/// Readers of vertices trust their layout.
 bool IsSound(const VertexChannelLayout& layout)
 {
     uint32_t strides[VertexDataLayout::kMaxStreams] = {};

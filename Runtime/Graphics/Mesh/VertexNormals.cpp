@@ -36,6 +36,7 @@ struct TangentFrame
 {
     Double3 tangent;
     Double3 bitangent;
+    double weight = 0; ///< how long both are when all triangles around the vertex agree
 };
 
 /// The share of a triangle in the tangents of its corners: the more, the larger it is in the texture, and the wider the
@@ -45,33 +46,38 @@ void ComputeTriangleTangentBasis(const Double3 (&positions)[3], const Vector2f (
     const double s1 = double(texCoords[1].x) - texCoords[0].x, t1 = double(texCoords[1].y) - texCoords[0].y;
     const double s2 = double(texCoords[2].x) - texCoords[0].x, t2 = double(texCoords[2].y) - texCoords[0].y;
     const double area = s1 * t2 - t1 * s2;
+    // Those that have a small place in the texture are as good, unless they are so thin there that rounding turns them.
+    constexpr double kThin = 0.01;
+    const double least = std::min(1e-8, kThin * (s1 * s1 + t1 * t1 + s2 * s2 + t2 * t2));
     TangentFrame frame;
-    if (std::abs(area) >= 1e-8)
+    if (area != 0 && std::abs(area) >= least)
     {
         const Double3 edge1 = positions[1] - positions[0], edge2 = positions[2] - positions[0];
         frame.tangent = NormalizeOrZero((edge1 * t2 - edge2 * t1) * (1 / area)) * std::abs(area);
         frame.bitangent = NormalizeOrZero((edge2 * s1 - edge1 * s2) * (1 / area)) * std::abs(area);
+        frame.weight = std::abs(area);
     }
     for (int i = 0; i < 3; ++i)
     {
         const Double3 a = NormalizeOrZero(positions[(i + 1) % 3] - positions[i]);
         const Double3 b = NormalizeOrZero(positions[(i + 2) % 3] - positions[i]);
         const double angle = std::acos(std::clamp(Dot(a, b), -1.0, 1.0));
-        out[i] = {frame.tangent * angle, frame.bitangent * angle};
+        out[i] = {frame.tangent * angle, frame.bitangent * angle, frame.weight * angle};
     }
 }
 
 Vector4f OrthonormalizeVertexTangent(const TangentFrame& sum, const Vector3f& vertexNormal)
 {
-    constexpr double kShortest = 1e-6;
+    constexpr double kCancelled = 0.001;
+    const double shortest = std::min(1e-6, kCancelled * sum.weight);
     const Double3 normal = vertexNormal;
     const Double3 flatTangent = sum.tangent - normal * Dot(normal, sum.tangent);
     const double length = Magnitude(flatTangent);
-    Double3 tangent = NormalizeOrZero(flatTangent);
+    Double3 tangent = NormalizeOrZero(flatTangent, shortest);
     const Double3 flatBitangent =
         sum.bitangent - normal * Dot(normal, sum.bitangent) - tangent * (length * Dot(tangent, sum.bitangent));
-    Double3 bitangent = NormalizeOrZero(flatBitangent);
-    if (length <= kShortest || Magnitude(flatBitangent) <= kShortest)
+    Double3 bitangent = NormalizeOrZero(flatBitangent, shortest);
+    if (length <= shortest || Magnitude(flatBitangent) <= shortest)
     {
         // Any frame will do: the axes that lean away from the normal the most.
         Double3 axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
@@ -100,7 +106,7 @@ void CalculateVertexTangents(StrideIterator<const Vector3f> positions, StrideIte
         for (int i = 0; i < 3; ++i)
         {
             TangentFrame& sum = sums[corner[i]];
-            sum = {sum.tangent + frames[i].tangent, sum.bitangent + frames[i].bitangent};
+            sum = {sum.tangent + frames[i].tangent, sum.bitangent + frames[i].bitangent, sum.weight + frames[i].weight};
         }
     }
     for (uint32_t i = 0; i < vertexCount; ++i)

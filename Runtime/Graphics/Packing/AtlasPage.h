@@ -22,7 +22,7 @@ public:
 
     AtlasPage(float width, float height);
 
-    /// `size` becomes the size to which the image has shrunk. False when there is no place.
+    /// `size` becomes the size to which the image has shrunk. Returns false when there is no place.
     bool Insert(Vector2f& size, const Options& options, Rectf& place);
 
 private:

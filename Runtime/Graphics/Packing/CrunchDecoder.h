@@ -27,7 +27,7 @@ enum CrunchFormat : uint8_t
 class CrunchDecoder
 {
 public:
-    /// False when the data are not crunched, or not all there.
+    /// Returns false when the data are not crunched, or not all there.
     bool ReadHeader(const uint8_t* data, size_t size);
     CrunchFormat GetFormat() const { return CrunchFormat(m_Data[18]); }
     uint32_t GetWidth() const { return Get(12, 2); }
@@ -58,7 +58,7 @@ private:
     /// A number in the header: the highest byte comes first.
     uint32_t Get(size_t offset, int byteCount) const;
     bool IsETC() const { return GetFormat() >= kCrunchETC1; }
-    /// False when the part lies outside the data.
+    /// Returns false when the part lies outside the data.
     bool Open(uint32_t offset, uint32_t size);
     bool OpenPalette(size_t descOffset);
 

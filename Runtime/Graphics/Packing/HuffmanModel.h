@@ -57,7 +57,7 @@ private:
 class HuffmanModel
 {
 public:
-    /// Reads the model itself, which comes from a stream, too. False when that makes no sense.
+    /// Reads the model itself, which comes from a stream, too. Returns false when that makes no sense.
     bool Read(CrunchBitReader& reader);
 
     /// All symbols are below this. With 0 there is a single one, which takes no bits.

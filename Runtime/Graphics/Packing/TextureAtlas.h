@@ -8,7 +8,7 @@ class Texture2D;
 /// Puts the textures side by side into one, and tells where each lies in it: from 0 to 1, without its padding. When
 /// even the largest atlas is too small, they shrink. The atlas gets a compressed format when all textures have it.
 ///
-/// A texture may be there twice, or null. False when there is no way to fit them in.
+/// A texture may be there twice, or null. Returns false when there is no way to fit them in.
 bool PackTextureAtlas(Texture2D& atlas, int maximumSize, int count, Texture2D* const* textures, Rectf* rects,
                       int padding);
 
@@ -19,5 +19,5 @@ struct PackedRects
     dynamic_array<int> pages;
     int pageCount = 0;
 };
-/// `sizes` become the sizes on the pages. False when they, a page or the padding make no sense.
+/// `sizes` become the sizes on the pages. Returns false when they, a page or the padding make no sense.
 bool PackRectsIntoPages(dynamic_array<Vector2f>& sizes, int pageWidth, int pageHeight, float padding, PackedRects& out);

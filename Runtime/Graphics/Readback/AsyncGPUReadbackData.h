@@ -19,7 +19,7 @@ struct TextureRegion
 
 /// How many bytes the read-back brings. 0, with an error, when the texture can't be read so.
 uint64_t ValidateTextureReadback(const Texture* texture, const TextureRegion& region, GraphicsFormat format);
-/// False, with an error, for bytes that the buffer lacks.
+/// Returns false, with an error, for bytes that the buffer lacks.
 bool ValidateBufferReadback(GfxBufferID buffer, uint64_t bufferSize, uint64_t size, uint64_t offset);
 
 /// Brings data back from the graphics device without waiting for it. Main thread only.
@@ -54,7 +54,7 @@ public:
     uint32_t GetHeight() const { return m_Request.height; }
     uint32_t GetDepth() const { return m_Request.depth; }
     uint64_t GetLayerSize() const { return m_LayerSize; }
-    /// Null until the data are there.
+    /// Returns null until the data are there.
     void* GetLayerData(uint32_t layer) const;
 
 private:

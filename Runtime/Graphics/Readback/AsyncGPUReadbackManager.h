@@ -13,7 +13,7 @@ struct AsyncGPUReadbackRequest
     AsyncGPUReadbackRecord* record = nullptr;
     int32_t version = 0;
 
-    /// Null when the data are gone, or there were none.
+    /// Returns null when the data are gone, or there were none.
     AsyncGPUReadbackRecord* Find() const;
 };
 static_assert(sizeof(AsyncGPUReadbackRequest) == 16);
@@ -60,7 +60,7 @@ public:
     /// Called every frame.
     void UpdateFrame();
 
-    /// Call it before the graphics device goes: it waits for all requests, and lets go of what it has of the device.
+    /// Call it before the graphics device goes: it waits for all requests, and releases what it has of the device.
     void Shutdown();
 
 private:

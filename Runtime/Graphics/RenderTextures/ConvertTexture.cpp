@@ -35,7 +35,7 @@ void DrawCubeFace(const Texture& source, RenderTexture& target, int face)
         Graphics::Blit(&source, &target, *material, {.pass = 0, .cubeFace = face});
 }
 
-/// Null when it cannot be.
+/// Returns null when it cannot be.
 RenderTexture* DrawIntoTemporary(const TextureLevel& source, const TextureLevel& destination)
 {
     if (!CheckCopyTextureElements(source, destination))

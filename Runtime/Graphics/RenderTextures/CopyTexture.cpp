@@ -175,7 +175,7 @@ void WarnOfCompressedRegion(const Texture& texture, const char* name)
                      name, int(texture.GetGraphicsFormat()));
 }
 
-/// False, with a warning, when one of them is compressed.
+/// Returns false, with a warning, when one of them is compressed.
 bool CanConvertPixels(const Texture& source, const Texture& destination)
 {
     const bool isSourceCompressed = IsCompressedFormat(source.GetGraphicsFormat());
@@ -190,8 +190,8 @@ bool CanConvertPixels(const Texture& source, const Texture& destination)
 
 bool CopyLevelInMemory(const TextureLevel& source, const TextureLevel& destination)
 {
-    const TextureElementData from = GetElementData(source, false);
-    const TextureElementData to = from.data ? GetElementData(destination, true) : TextureElementData();
+    const TextureElementData from = GetElementData(source, Texture::kToRead);
+    const TextureElementData to = from.data ? GetElementData(destination, Texture::kToWrite) : TextureElementData();
     if (!from.data || !to.data)
         return true;
     const ImageReference sourceImage = GetLevelImage(source, from), image = GetLevelImage(destination, to);
@@ -207,14 +207,15 @@ bool CopyLevelInMemory(const TextureLevel& source, const TextureLevel& destinati
     return true;
 }
 
-/// All images at once. Only textures of one kind have the same layout.
+/// Copies all images at once. Only textures of one kind have the same layout.
 bool CopyAllInMemory(Texture& source, Texture& destination)
 {
     const int count = source.GetDimension() == kTexDim3D ? 1 : source.GetSliceCount();
     for (int element = 0; element < count; ++element)
     {
-        const TextureElementData from = GetElementData({&source, element}, false);
-        const TextureElementData to = from.data ? GetElementData({&destination, element}, true) : TextureElementData();
+        const TextureElementData from = GetElementData({&source, element}, Texture::kToRead);
+        const TextureElementData to =
+            from.data ? GetElementData({&destination, element}, Texture::kToWrite) : TextureElementData();
         if (!from.data || !to.data)
             return true;
         if (from.size != to.size)
@@ -244,8 +245,8 @@ static bool HasHiddenSamples(const Texture& texture)
            (desc.dimension == kTexDim2D || desc.dimension == kTexDim2DArray);
 }
 
-/// The device has copied pixels, but whoever draws into the texture next goes on from its samples. So the copy is drawn
-/// into these, too.
+/// The device has copied pixels, but the next draw into the texture goes on from its samples. So the copy is drawn into
+/// these, too.
 static void DrawCopyIntoSamples(const TextureLevel& copied, const RectInt& rect)
 {
     if (copied.mip != 0 || !HasHiddenSamples(*copied.texture))
@@ -500,8 +501,8 @@ bool CheckRegionIsInside(const RegionSide& side, const char* fromOrTo, const cha
 
 void CopyRegionInMemory(const TextureLevel& source, const RectInt& rect, const TextureLevel& destination, int x, int y)
 {
-    const TextureElementData from = GetElementData(source, false);
-    const TextureElementData to = from.data ? GetElementData(destination, true) : TextureElementData();
+    const TextureElementData from = GetElementData(source, Texture::kToRead);
+    const TextureElementData to = from.data ? GetElementData(destination, Texture::kToWrite) : TextureElementData();
     if (!from.data || !to.data)
         return;
     if (IsCompressedFormat(source.texture->GetGraphicsFormat()) && !source.texture->GetIsReadable())

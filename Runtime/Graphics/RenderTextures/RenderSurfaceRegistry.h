@@ -12,6 +12,6 @@ namespace RenderSurfaceRegistry
 {
 void Register(RenderSurfaceHandle surface, RenderTexture* texture);
 void Unregister(RenderSurfaceHandle surface);
-/// Null for the screen's surfaces, for null, and for surfaces that are gone.
+/// Returns null for the screen's surfaces, for null, and for surfaces that are gone.
 RenderTexture* Find(RenderSurfaceHandle surface);
 } // namespace RenderSurfaceRegistry

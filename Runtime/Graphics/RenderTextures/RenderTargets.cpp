@@ -65,13 +65,13 @@ RenderTargetSetup RenderTexture::BuildRenderTargetSetup(uint32_t colorCount, con
 
 // --- Its way to the device ---
 
-/// Whenever somebody else needs what has been drawn.
+/// Whether the device resolves targets whenever somebody else needs what has been drawn.
 static bool ResolvesByItself(const GfxDevice& device)
 {
     return device.GetRenderer() == kGfxDeviceMetal;
 }
 
-/// Whoever looks at a texture that is no target any more finds one sample a pixel in it.
+/// Resolves the targets that are left, so that readers find one sample a pixel in them.
 static void ResolveLeftTargets(GfxDevice& device, const RenderTargetSetup& next)
 {
     if ((next.flags & kRenderTargetNeverResolve) || ResolvesByItself(device))
@@ -100,7 +100,7 @@ static RectInt ChooseViewport(GfxDevice& device, bool isBackBuffer, const Render
     if (camera && camera->IsRendering())
     {
         if (isBackBuffer || !isStereo)
-            return RectfToRectInt(camera->GetPixelRect(true));
+            return RectfToRectInt(camera->GetPixelRect(Camera::kScaled));
         const Rectf part = camera->GetNormalizedViewportRect(owner, true);
         return RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height));
     }

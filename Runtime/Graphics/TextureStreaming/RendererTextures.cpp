@@ -25,7 +25,7 @@ static bool HasUVSet(const Mesh& mesh, int32_t uvSet)
     return mesh.GetAvailableChannels() >> (kChannelTexCoord0 + uvSet) & 1;
 }
 
-/// Null when it has none.
+/// Returns null when it has none.
 static const LightmapData* FindLightmap(const Renderer& renderer)
 {
     const LightmapSettings* const settings = GetLightmapSettingsIfExists();

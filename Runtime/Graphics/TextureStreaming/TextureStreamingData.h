@@ -19,7 +19,7 @@ struct StreamingTextureRecord
     uint32_t GetSize(int level) const { return uint32_t(level) < kLevelCount ? levelSizes[level] : 0; }
 
     float texelCount = -1; ///< of level 0. Negative: the slot is free
-    int8_t priority = 0;   ///< whoever has more keeps its levels longer
+    int8_t priority = 0;   ///< textures with a higher one keep their levels longer
     int8_t requestedLevel = kNoLevel;
     int8_t minimumLevel = kNoMinimum;
     int8_t loadingLevel = 0; ///< the last that was asked for ...

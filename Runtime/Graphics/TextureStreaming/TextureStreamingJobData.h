@@ -39,7 +39,7 @@ struct TextureStreamingResults
 {
     /// Slices and textures that are new count as unseen.
     void Resize(size_t textureCount, size_t rendererCount, uint8_t unseenLevel);
-    /// All slices go on with what all of them know.
+    /// Divides the renderers anew. All slices go on with what the old ones knew together.
     void SetRenderersPerSlice(uint32_t count, size_t rendererCount, uint8_t unseenLevel);
     void Clear();
 

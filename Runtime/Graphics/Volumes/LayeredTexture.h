@@ -60,7 +60,7 @@ protected:
     /// Checks the range, and says what is wrong: "Texture2DArray has out of range width".
     bool CheckRange(const char* className, const char* what, int value, int64_t most) const;
     bool CheckFormat(const char* className, GraphicsFormat format) const;
-    /// Makes the pixels, each byte being `filling`. False, and nothing has changed, when there are too many.
+    /// Makes the pixels, each byte being `filling`. Returns false, and changes nothing, when there are too many.
     bool InitPixels(const char* className, const Size& size, uint32_t flags, int mostMips, uint8_t filling,
                     bool isFormatFinal);
     void ReleaseDeviceTexture();

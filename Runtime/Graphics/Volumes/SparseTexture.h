@@ -17,8 +17,8 @@ class SparseTexture : public Texture
 public:
     using Texture::Texture;
 
-    /// False, with an error, when the device has no such textures, or the numbers make no sense. A mip count of -1
-    /// means all levels.
+    /// Returns false, with an error, when the device has no such textures, or the numbers make no sense. A mip count of
+    /// -1 means all levels.
     bool Create(int width, int height, GraphicsFormat format, int32_t colorSpace, int mipCount);
     bool IsCreated() const { return m_IsUploaded; }
     int GetTileWidth() const { return int(m_TileWidth); } ///< of the largest level

@@ -20,7 +20,7 @@ public:
             place.store(kLap | kNone, std::memory_order_relaxed);
     }
 
-    /// kNone when it is empty.
+    /// Returns kNone when it is empty.
     uint32_t Pop()
     {
         uint64_t head = m_Head.load();

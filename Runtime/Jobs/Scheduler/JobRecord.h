@@ -53,7 +53,7 @@ struct DependentsBitmap
 
     void Clear() { usedWords = 0; }
 
-    /// False when it was in already.
+    /// Returns false when it was in already.
     bool Add(uint32_t slot)
     {
         uint64_t& word = words[slot / 64];

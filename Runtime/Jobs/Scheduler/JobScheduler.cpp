@@ -146,7 +146,7 @@ JobScheduler::~JobScheduler()
     for (uint32_t i = 1; i <= m_MaxWorkerCount; ++i)
         m_Contexts[i].wakeSemaphore.Signal();
     for (uint32_t i = 1; i <= m_MaxWorkerCount; ++i)
-        m_Contexts[i].thread.WaitForExit(false);
+        m_Contexts[i].thread.WaitForExit();
 
     for (uint32_t i = 0; i < m_ContextCount; ++i)
         m_Contexts[i].~JobThreadContext();
@@ -198,8 +198,8 @@ bool JobScheduler::HelpOthers(JobThreadContext& context)
 
 /// Looks for a job until there is one, mostly asleep, and runs it.
 ///
-/// Whoever adds a job leaves it to the threads that search already, and wakes one only when there is none. So the last
-/// to stop searching has to look round once more: for jobs that were added while it still counted.
+/// A new job is left to the threads that search already, and wakes one only when there is none. So the last to stop
+/// searching has to look round once more: for jobs that were added while it still counted.
 void JobScheduler::SearchForJob(JobThreadContext& context)
 {
     m_SearchingWorkerCount.fetch_add(1);
@@ -208,7 +208,7 @@ void JobScheduler::SearchForJob(JobThreadContext& context)
     {
         if (m_ShuttingDown)
             return;
-        for (int i = 0; i < kPausesBetweenPasses; ++i) // looking more often would slow down whoever adds jobs
+        for (int i = 0; i < kPausesBetweenPasses; ++i) // looking more often would slow down threads that add jobs
             ProcessorPause();
         if (++emptyPasses < kPassesBeforeWorkerSleeps)
             continue;
@@ -239,7 +239,7 @@ void JobScheduler::Sleep(JobThreadContext& context)
     }
     if (!isActive && HasReadyJobs())
         WakeWorkers(context, 1); // a job may have been left to this thread, which must not take it
-    // Whoever clears the bit counts this thread as searching and signals, so that every signal has its wait.
+    // The thread that clears the bit counts this one as searching and signals, so that every signal has its wait.
     context.wakeSemaphore.WaitForSignal();
 }
 
@@ -387,7 +387,7 @@ uint32_t JobScheduler::TakeFreeRecord(JobThreadContext& context)
     }
 }
 
-/// False when the dependency is done, or knows the dependent already.
+/// Returns false when the dependency is done, or knows the dependent already.
 bool JobScheduler::AddDependent(uint64_t dependency, uint32_t slot)
 {
     const uint32_t dependencySlot = uint32_t(dependency);
@@ -459,7 +459,7 @@ bool JobScheduler::KickJob(uint64_t group)
            StartJob(context, slot, kOthers);
 }
 
-/// Starts a job that has nothing left to wait for. True when it had no function and so is complete.
+/// Starts a job that has nothing left to wait for. Returns true when it had no function and so is complete.
 bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
 {
     if (!m_Records[slot].function)
@@ -586,7 +586,7 @@ void JobScheduler::RemoveLastEntry(ReadyJobs& jobs)
         jobs.top.compare_exchange_strong(top, bottom);
 }
 
-/// Joins the oldest job of any thread. False when there is none, or when another thread is about to take it.
+/// Joins the oldest job of any thread. Returns false when there is none, or when another thread is about to take it.
 bool JobScheduler::TakeOldestJob(ReadyJobs& jobs, Share& share)
 {
     uint64_t top = jobs.top.load();
@@ -601,7 +601,8 @@ bool JobScheduler::TakeOldestJob(ReadyJobs& jobs, Share& share)
             if (joined && share.takesLeft > 0)
                 return true; // the entry stays for the others
         }
-        // Whoever moves the top on has the entry to himself. So those who come together don't fight for the job, too.
+        // The thread that moves the top on has the entry to itself. So several that come together don't fight for the
+        // job, too.
         const bool isOurs = jobs.top.compare_exchange_strong(top, top + 1);
         if (joined || (isOurs && JoinJob(group, share)))
             return true;
@@ -674,7 +675,7 @@ void JobScheduler::ExecuteJob(JobThreadContext& context, const Share& share, Aft
                 for (int32_t i = begin; i < end; ++i)
                     record.forEachFunction(record.userData, uint32_t(i));
 
-        // Nothing is left, so whoever has not joined yet needs not come.
+        // Nothing is left, so threads that have not joined yet needn't come.
         uint64_t state = record.state.load(), rest;
         do
         {
@@ -802,7 +803,7 @@ void JobScheduler::WaitForJobGroup(uint64_t group, bool maySteal)
     }
 }
 
-/// Runs a share of the awaited job, or else another job. False when there was nothing to do.
+/// Runs a share of the awaited job, or else another job. Returns false when there was nothing to do.
 bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
 {
     // A thread that just waits keeps no context, since there are few for many threads.

@@ -10,8 +10,8 @@
 /// Each thread that runs jobs does so in a context: the thread that made the scheduler in context 0, the workers in the
 /// next ones. Any other thread borrows one of the last four for as long as a call takes.
 ///
-/// A worker without work searches all contexts for some, then goes to sleep. Whoever adds a job wakes another only when
-/// none is searching: SearchForJob tells why no job is overlooked.
+/// A worker without work searches all contexts for some, then goes to sleep. Adding a job wakes another worker only
+/// when none is searching: SearchForJob tells why no job is overlooked.
 class JobScheduler
 {
 public:
@@ -26,11 +26,11 @@ public:
     uint64_t ScheduleJob(const JobDescription& job, const uint64_t* dependencies, size_t dependencyCount);
 
     /// The same, but the job also waits for KickJob. A manual one waits for nothing else; any other is kicked as well
-    /// by whoever waits for it or schedules a job that depends on it.
+    /// when somebody waits for it or schedules a job that depends on it.
     uint64_t CreateHeldJob(const JobDescription& job, const uint64_t* dependencies, size_t dependencyCount,
                            bool manual = false);
 
-    /// Releases a held job. True when that completed it: it had no function, and nothing to wait for.
+    /// Releases a held job. Returns true when that completed it: it had no function, and nothing to wait for.
     bool KickJob(uint64_t group);
 
     bool IsJobGroupDone(uint64_t group) const
@@ -50,7 +50,7 @@ public:
     uint32_t GetMaximumWorkerCount() const { return m_MaxWorkerCount; }
     uint32_t GetContextCount() const { return m_ContextCount; }
 
-    /// How many workers may take work from others. With 0, jobs run within the call that makes them ready.
+    /// Sets how many workers may take work from others. With 0, jobs run within the call that makes them ready.
     void SetActiveWorkerCount(uint32_t count);
 
     void SetWorkerThreadPriority(CurrentThread::ThreadID worker, int32_t priority);

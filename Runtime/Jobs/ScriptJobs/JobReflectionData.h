@@ -28,7 +28,7 @@ public:
     static JobReflectionData* Create(ScriptingClassPtr wrapperJobClass, ScriptingClassPtr userJobClass,
                                      const ScriptingObjectPtr (&delegates)[kEntryPointCount]);
 
-    /// Waits for the analysis, and sees to it that compiled functions are looked for.
+    /// Waits for the analysis, and makes sure that compiled functions are looked for.
     void EnsureReady();
 
     const JobStructLayout& GetLayout() const { return m_Layout; }
@@ -40,7 +40,7 @@ public:
     /// Waits for all jobs, then deletes every record.
     static void ReleaseAll();
 
-    /// The compiler calls it. The key is that of a record plus the index of an entry point.
+    /// Called by the compiler. The key is that of a record plus the index of an entry point.
     static void OnCompiledEntryPointReady(uint64_t key, uint32_t status, void* function);
 
 private:

@@ -37,8 +37,8 @@ JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int
 JobFence ScheduleScriptJobParallelForDeferArraySize(const ScriptJobParameters& parameters, int32_t batchSize,
                                                     void* list, ScriptingExceptionPtr* exception);
 
-// These jobs run over the transforms of the array. Whoever uses one of them on the main thread from now on waits for
-// the job.
+// These jobs run over the transforms of the array. Any use of one of them on the main thread waits for the job from now
+// on.
 
 /// The job may change its transforms: those of one hierarchy never go to two threads.
 JobFence ScheduleScriptJobParallelForTransform(const ScriptJobParameters& parameters, TransformAccessArray& transforms,

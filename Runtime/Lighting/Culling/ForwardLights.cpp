@@ -150,7 +150,7 @@ private:
         m_VertexLights[0] = m_LastPixelLight;
     }
 
-    /// The same between the vertices and what comes from everywhere.
+    /// In the same way, the last vertex light goes over to the light from everywhere.
     void FadeLastVertexLight(std::span<const PerObjectLight> candidates)
     {
         m_Lighting.lastVertexLightFade = GetFade(candidates, m_VertexLights.back());

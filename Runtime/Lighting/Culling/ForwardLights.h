@@ -58,8 +58,7 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
                                            const ShaderPropertySheet* ownProperties,
                                            dynamic_array<ForwardLight>& lights);
 
-/// Where shaders find the lights of the next pass: the device's constants, and the properties and keywords of whoever
-/// draws.
+/// Where shaders find the lights of the next pass: the device's constants, and the properties and keywords of the draw.
 struct LightShaderContext
 {
     BuiltinShaderParams& constants;

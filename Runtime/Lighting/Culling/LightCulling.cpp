@@ -193,7 +193,7 @@ uint32_t ComputeLightScreenRects(const ShadowCullData& view, const LightState& l
 
 // --- Directional lights ---
 
-/// The main one first: the brightest, where shadows count for a lot.
+/// Puts the main one first: the brightest, where shadows count for a lot.
 static void AddDirectionalLights(const dynamic_array<const SharedLightData*>& candidates, ActiveLights& active)
 {
     constexpr float kPreferenceOfShadows = 16;

@@ -17,17 +17,17 @@ bool IsLightActive(const LightState& light, uint32_t cullingMask);
 uint32_t ComputeLightScreenRects(const ShadowCullData& view, const LightState& light, const Sphere& sphere,
                                  Rectf (&rects)[2]);
 
-/// Fills in a light that isn't directional. Whoever adds lights that are no components calls it, too. `fade` is below 1
-/// for lights that are not quite in view.
+/// Fills in a light that isn't directional. It is also for lights that are no components. `fade` is below 1 for lights
+/// that are not quite in view.
 void FillLocalActiveLight(ActiveLight& out, const SharedLightData& light, const ShadowCullData& view,
                           const Sphere& sphere, const Rectf (&rects)[2], bool isVisible, float fade);
 
 /// A sphere around all that the light reaches.
 Sphere CalculateLightSphere(const LightState& light);
 
-/// The planes around a spot light's cone. They are for positions relative to the origin: far from that of the world,
-/// other positions lose their last digits.
+/// Calculates the planes around a spot light's cone. They are for positions relative to the origin: far from that of
+/// the world, other positions lose their last digits.
 void CalculateSpotLightPlanes(const LightState& light, const Vector3f& origin, Plane (&planes)[6]);
-/// The same for any projection of what the light sees.
+/// Does the same for any projection of what the light sees.
 void CalculateLightPlanes(const LightState& light, const Matrix4x4f& projection, const Vector3f& origin,
                           Plane (&planes)[6]);

@@ -6,7 +6,7 @@
 static ProfilerMarker s_CullAll("CullAllVisibleReflectionProbes", kProfilerRender);
 static ProfilerMarker s_CullJob("FrustumCullReflectionProbesJob", kProfilerRender);
 
-/// Scripts turn probes, but their boxes stay as they are. Whoever looks at one should see it either way.
+/// Scripts turn probes, but their boxes stay as they are. A view of one should see it either way.
 static bool IsVisible(const VisibleReflectionProbe& probe, const SceneCullingParameters& parameters)
 {
     if (IntersectAABBPlaneBounds(probe.bounds, parameters.cullingPlanes, parameters.cullingPlaneCount))

@@ -83,7 +83,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.cameraForward = -backward;
     out.cameraVelocity = camera.GetVelocityWithoutCuts();
     out.cameraEulerAngles = QuaternionToEuler(camera.GetGameObject().GetTransform()->GetRotation());
-    const Rectf viewport = camera.GetPixelRect(false);
+    const Rectf viewport = camera.GetPixelRect();
     ForgetPartsOfPixels(viewport, camera.m_Orthographic, out.projectionMatrix);
     out.viewportWidth = viewport.width;
     out.viewportHeight = viewport.height;

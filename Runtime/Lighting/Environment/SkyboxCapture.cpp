@@ -75,7 +75,7 @@ public:
     BorrowedTarget(const BorrowedTarget&) = delete;
     ~BorrowedTarget() { RenderBufferManager::Get()->ReleaseTempBuffer(m_Texture); }
 
-    /// False when the device can't make it.
+    /// Returns false when the device can't make it.
     bool Create() { return m_Texture && m_Texture->Create(); }
     void Activate() { RenderTexture::SetActive(m_Texture); }
     bool IsGamma() const { return m_Texture->GetSRGB() || GetActiveColorSpace() == kGammaColorSpace; }

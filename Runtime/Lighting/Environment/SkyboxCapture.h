@@ -27,7 +27,7 @@ public:
     SkyboxCaptureContext(const SkyboxCaptureContext&) = delete;
     ~SkyboxCaptureContext() { m_Device.SetUserBackfaceMode(m_WasMirrored); }
 
-    /// False, with a warning in the log, when the device was lost.
+    /// Returns false, with a warning in the log, when the device was lost.
     bool IsReady() const { return m_Frame.IsDeviceReady(); }
     /// Clears the target, and draws what lies on that side.
     void DrawFace(CubeFace face);
@@ -46,14 +46,14 @@ struct SkyboxCubeTarget
     Cubemap& cubemap; ///< readable
     bool isGamma = false;
 };
-/// Draws the sky into the cube, without its smaller levels. False, and nothing has changed, when it cannot be drawn.
+/// Draws the sky into the cube, without its smaller levels. Returns false, and changes nothing, when it can't be drawn.
 bool ProcessSkybox(Material* material, SkyboxCubeTarget& target);
 
-/// Draws the sky, and hands over its sides one by one, as floating-point images. False when it cannot be drawn.
+/// Draws the sky, and hands over its sides one by one, as floating-point images. Returns false when it can't be drawn.
 using TakeSkyboxFace = std::function<void(const Image& image, CubeFace face, bool isGamma)>;
 bool ReadSkybox(Material& material, int size, const TakeSkyboxFace& take);
 
-/// Works out the light that a sky gives. False, and an empty probe, when it cannot be drawn. Main thread only.
+/// Works out the light that a sky gives. Returns false, and an empty probe, when it can't be drawn. Main thread only.
 bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe);
 
 /// Adds the light from one side, which is a square image of 8-bit or floating-point colours. All six sides make up the

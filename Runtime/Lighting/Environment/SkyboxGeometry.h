@@ -14,5 +14,5 @@ void DrawSkyboxCubeFace(GfxDevice& device, uint32_t channels, uint32_t face);
 /// Draws a sphere of radius 1, whose texture coordinates are its places. It is finest at the horizon.
 void DrawSkyboxSphere(GfxDevice& device, uint32_t channels);
 
-/// The device goes.
+/// Called before the device goes.
 void ReleaseSkyboxMeshes();

@@ -205,7 +205,7 @@ private:
     Vector2f m_Direction; ///< from the middle of the view
 };
 
-/// All with the same texture.
+/// Draws flares that all have the same texture.
 void DrawFlares(GfxDevice& device, Material& material, std::span<const VisibleFlare> flares,
                 const Matrix4x4f* cameraToWorld)
 {

@@ -34,7 +34,7 @@ public:
     /// Does nothing when there is none.
     void DeleteFlare(const Component& owner);
 
-    /// From now on all flares fade in for its camera.
+    /// From now on, all flares fade in for the layer's camera.
     void AddLayer(const FlareLayer& layer);
     void RemoveLayer(const FlareLayer& layer);
 

@@ -11,9 +11,8 @@
 ///     if (cells.Build(positions))
 ///         for (const DelaunayCells::Cell& cell : cells.GetCells())
 ///
-/// All decisions are exact, for points that are rounded to a fine grid: whoever measures the cells takes those. Of
-/// points at the same place, all but one have no cells. Neither have those whose coordinates are no numbers, or lie
-/// beyond 1,000 km.
+/// All decisions are exact, for points that are rounded to a fine grid: measure cells with those. Of points at the same
+/// place, all but one have no cells. Neither have those whose coordinates are no numbers, or lie beyond 1,000 km.
 class DelaunayCells
 {
 public:
@@ -28,7 +27,7 @@ public:
         int32_t neighbors[4]; ///< across the face opposite the corner
     };
 
-    /// False when there are too few points, or all lie in a plane.
+    /// Returns false when there are too few points, or all lie in a plane.
     bool Build(const dynamic_array<Vector3f>& points);
 
     /// First come the inner cells, then an outer one for each triangle of the surface.

@@ -67,7 +67,7 @@ struct ProbeSetIndexMap
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// -1 when there is none.
+    /// Returns -1 when there is none.
     int32_t Find(const Hash128& hash) const;
     /// Keeps what is there.
     void Insert(const Hash128& hash, int32_t probeSet);
@@ -88,7 +88,7 @@ struct LightProbeData
     size_t GetProbeCount() const { return m_Positions.size(); }
     bool HasCells() const { return !m_Tetrahedralization.m_Tetrahedra.empty(); }
 
-    /// True, with an error in the log, when there is no box.
+    /// Returns true, with an error in the log, when there is no box.
     bool BoundingBoxContains(const Vector3f& point) const;
     /// Call it after the cells have changed.
     void BuildBoundingBox();

@@ -9,8 +9,8 @@
 ///     float weights[4];
 ///     if (GetLightProbeInterpolationWeights(data, position, cell, weights))
 ///
-/// False for damaged data. The sum of the weights is 1; but a search that has to give up gives those of the last cell,
-/// and some may be below 0. Any thread.
+/// Returns false for damaged data. The sum of the weights is 1; but a search that has to give up gives those of the
+/// last cell, and some may be below 0. Any thread.
 bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3f& position, int32_t& cell,
                                        float (&weights)[4]);
 

@@ -35,7 +35,7 @@ private:
 /// The hash by which the asset is known: two assets with the same probes are one and the same.
 Hash128 ComputeLightProbesHash(const LightProbes& probes);
 
-/// All sets in the order of their hashes, each hash once.
+/// Lists all sets in the order of their hashes, each hash once.
 void BuildProbeSetHashLookup(const dynamic_array<ProbeSetIndex>& probeSets,
                              dynamic_array<std::pair<Hash128, ProbeSetIndex>>& lookup);
 

@@ -48,7 +48,7 @@ void LightProbesManager::Install(LightProbeState&& state)
     GlobalCallbacks::Get().lightProbesChanged.Invoke();
 }
 
-/// Within five centimetres.
+/// Whether the places lie within five centimetres.
 static bool IsSamePlace(const Vector3f& a, const Vector3f& b)
 {
     return SqrMagnitude(a - b) < 0.0025000002F;

@@ -81,7 +81,7 @@ struct EnlightenSceneMapping
     // Questions. The answer is null for what is not there, unless the comment says otherwise.
 
     const EnlightenRendererInformation* FindRendererInformation(int32_t rendererID) const;
-    /// Zero for unknown renderers.
+    /// Returns zero for unknown renderers.
     Hash128 GetInputSystemHashOfRenderer(int32_t rendererID) const;
     /// The first of the system.
     const EnlightenRendererInformation* GetRendererOfSystem(int32_t system) const;
@@ -93,10 +93,10 @@ struct EnlightenSceneMapping
     void GetRadiositySystemHashes(dynamic_array<Hash128>& hashes) const;
     const dynamic_array<Hash128>& GetProbesetHashes() const { return m_Probesets; }
 
-    /// Finds the terrain by the first of its systems. Null for other systems, and when it is no terrain's.
+    /// Finds the terrain by the first of its systems. Returns null for other systems, and when it is no terrain's.
     const EnlightenTerrainChunksInformation* FindTerrainChunksOfSystem(const Hash128& inputHash) const;
     const EnlightenTerrainChunksInformation* FindTerrainChunksOfRenderer(int32_t rendererID) const;
-    /// Finds the part of the terrain that the system covers: scale, then offset. False when it covers none.
+    /// Finds the part of the terrain that the system covers: scale, then offset. Returns false when it covers none.
     bool GetTerrainChunkScaleOffset(int32_t rendererID, const Hash128& inputHash, Vector4f& scaleOffset) const;
 
     // Changes
@@ -106,11 +106,11 @@ struct EnlightenSceneMapping
     /// Makes all that there is belong to the scene.
     void InitSceneRanges(int32_t sceneHandle);
     void AppendScene(int32_t sceneHandle, const EnlightenSceneMapping& other);
-    /// -1 when nothing is known to be the scene's.
+    /// Returns -1 when nothing is known to be the scene's.
     int32_t FindSceneRange(int32_t sceneHandle) const;
     /// Returns how the real-time lightmaps of all renderers move.
     LightmapIndexShift RemoveScene(int32_t range);
-    /// From now on, the first scene's part is the second's.
+    /// Makes the first scene's part the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
 
     dynamic_array<EnlightenRendererInformation> m_Renderers;

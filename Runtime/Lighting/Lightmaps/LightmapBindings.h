@@ -18,7 +18,7 @@ void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indic
 /// Tells shaders how a light's baked shadows go together with those that are drawn. With `isPlain`, static objects that
 /// have baked shadows throw no others. Without a light there are no baked ones.
 void SetupLightOcclusionMask(const LightState* light, bool isPlain, const LightShaderContext& context);
-/// The same for one object, with the texture that has them.
+/// Does the same for one object, with the texture that has them.
 void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
                           const LightmapIndices& indices, const LightShaderContext& context);
 

@@ -33,7 +33,7 @@ public:
 
     void MainThreadCleanup() override;
 
-    /// Null without the module, and for data that it can't read.
+    /// Returns null without the module, and for data that it can't read.
     OcclusionData* GetBakedData() const { return m_BakedData; }
     const OcclusionScene* FindScene(const GUID& scene) const; ///< may be null
     uint32_t GetStaticRendererCount() const;                  ///< of all scenes

@@ -21,7 +21,7 @@ public:
     /// Whether one sees through it.
     bool GetEffectiveOpen() const;
 
-    /// The renderer scene tells the portal's number in the data that are used, or -1.
+    /// Called by the renderer scene with the portal's number in the data that are used, or -1.
     void SetPortalIndex(int32_t index) { m_PortalIndex = index; }
 
 protected:

@@ -51,7 +51,7 @@ bool IsSeen(const Projector& projector, const Camera* camera)
             (camera->GetSceneCullingMask() & object.GetSceneCullingMask()) != 0 && !camera->GetReplacementShader());
 }
 
-/// False when it shines on nothing.
+/// Returns false when it shines on nothing.
 bool PrepareRenderNode(const Projector& projector, int32_t renderQueue, RenderNodeQueue& queue, uint32_t nodeIndex,
                        RenderNodeMemory& memory)
 {

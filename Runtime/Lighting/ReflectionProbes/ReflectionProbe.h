@@ -115,7 +115,7 @@ public:
     void SetCustomBakedTexture(PPtr<Texture> texture) { SetTexture(m_CustomBakedTexture, texture); }
     RenderTexture* GetTargetTexture() const; ///< of the last request, if it named one
     RenderTexture* GetRealtimeTexture() const;
-    /// The texture into which the probe is rendered. It goes when the probe is disabled.
+    /// Sets the texture into which the probe is rendered. It goes when the probe is disabled.
     void SetRealtimeTexture(RenderTexture* texture);
 
     // --- Rendering ---

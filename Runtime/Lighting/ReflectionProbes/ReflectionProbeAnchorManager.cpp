@@ -48,7 +48,7 @@ struct Anchors
         TransformChangeDispatch::Get().SetSystemInterested(transform, changeSystem, isWatched);
         TransformHierarchyChangeDispatch::Get().SetSystemInterested(transform, hierarchySystem, isWatched);
     }
-    /// False as long as there is no such transform.
+    /// Returns false as long as there is no such transform.
     bool Watch(int32_t transformID)
     {
         const auto* const transform = dynamic_object_cast<Transform>(Object::FindLoaded(transformID));
@@ -78,7 +78,7 @@ int32_t GetInstanceID(const TransformAccess& transform)
     return transform.hierarchy->transformPointers[transform.index]->GetInstanceID();
 }
 
-/// The transform may come again, when its scene is loaded anew.
+/// The transform may come again, when its scene is loaded again.
 void Anchors::OnHierarchyChanged(const TransformAccess* transforms, uint32_t count)
 {
     Anchors& all = *s_Anchors;

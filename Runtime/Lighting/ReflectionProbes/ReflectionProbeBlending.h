@@ -50,7 +50,7 @@ struct ReflectionProbeCandidate
     /// nearer one.
     bool IsBetterThan(const ReflectionProbeCandidate& other, const Vector3f& rendererCenter) const;
 
-    uint32_t probe; ///< among those of whoever chooses
+    uint32_t probe; ///< in the list that the caller chooses from
     AABB bounds;
     int32_t importance;
     float overlap; ///< see GetReflectionProbeOverlap

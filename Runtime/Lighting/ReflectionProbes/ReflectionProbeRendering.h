@@ -29,5 +29,5 @@ RenderTextureDesc GetReflectionProbeTextureDesc(const ReflectionProbe& probe);
 /// The log tells when the probe's size isn't possible.
 RenderTexture* CreateReflectionProbeTexture(const ReflectionProbe& probe);
 
-/// True while cameras draw the sides of a cube. Skies have no sun then: lights are no part of reflections.
+/// Returns true while cameras draw the sides of a cube. Skies have no sun then: lights are no part of reflections.
 bool IsCapturingReflections();

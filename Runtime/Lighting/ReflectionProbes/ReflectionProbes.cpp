@@ -314,7 +314,7 @@ void ReflectionProbes::ProcessStep(const RefreshStep& step)
     m_Rendered = nullptr;
 }
 
-/// False when the probe has been disabled meanwhile, or destroyed.
+/// Returns false when the probe has been disabled meanwhile, or destroyed.
 bool ReflectionProbes::RenderFaces(ReflectionProbe& probe, uint32_t faceMask)
 {
     const bool seesReflections = GetRenderSettings().GetReflectionBounces() != 1;

@@ -68,7 +68,7 @@ public:
 
     // --- Rendering ---
 
-    /// Whether a render that was spread over frames is finished now.
+    /// Renders the probes that are due. Returns whether a render that was spread over frames is finished now.
     bool Update();
     /// Does nothing for a probe that isn't enabled. While probes are rendered, it only logs a warning.
     void Schedule(Step step, ReflectionProbe& probe, uint32_t faceMask = kAllFaces);

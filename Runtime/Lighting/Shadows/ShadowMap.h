@@ -43,7 +43,7 @@ public:
     static SharedObjectRef<ShadowMap> Prepare(const ActiveLight& light, const CullResults& cull,
                                               const MinMaxAABB& receivers);
 
-    /// Changes the render target, the matrices and the light's constants. Null when there is no such texture.
+    /// Changes the render target, the matrices and the light's constants. Returns null when there is no such texture.
     RenderTexture* Render(GlobalShaderProperties& shaderContext);
 
     /// The values with which shaders read the map. Ask after Render.

@@ -53,8 +53,8 @@ Texture* GetCookie()
     {
         Texture2D& cookie = *MakeObject<Texture2D>();
         cookie.InitTexture(4, 4, kTextureFormatRGBA32);
-        memset(cookie.GetElementData(0, true).data, 0x80, 64);
-        memset(cookie.GetElementData(0, true).data, 0xFF, 32);
+        memset(cookie.GetElementData(0, Texture::kToWrite).data, 0x80, 64);
+        memset(cookie.GetElementData(0, Texture::kToWrite).data, 0xFF, 32);
         cookie.UploadToGfxDevice();
         s_Cookie = &cookie;
     }

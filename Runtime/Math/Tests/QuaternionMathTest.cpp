@@ -106,6 +106,10 @@ TEST(QuaternionMathTest, TurnsDirections)
         EXPECT_NEAR(RotateVectorByQuat(look, Vector3f::kXAxis).y, 0, 1e-5F);
     }
     EXPECT_EQ(FromToQuaternion(Vector3f::kZero, Vector3f::kXAxis), Quaternionf::kIdentity);
+    EXPECT_EQ(FromToQuaternion(Vector3f::kXAxis, Vector3f::kXAxis), Quaternionf::kIdentity);
+    const Vector3f slightlyUp(1, 0.001F, 0); // as in a frame of a slow turn
+    EXPECT_NEAR_VECTOR(RotateVectorByQuat(FromToQuaternion(Vector3f::kXAxis, slightlyUp), Vector3f::kXAxis), slightlyUp,
+                       1e-6F);
 
     Matrix3x3f m = Matrix3x3f::zero;
     EXPECT_FALSE(LookRotationToMatrix(Vector3f::kYAxis, Vector3f::kYAxis, m));

@@ -38,6 +38,8 @@ TEST(Vector3fMathTest, TurnsTowardsOthers)
     ExpectVector(RotateTowards(x, y * 3, 10, 10), y * 3);
     ExpectVector(RotateTowards(x, x * 3, 1, 0.5F), x * 1.5F);
     ExpectVector(RotateTowards(Vector3f::kZero, y * 3, 1, 0.5F), y * 0.5F);
+    ExpectVector(RotateTowards(x, Vector3f(1, 0.004F, 0), 0.001F, 0), Vector3f(1, 0.001F, 0));
+    ExpectVector(RotateTowards(x, Vector3f(1, 0.004F, 0), 1, 0), Vector3f(1, 0.004F, 0));
     EXPECT_NEAR(Dot(RotateTowards(x, -x, kQuarter, 0), x), 0, 1e-5F);
 
     ExpectVector(SlerpVector3(x, y * 2, 0.5F), Vector3f(1, 1, 0) * (1.5F / 1.41421356F));

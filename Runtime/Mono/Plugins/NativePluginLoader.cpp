@@ -71,7 +71,7 @@ PluginEntryPoints FindEntryPoints(void* library)
     return found;
 }
 
-/// False when it is there already.
+/// Returns false when it is there already.
 bool AddToList(void* library, const PluginEntryPoints& entryPoints)
 {
     Mutex::AutoLock lock(s_Loaded->mutex);

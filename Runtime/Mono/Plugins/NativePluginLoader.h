@@ -27,7 +27,7 @@ int32_t CallPluginAudioEffectDefinitions(int32_t index, void*** definitions);
 // Rendering extensions: plug-ins that take part in what the renderers do.
 
 void SendRenderingExtEvent(int32_t eventID, void* data);
-/// The same with event 6, in order with the commands of the calling thread's device.
+/// Sends event 6, in order with the commands of the calling thread's device.
 void SendRenderingExtEventThroughDevice(void* data);
 
 enum RenderingExtQueryMode : int32_t
@@ -41,7 +41,7 @@ bool QueryRenderingExtensions(int32_t queryID, RenderingExtQueryMode mode);
 
 // These are for those who look for functions in a library.
 
-/// Null, with a warning if wanted, when it does not open.
+/// Returns null, with a warning if wanted, when it does not open.
 void* OpenPluginLibrary(const char* path, bool logErrors);
 void ClosePluginLibrary(void* library);
 void* LookupPluginSymbol(void* library, const char* name);

@@ -44,7 +44,7 @@ public:
         } state;
     };
 
-    /// Null when all places are taken.
+    /// Returns null when all places are taken.
     Subscriber* Add(Callback callback, void* userData)
     {
         Mutex::AutoLock lock(m_Mutex);
@@ -54,7 +54,7 @@ public:
         return place;
     }
 
-    /// Calls `end` with the subscriber before its place is free. False when there is none.
+    /// Calls `end` with the subscriber before its place is free. Returns false when there is none.
     bool Remove(Callback callback, void* userData, void (*end)(void* subscriber))
     {
         return RemoveFirst([&](const Subscriber& subscriber)
@@ -130,7 +130,7 @@ public:
     ~EventSubscriptions();
 
     void Add(ProfilerMarker& marker, EventCallback callback, void* userData);
-    /// Null matches every marker and all user data. False when there was none.
+    /// Null matches every marker and all user data. Returns false when there was none.
     bool Remove(ProfilerMarker* marker, EventCallback callback, void* userData);
 
     /// Another thread may be calling one that has just been removed: it goes at the end of the next frame.

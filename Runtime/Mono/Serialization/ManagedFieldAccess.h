@@ -16,7 +16,7 @@ public:
     }
 
     void* GetFieldAddress(uint32_t offset) const { return m_Base + offset; }
-    /// Null for a struct.
+    /// Returns null for a struct.
     ScriptingObjectPtr GetObject() const { return m_IsObject ? reinterpret_cast<ScriptingObjectPtr>(m_Base) : nullptr; }
     /// Runs one of the owner's methods without parameters. An exception goes to the log.
     void Invoke(ScriptingMethodPtr method) const;

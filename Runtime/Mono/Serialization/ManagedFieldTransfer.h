@@ -132,7 +132,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferFields(const TransferComman
     }
 }
 
-/// Transfers several fields at once. False when they have to be transferred one by one.
+/// Transfers several fields at once. Returns false when they have to be transferred one by one.
 template <class TransferFunction>
 inline bool ManagedFieldTransfer<TransferFunction>::TransferRun(const TransferCommand& first,
                                                                 const ManagedValueOwner& owner)
@@ -145,7 +145,7 @@ inline bool ManagedFieldTransfer<TransferFunction>::TransferRun(const TransferCo
     return kIsStreamedWrite;
 }
 
-/// Whoever looks for engine objects in a living object passes by the fields that cannot hold any.
+/// Code that looks for engine objects in a living object skips the fields that cannot hold any.
 template <class TransferFunction>
 const TransferCommandList& SelectCommands(const ClassCommandSet& set, const TransferFunction& transfer)
 {
@@ -261,7 +261,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferNamed(T& value, const Trans
         m_Transfer.Transfer(value, command.fieldName, command.metaFlags, true);
 }
 
-/// 0 for a count that cannot be right: the data ends there.
+/// Returns 0 for a count that cannot be right: the data ends there.
 template <class TransferFunction>
 uint32_t ManagedFieldTransfer<TransferFunction>::ReadCount(const TransferCommand& command)
 {
@@ -270,7 +270,7 @@ uint32_t ManagedFieldTransfer<TransferFunction>::ReadCount(const TransferCommand
     return m_Transfer.GetReader().CheckCount(count, command.storedSize) ? uint32_t(count) : 0;
 }
 
-/// Whoever rewrites references leaves no array missing.
+/// Code that rewrites references creates missing arrays.
 template <class TransferFunction>
 void ManagedFieldTransfer<TransferFunction>::PrepareEmptyArray(ManagedArrayField& array)
 {

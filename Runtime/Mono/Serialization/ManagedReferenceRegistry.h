@@ -25,7 +25,7 @@ public:
     ManagedReferenceRegistry(const ManagedReferenceRegistry&) = delete;
     ~ManagedReferenceRegistry() { Clear(); }
 
-    /// False, with an error in the log, when the id belongs to another object.
+    /// Returns false, with an error in the log, when the id belongs to another object.
     bool Register(RefId id, ScriptingObjectPtr object);
     /// Gives the object a new id; null always has the same.
     RefId Assign(ScriptingObjectPtr object);
@@ -34,9 +34,9 @@ public:
     void KeepOnly(const dynamic_array<RefId>& ids);
     void Clear();
 
-    /// Null when there is none.
+    /// Returns null when there is none.
     ScriptingObjectPtr GetObject(RefId id);
-    /// kNoRefId when the object has none.
+    /// Returns kNoRefId when the object has none.
     RefId GetRefId(ScriptingObjectPtr object);
     /// Returns all ids in ascending order.
     dynamic_array<RefId> GetRefIds();

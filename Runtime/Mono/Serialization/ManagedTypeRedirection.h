@@ -9,5 +9,5 @@
 ManagedTypeName GetManagedTypeName(ScriptingClassPtr scriptClass);
 
 /// Finds the class of that name, or the class that once had it or has replaced it, as the attributes of the classes
-/// tell. Null when there is none.
+/// tell. Returns null when there is none.
 ScriptingClassPtr FindClassWithRedirection(const ManagedTypeName& name);

@@ -117,7 +117,7 @@ inline void TransferReferencesBlock(StreamedBinaryWrite& transfer, ManagedRefere
     transfer.Align();
 }
 
-/// False for a block of a later version.
+/// Returns false for a block of a later version.
 inline bool CheckReferencesBlockVersion(int32_t version)
 {
     if (version <= kReferencesBlockVersion)
@@ -144,7 +144,7 @@ inline bool ReportOpenGenericClass(ScriptingClassPtr scriptClass)
 }
 
 /// Gives the object to read into. The one that the owner has under the id is filled again, as long as it is of that
-/// class. Null when there can be none.
+/// class. Returns null when there can be none.
 inline ScriptingObjectPtr FindOrCreateReferencedObject(ManagedReferenceTransferState& references, RefId id,
                                                        const StoredManagedType& type)
 {
@@ -225,7 +225,7 @@ private:
                reader.GetPosition() >= reader.GetWindowEnd();
     }
 
-    /// False at the end of an old block.
+    /// Returns false at the end of an old block.
     bool ReadObject(RefId id)
     {
         StoredManagedType type;
@@ -279,7 +279,7 @@ private:
         }
     }
 
-    /// Skips the fields of a class that the game no longer has. False when nothing tells where they end.
+    /// Skips the fields of a class that the game no longer has. Returns false when nothing tells where they end.
     bool SkipFields(const StoredManagedType& type)
     {
         if constexpr (std::is_same_v<TransferFunction, SafeBinaryRead>)
@@ -397,7 +397,7 @@ inline void TransferReferencesBlock(JSONWrite& transfer, ManagedReferenceTransfe
     transfer.EndField();
 }
 
-/// Reads the object that the present value describes. False at the end of an old block, and after a failure.
+/// Reads the object that the present value describes. Returns false at the end of an old block, and after a failure.
 template <class TransferFunction>
 bool ReadReferencedObject(TransferFunction& transfer, ManagedReferenceTransferState& references, RefId id)
 {

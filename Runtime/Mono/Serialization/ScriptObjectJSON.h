@@ -7,7 +7,7 @@
 
 core::string ToJson(ScriptingObjectPtr object, bool pretty);
 
-/// Reads the text into an object, or into a new one of the class. Fields without a member stay as they are. Null, with
-/// an exception, when the text is no JSON object.
+/// Reads the text into an object, or into a new one of the class. Fields without a member stay as they are. Returns
+/// null, with an exception, when the text is no JSON object.
 ScriptingObjectPtr FromJson(core::string_ref text, ScriptingObjectPtr objectToOverwrite, ScriptingClassPtr scriptClass,
                             ScriptingExceptionPtr& exception);

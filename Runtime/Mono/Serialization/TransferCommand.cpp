@@ -317,7 +317,7 @@ void ClassCommandsBuilder::AddCallback(ScriptingClassPtr scriptClass, ScriptingM
     m_Commands.push_back(command);
 }
 
-/// Enumerations are stored as their numbers. Null for those that cannot be.
+/// Enumerations are stored as their numbers. Returns null for those that cannot be.
 ScriptingClassPtr ClassCommandsBuilder::ResolveEnum(ScriptingClassPtr scriptClass, const FieldBuildInfo& info)
 {
     if (!scripting_class_is_enum(scriptClass))
@@ -331,7 +331,7 @@ ScriptingClassPtr ClassCommandsBuilder::ResolveEnum(ScriptingClassPtr scriptClas
     return nullptr;
 }
 
-/// False when fields of the class have no stored form of their own.
+/// Returns false when fields of the class have no stored form of their own.
 bool ClassCommandsBuilder::FindType(ScriptingClassPtr scriptClass, TransferCommand& command) const
 {
     if (!scriptClass)

@@ -12,7 +12,7 @@
 ///         if (!TransferManagedObject(transfer, instance, cache->scriptClass, &cache->commands, &m_Host.references))
 ///             m_Host.ReleaseInstance();
 ///
-/// False when reading failed; why is in the log. The object is then half read, and no good.
+/// Returns false when reading failed; why is in the log. The object is then half read and must not be used.
 ///
 /// `commands` saves the search for the class's layout. `references` is where the owner keeps the ids of referenced
 /// objects: made here when the first one is met; without it, ids last for this transfer alone. The thread is attached

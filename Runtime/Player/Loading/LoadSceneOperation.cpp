@@ -105,7 +105,7 @@ void LoadSceneOperation::Perform()
 
     LoadProgress progress;
     SetUpProgress(progress, preloadList.size() + sharedPathIDs.size() + pathIDs.size());
-    persistentManager.LoadObjectsThreaded(preloadList.data(), preloadList.size(), progress, false, false);
+    persistentManager.LoadObjectsThreaded(preloadList.data(), preloadList.size(), progress);
     if (!sharedAssets.empty())
         persistentManager.LoadFileCompletelyThreaded(sharedAssets, &sharedPathIDs, nullptr, 0, progress);
     QueueRemainingObjects();
@@ -166,7 +166,7 @@ void LoadSceneOperation::LoadLighting()
 
 // --- On the main thread ---
 
-/// Once all is through, the scene waits for one more frame, so that the last assets don't awake together with it.
+/// Once all is done, the scene waits for one more frame, so that the last assets don't awake together with it.
 bool LoadSceneOperation::IntegrateTimeSliced(float budgetMilliseconds)
 {
     return PreloadObjectsOperation::IntegrateTimeSliced(budgetMilliseconds) &&

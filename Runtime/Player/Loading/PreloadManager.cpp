@@ -82,7 +82,7 @@ void PreloadManager::StartThread()
         if (m_PreloadQueue.empty() || m_Thread.IsRunning())
             return;
     }
-    m_Thread.WaitForExit(false); // while stopping, it may have ended with work left to do
+    m_Thread.WaitForExit(); // while stopping, it may have ended with work left to do
     const uint32_t stackSize = s_StackSize.Get();
     m_Thread.SetTempAllocatorSize(s_TempAllocatorSize.Get());
     m_Thread.Run(&ThreadLoop, this, stackSize != 0 ? stackSize : kDefaultStackSize);
@@ -153,7 +153,7 @@ void PreloadManager::SetThreadPriority(int32_t priority)
         m_Thread.SetPriority(priority);
 }
 
-/// Wakes the thread when the operation's last part is through, or earlier when that part itself waits for loading: the
+/// Wakes the thread when the operation's last part is done, or earlier when that part itself waits for loading: the
 /// thread would stand still for ever.
 void PreloadManager::LetThreadGoOn(Integration& integration)
 {
@@ -168,7 +168,7 @@ void PreloadManager::LetThreadGoOn(Integration& integration)
         m_Integrated.Signal();
 }
 
-/// True when an operation is through.
+/// Returns true when an operation is done.
 bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
 {
     ProfilerMarker::AutoSample sample(s_IntegrateStep);
@@ -261,7 +261,7 @@ void PreloadManager::UpdatePreloading()
 void PreloadManager::WaitForAllOfThisFrame()
 {
     constexpr uint32_t kMostFollowUps = 32;          // games begin with two or three scenes that lead to the next
-    Wait(m_IsWaiting ? UINT32_MAX : kMostFollowUps); // whoever awakes needs what it waits for
+    Wait(m_IsWaiting ? UINT32_MAX : kMostFollowUps); // objects that awake need what it waits for
 }
 
 void PreloadManager::Wait(uint32_t mostFollowUps)
@@ -305,13 +305,13 @@ void PreloadManager::Stop()
     };
     while (m_Thread.IsRunning() || hasWork())
     {
-        m_Thread.SignalQuit(); // each time: whoever awakes may wait for loading, which starts the thread again
+        m_Thread.SignalQuit(); // each time: objects that awake may wait for loading, which starts the thread again
         m_Queued.Signal();
         if (!IntegrateStep(kStopping, float(INT32_MAX)))
             Thread::Sleep(0.001);
         UploadToGraphicsDevice(1000);
     }
-    m_Thread.WaitForExit(true);
+    m_Thread.WaitForExit(Thread::kSignalQuit);
     while (m_Queued.TryWaitForSignal())
     {
     }

@@ -76,7 +76,7 @@ private:
 
     Semaphore m_Queued;                       // one signal for each operation
     Semaphore m_Performed;                    // wakes the waiting main thread
-    Semaphore m_Integrated;                   // to the thread: the operation that it stopped behind is through
+    Semaphore m_Integrated;                   // to the thread: the operation that it waits for is done
     Stavlex_CappedSemaphore m_NonePending{1}; // to the thread: the count below may be 0
     std::atomic<int32_t> m_PendingIntegrationCount{0};
     Integration* m_Integrating = nullptr; // the innermost

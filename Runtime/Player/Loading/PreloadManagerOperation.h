@@ -28,7 +28,8 @@ public:
     virtual void ReportTimings(const Timings&) {}
     virtual void Perform() = 0; ///< on the loading thread
 
-    /// Does what can be done in small steps, from when Perform has begun. True when there is nothing left to do.
+    /// Does what can be done in small steps, from when Perform has begun. Returns true when there is nothing left to
+    /// do.
     virtual bool IntegrateTimeSliced(float budgetMilliseconds) { return true; }
     virtual void IntegrateMainThread() {}
 

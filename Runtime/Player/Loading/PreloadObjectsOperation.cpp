@@ -102,7 +102,7 @@ void PreloadObjectsOperation::Perform()
 bool PreloadObjectsOperation::IntegrateTimeSliced(float budgetMilliseconds)
 {
     const double end = GetTimeSinceStartup() + budgetMilliseconds / 1000;
-    while (m_Queues) // whoever awakes may wait for this operation, until it is through
+    while (m_Queues) // objects that awake may wait for this operation, until it is done
     {
         int32_t instanceID = 0;
         UploadingObject uploading = {};

@@ -26,7 +26,7 @@ public:
 protected:
     ~PreloadObjectsOperation() override;
 
-    /// A progress that goes up to 0.9, and passes large assets on.
+    /// Sets up a progress that goes up to 0.9, and passes large assets on.
     void SetUpProgress(LoadProgress& progress, size_t objectCount);
     /// Passes on what has been read and not been passed on yet.
     void QueueRemainingObjects();

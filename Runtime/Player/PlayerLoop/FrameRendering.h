@@ -7,7 +7,7 @@
 
 /// Draws what the cameras of all displays see, and what lies above it.
 void PlayerRenderFrame();
-/// The same for one display, within a frame.
+/// Does the same for one display, within a frame.
 void RenderDisplay(int32_t display);
 /// Draws what canvases and the UI toolkit show above a display's cameras. Render pipelines of the game's own may ask
 /// for it.

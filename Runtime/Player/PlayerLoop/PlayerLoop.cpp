@@ -25,7 +25,7 @@ struct Phase
     PlayerLoopSystem firstSystem;
     LoopCondition loopCondition = nullptr;
 };
-/// Another fixed step as long as one is due.
+/// Whether another fixed step is due.
 bool FixedUpdatePhaseCondition()
 {
     return GetTimeManager().StepFixedTime();

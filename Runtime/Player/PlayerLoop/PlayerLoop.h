@@ -29,5 +29,5 @@ constexpr bool IsPlayingThisFrame()
 {
     return IsPlaying();
 }
-/// False in frames whose rendering scripts leave out.
+/// Returns false in frames whose rendering scripts leave out.
 bool WillCurrentFrameRender();

@@ -30,8 +30,8 @@ void ClearUncoveredDisplaysForRedraw(GfxDevice& device);
 /// Whether one draws on it.
 bool HasCamera(int32_t display);
 
-// Textures of headsets hold what an earlier frame has shown, too, on all devices. Whoever owns them clears them when a
-// frame begins, if it needs that.
+// Textures of headsets hold what an earlier frame has shown, too, on all devices. Their owner clears them when a frame
+// begins, if it needs that.
 
 /// Whether cameras clear only a part of what the eyes see.
 bool HasUncoveredEyes();

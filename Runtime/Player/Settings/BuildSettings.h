@@ -21,14 +21,14 @@ public:
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    /// Empty when there is no such scene.
+    /// Returns an empty text when there is no such scene.
     core::string GetScenePathName(int32_t buildIndex) const;
 
     /// Takes a file name ("Forest"), a path below "Assets" ("Levels/Forest") or the whole path, in any case of letters.
-    /// -1 when no scene has that name; the first one when several do.
+    /// Returns -1 when no scene has that name; the first one when several do.
     int32_t GetSceneBuildIndex(core::string_ref name) const;
 
-    /// False when the build has no scene.
+    /// Returns false when the build has no scene.
     bool GetFirstScenePath(core::string& path) const;
 
     /// Makes "Assets/Forest.quarn" of "Forest".
@@ -52,7 +52,7 @@ private:
     bool m_Reserved[8] = {}; // of use to other players
 };
 
-/// Null until the global managers are loaded.
+/// Returns null until the global managers are loaded.
 inline BuildSettings* GetBuildSettingsPtr()
 {
     return static_cast<BuildSettings*>(GetManagerFromContext(kBuildSettings));

@@ -198,14 +198,14 @@ public:
     void CheckConsistency() override;
     void Reset() override;
 
-    /// Takes a level's name, in any case of letters, or a number, which is not checked. -1 for anything else.
+    /// Takes a level's name, in any case of letters, or a number, which is not checked. Returns -1 for anything else.
     int32_t GetQualitySettingsIndex(core::string_ref nameOrNumber) const;
 
     /// How many of the largest levels the group's textures leave out. An empty name stands for textures without a
     /// group.
     int32_t GetNumberOfMipsStrippedForGroup(core::string_ref groupName) const;
 
-    /// The URL that the application was opened with. Setting it tells scripts.
+    /// Sets the URL that the application was opened with, and tells scripts.
     void SetAbsoluteURL(core::string_ref url);
 
     ColorSpace GetDesiredColorSpace() const { return ColorSpace(m_ActiveColorSpace); }
@@ -233,7 +233,7 @@ private:
     bool m_Reserved = false; // of use to other players
 };
 
-/// Null until the global managers are loaded.
+/// Returns null until the global managers are loaded.
 inline PlayerSettings* GetPlayerSettingsPtr()
 {
     return static_cast<PlayerSettings*>(GetManagerFromContext(kPlayerSettings));

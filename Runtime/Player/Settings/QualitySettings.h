@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-/// The quality levels, and the one that holds now. Whoever needs a value reads it from there when it needs it:
+/// The quality levels, and the one that holds now. Read a value from there each time that you need it:
 ///
 ///     const float distance = GetQualitySettings().GetCurrent().shadowDistance;
 ///
@@ -141,7 +141,7 @@ private:
     int32_t m_CurrentQuality = 0;
 };
 
-/// Null until the global managers are loaded.
+/// Returns null until the global managers are loaded.
 inline QualitySettings* GetQualitySettingsPtr()
 {
     return static_cast<QualitySettings*>(GetManagerFromContext(kQualitySettings));

@@ -74,9 +74,9 @@ TEST_F(PlayerPauseTest, StopsWhatGoesOnAndTellsWhoMustKnow)
     EXPECT_EQ(pause(kPlayerPausedByFocusLoss), "") << "a pause outlasts the lost focus";
     EXPECT_EQ(Trace([] { SetRunInBackground(true); }), "sound running locked ");
 
-    EXPECT_EQ(Trace([] { SetApplicationFocus(false, false); }), "free ");
+    EXPECT_EQ(Trace([] { SetApplicationFocus(false); }), "free ");
     EXPECT_FALSE(IsApplicationFocused());
-    EXPECT_EQ(Trace([] { SetApplicationFocus(true, false); }), "locked ");
+    EXPECT_EQ(Trace([] { SetApplicationFocus(true); }), "locked ");
 
     SetManagerPtrInContext(kBuildSettings, nullptr);
     EXPECT_EQ(pause(kPlayerPaused), "") << "nothing is loaded yet";
@@ -99,8 +99,8 @@ TEST_F(PlayerPauseTest, ForgetsHowTheMouseMovedBefore)
     EXPECT_EQ(GetInputManager().GetMouseDelta(), Vector2f(2, -1));
 
     moveMouse();
-    SetApplicationFocus(false, false);
-    SetApplicationFocus(true, false);
+    SetApplicationFocus(false);
+    SetApplicationFocus(true);
     UpdateMouseDelta();
     EXPECT_EQ(GetInputManager().GetMouseDelta(), Vector2f(0, 0)) << "that was before the user went elsewhere";
 }

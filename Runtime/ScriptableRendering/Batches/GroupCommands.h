@@ -21,7 +21,7 @@ struct GroupCommand
     GfxBuffer* const* metadata = nullptr; ///< see PrepareMetadata
 };
 
-/// Adds the group's commands that can be drawn, once the script's jobs are through. Any thread may call it.
+/// Adds the group's commands that can be drawn, once the script's jobs are done. Any thread may call it.
 void CollectGroupCommands(const BatchRendererGroupNode& group, dynamic_array<GroupCommand>& commands);
 
 /// Whether batches can't draw with the shader's subshader. The log says once why.

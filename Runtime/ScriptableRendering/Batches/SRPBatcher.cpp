@@ -65,7 +65,7 @@ uint32_t SRPBatcher::GetVariant(const RenderNode& node, LightProbeMode probeMode
     return variant;
 }
 
-/// Given by scripts. Batches have no place for them.
+/// Whether scripts have given it buffers. Batches have no place for them.
 static bool HasBuffers(const SharedMaterialData& material)
 {
     return material.properties->GetPropertyCount(kShaderPropConstantBuffer) != 0 ||
@@ -132,7 +132,7 @@ void SRPBatcher::ApplyPass(const MaterialPass& pass, const RendererData& lightma
                         m_Bindings);
 }
 
-/// False when batches can't be drawn with it.
+/// Returns false when batches can't be drawn with it.
 bool SRPBatcher::UsePass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant)
 {
     if (NeedsPass(pass, variant))
@@ -199,7 +199,7 @@ void SRPBatcher::Flush()
 
 // --- Writing ---
 
-/// Room for as much as the entries may need. False without memory.
+/// Makes room for as much as the entries may need. Returns false without memory.
 bool SRPBatcher::Allocate()
 {
     const size_t count = m_Entries.size() + m_InstancedEntries.size();
@@ -266,7 +266,7 @@ void SRPBatcher::WriteInstances(const InstancedEntry& entry)
     m_End.instanceIndices = std::ranges::copy(draw.instances, m_End.instanceIndices).out;
 }
 
-/// False when there is nothing to draw. Neighbours often share their mesh.
+/// Returns false when there is nothing to draw. Neighbours often share their mesh.
 bool SRPBatcher::FindRange(const DrawMeshData& mesh, uint32_t subMesh)
 {
     const bool isSameMesh = m_Mesh && (m_Mesh == &mesh || m_Mesh->HasSameBuffers(mesh));
@@ -283,7 +283,7 @@ bool SRPBatcher::FindRange(const DrawMeshData& mesh, uint32_t subMesh)
     return m_HasRange = FitRangeIntoIndices(mesh.indexBuffer, m_Range);
 }
 
-/// One draw more, of what FindRange has found.
+/// Writes another draw, of what FindRange has found.
 DrawBatch& SRPBatcher::WriteBatch(const SharedMaterialData& material, bool isMirrored)
 {
     DrawBatch& batch = *m_End.batches++ = {.rangeCount = 1, .flags = uint8_t(isMirrored ? DrawBatch::kMirrored : 0)};

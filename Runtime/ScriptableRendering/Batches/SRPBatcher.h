@@ -39,17 +39,17 @@ public:
     SRPBatcher(const SRPBatcher&) = delete;
     ~SRPBatcher();
 
-    /// False for what is to be drawn without batches, which can have many reasons. Any thread may ask.
+    /// Returns false for what is to be drawn without batches, which can have many reasons. Any thread may ask.
     static bool IsNodePassBatcherCompatible(const RenderNode& node, uint32_t subMesh,
                                             const SharedMaterialData& material, const Shader& shader,
                                             int32_t subShader);
 
-    /// False when the pass can't be applied in a way that suits batches. What was added before is drawn then.
+    /// Returns false when the pass can't be applied in a way that suits batches. What was added before is drawn then.
     bool Add(const MaterialPass& pass);
     /// Adds a draw of a batch renderer group. The pass's item doesn't matter.
     bool Add(const MaterialPass& pass, const InstancedDraw& draw);
     void Flush();
-    /// Whether what is added next shows its back sides, too, whatever its pass says.
+    /// Sets whether what is added next shows its back sides, too, whatever its pass says.
     void SetTwoSided(bool isTwoSided);
 
 private:

@@ -145,6 +145,22 @@ TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
     GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
 }
 
+TEST_F(ScriptedPipelineTest, OfPanesInOnePlaceTheNewestLiesOnTop)
+{
+    RunScript("Game.TestPipeline", "Use");
+    for (const bool isBatched : {false, true})
+        for (int i = 0; i < 4; ++i)
+        {
+            GraphicsSettings::SetUseSRPBatching(isBatched);
+            AddCube({0, 0, 0}, {4, 4, 0.1F}, ColorRGBAf(i % 2 ? 1.0F : 0.0F, i / 2 ? 1.0F : 0.0F, 0, 1), 3000);
+            RenderFrame();
+            const OffscreenDevice::Pixel seen = window.GetPixel(80, 60);
+            EXPECT_EQ(std::pair(seen[0] > 50, seen[1] > 50), std::pair(i % 2 != 0, i / 2 != 0)) << isBatched << i;
+        }
+    GraphicsSettings::SetUseSRPBatching(false);
+    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+}
+
 /// A project's settings may name any script.
 TEST_F(ScriptedPipelineTest, OtherScriptsDrawNothing)
 {

@@ -140,7 +140,7 @@ TEST_F(LoadingStoriesTest, TwoThreadsLoadTheSameInAnyOrder)
                                 [&, some]
                                 {
                                     LoadProgress progress;
-                                    manager.LoadObjectsThreaded(some.data(), some.size(), progress, false, false);
+                                    manager.LoadObjectsThreaded(some.data(), some.size(), progress);
                                 });
                         else if (deed == 6)
                             threadedDeeds.push_back(
@@ -159,7 +159,7 @@ TEST_F(LoadingStoriesTest, TwoThreadsLoadTheSameInAnyOrder)
                                             manager.LoadFromActivationQueue(instanceID);
                                 });
                         else if (deed == 2)
-                            deeds.push_back([&, some] { manager.LoadObjects(some.data(), some.size(), false); });
+                            deeds.push_back([&, some] { manager.LoadObjects(some.data(), some.size()); });
                         else if (deed == 3)
                             deeds.push_back([&] { manager.IntegrateAllThreadedObjects(); });
                         else

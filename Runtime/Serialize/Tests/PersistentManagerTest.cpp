@@ -180,7 +180,7 @@ TEST_F(PersistentManagerTest, TwoThreadsNeverLoadTheSameObjectTwice)
                 for (int i = 0; i < kCount; i += batchSize)
                 {
                     LoadProgress progress;
-                    GetPersistentManager()->LoadObjectsThreaded(&instanceIDs[i], batchSize, progress, false, false);
+                    GetPersistentManager()->LoadObjectsThreaded(&instanceIDs[i], batchSize, progress);
                 }
             });
         for (int i = 0; i < kCount; ++i)
@@ -204,8 +204,7 @@ public:
               {
                   LoadProgress progress;
                   progress.listeners.push_back({&SlowBatch::Linger, this});
-                  GetPersistentManager()->LoadObjectsThreaded(instanceIDs.data(), instanceIDs.size(), progress, false,
-                                                              false);
+                  GetPersistentManager()->LoadObjectsThreaded(instanceIDs.data(), instanceIDs.size(), progress);
                   m_IsThrough = true;
               })
     {
@@ -382,6 +381,19 @@ TEST_F(PersistentManagerTest, SurvivesDamagedFiles)
             }
         }
     }
+}
+
+TEST_F(PersistentManagerTest, NamesFilesWhoseObjectsDoNotFit)
+{
+    GameData::SerializedFile file;
+    GameData::StoredObject card = MakeCard("one", 1, {});
+    card.fields.push_back(GameData::Int("unknown", 1));
+    file.Add(std::move(card));
+    folder.Write("other build", file.Bytes());
+    const CapturedLog log;
+    EXPECT_TRUE(Load("other build", 1));
+    EXPECT_NE(log.GetText().find(" bytes)\nIt lies in " + ResolvePath("other build") + "\n"), std::string::npos)
+        << log.GetText();
 }
 
 SerializedFileLoadError Open(SerializedFile& file, const std::string& bytes)

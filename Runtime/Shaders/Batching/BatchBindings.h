@@ -14,7 +14,7 @@ enum BatchedBuffer
     kBatchedInstanceData = kBatchedMetadata + int(InstancingMetadata::kBufferCount),
     kBatchedBufferCount
 };
-/// kBatchedBufferCount for other names.
+/// Returns kBatchedBufferCount for other names.
 BatchedBuffer GetBatchedBuffer(FastPropertyName name);
 
 /// The textures that come with the object, not with its material.
@@ -30,7 +30,7 @@ enum PerDrawTexture
     kPerDrawShadowMask,
     kPerDrawTextureCount
 };
-/// kPerDrawTextureCount for other names.
+/// Returns kPerDrawTextureCount for other names.
 PerDrawTexture GetPerDrawTexture(FastPropertyName name);
 
 /// Where the programs of a pass look for what batches bind.
@@ -42,7 +42,8 @@ struct BatchBindings
         GfxTextureParam place;
     };
 
-    /// `variants` are those that the pass was applied with. False when one has a buffer where batches can't bind it.
+    /// `variants` are those that the pass was applied with. Returns false when one has a buffer where batches can't
+    /// bind it.
     bool Read(const ShaderVariants& variants, const ShaderBatching& shader);
 
     uint64_t buffers[kBatchedBufferCount]; ///< see BatchedDraws::bindings

@@ -22,9 +22,9 @@ public:
 
     /// Forgets all.
     void Reset();
-    /// False unless the size is above 0, and that of the first buffer.
+    /// Returns false unless the size is above 0, and that of the first buffer.
     bool Init(int32_t size);
-    /// False when another property lies there already, and beyond the end.
+    /// Returns false when another property lies there already, and beyond the end.
     bool AddProperty(const Property& property);
 
     int32_t GetSize() const { return m_Size; } ///< -1: nobody has told yet

@@ -34,7 +34,7 @@ struct PerDrawProperty
 
 /// All properties, group by group.
 std::span<const PerDrawProperty> GetPerDrawProperties();
-/// Null for other properties.
+/// Returns null for other properties.
 const PerDrawProperty* FindPerDrawProperty(FastPropertyName name);
 inline bool IsBuiltinPerDrawProperty(FastPropertyName name)
 {

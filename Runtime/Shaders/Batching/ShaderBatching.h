@@ -76,7 +76,7 @@ struct ShaderBatching
     };
 
     bool HasMaterialBuffer() const { return materialBufferSize > 0; }
-    /// -1 when the materials don't have it.
+    /// Returns -1 when the materials don't have it.
     int32_t FindTexture(FastPropertyName name) const;
 
     dynamic_array<Texture> textures{kMemShader};            ///< materials keep theirs in the same order

@@ -28,7 +28,7 @@ struct ComputeValue
 
 /// If fewer elements are given than the parameter has, the others stay.
 void WriteComputeParam(const ComputeShaderParam& param, const ComputeValue& value, std::span<uint32_t> buffer);
-/// The value that all shaders have; 0 where there is none.
+/// Writes the value that all shaders have; 0 where there is none.
 void WriteGlobalComputeParam(const ComputeShaderParam& param, const GlobalShaderProperties& globals,
                              const BuiltinShaderParams& builtins, std::span<uint32_t> buffer);
 

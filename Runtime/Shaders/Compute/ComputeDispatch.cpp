@@ -49,7 +49,7 @@ static uint64_t GetCounter(const ComputeShaderResource& resource)
     return uint64_t(uint32_t(resource.counter[1])) << 32 | uint32_t(resource.counter[0]);
 }
 
-/// Null when there is none.
+/// Returns null when there is none.
 template <class Map>
 static auto* FindIn(const Map& map, FastPropertyName name)
 {

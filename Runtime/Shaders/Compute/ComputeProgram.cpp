@@ -48,7 +48,7 @@ static constexpr struct
                      {32, "int64bufferatomics"},
                      {33, "int64groupsharedatomics"}};
 
-/// Null when there is none for the keywords. A program that the device can't run stays without a handle.
+/// Returns null when there is none for the keywords. A program that the device can't run stays without a handle.
 ComputeShader::Program* ComputeShader::GetProgram(uint32_t index, const GlobalShaderProperties& globals,
                                                   bool reportsErrors)
 {

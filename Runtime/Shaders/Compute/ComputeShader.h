@@ -31,13 +31,13 @@ public:
 
     // --- Kernels ---
 
-    /// -1, and an error in the log, when there is none.
+    /// Returns -1, with an error in the log, when there is none.
     int32_t FindKernel(FastPropertyName name) const;
     bool HasKernel(FastPropertyName name) const;
     uint32_t GetKernelCount() const { return uint32_t(m_Kernels.size()); }
     /// Whether the device can run it with the present keywords.
     bool IsSupported(int32_t kernel);
-    /// False when there is no such kernel, or none for the present keywords.
+    /// Returns false when there is no such kernel, or none for the present keywords.
     bool GetKernelThreadGroupSizes(int32_t kernel, ComputeThreadGroupSize& size);
     /// The dimension that the kernel declares. kTexDimUnknown when it has no such texture.
     TextureDimension GetKernelTextureDimension(int32_t kernel, FastPropertyName name);
@@ -81,7 +81,7 @@ public:
                           const GlobalShaderProperties* globals = nullptr);
 
     /// Finds the variant for a device of that type; kGfxDeviceTypeCount stands for the present one. `level` is
-    /// OpenGL's. Null when there is none.
+    /// OpenGL's. Returns null when there is none.
     const ComputeShaderPlatformVariant* FindPlatformVariant(GfxDeviceType renderer, int32_t level) const;
 
 protected:

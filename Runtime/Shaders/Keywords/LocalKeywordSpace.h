@@ -62,7 +62,7 @@ public:
     {
         return keyword < GetKeywordCount() && set.IsEnabled(keyword);
     }
-    /// Whether there is such a keyword.
+    /// Returns whether there is such a keyword.
     bool Set(uint32_t keyword, bool enabled, ShaderKeywordSet& set) const;
     bool Enable(uint32_t keyword, ShaderKeywordSet& set) const { return Set(keyword, true, set); }
     bool Disable(uint32_t keyword, ShaderKeywordSet& set) const { return Set(keyword, false, set); }

@@ -17,7 +17,7 @@ static_assert(sizeof(ScriptingGlobalKeyword) == 16);
 /// The keyword space of a shader or compute shader, which may be gone by now.
 struct ScriptingKeywordSpace
 {
-    /// Null, with an error, when there is none.
+    /// Returns null, with an error, when there is none.
     const LocalKeywordSpace* Get() const;
 
     const LocalKeywordSpace* space;

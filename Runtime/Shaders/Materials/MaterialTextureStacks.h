@@ -24,7 +24,7 @@ public:
     void CopyFrom(const MaterialTextureStacks& source, SharedMaterialData& data);
     void Release();
 
-    /// Null when the shader has no such stack, or it isn't loaded.
+    /// Returns null when the shader has no such stack, or it isn't loaded.
     TextureStackReference* Find(const SharedMaterialData& data, FastPropertyName name) const;
 
 private:

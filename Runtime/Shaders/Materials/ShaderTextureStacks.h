@@ -47,7 +47,7 @@ class ShaderTextureStacks
 public:
     void Build(const dynamic_array<SerializedProperty>& properties);
 
-    /// Null when the property is no layer.
+    /// Returns null when the property is no layer.
     const TextureStackInfo* FindStackOfProperty(FastPropertyName property, uint32_t& outLayer) const;
     bool IsLayerProperty(FastPropertyName property) const;
     /// Whether shaders read a stack through this property.

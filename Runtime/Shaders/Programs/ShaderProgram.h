@@ -63,7 +63,7 @@ public:
 
     // The variants call these.
 
-    /// False, with a warning, when the owner's blobs don't have it.
+    /// Returns false, with a warning, when the owner's blobs don't have it.
     bool ReadVariant(uint32_t blobIndex, SerializedSubProgram& out) const;
     const core::string& GetShaderName() const { return m_ShaderName; }
     const PackedCode::Code& GetFirstCode() const { return m_FirstCode; }

@@ -32,7 +32,7 @@ int64_t UpgradeRequirements(int64_t old)
     return (old >> 1 & 12) | (old & ~int64_t(20));
 }
 
-/// Reads a record of the shader's blobs that describes a variant. False, with a warning, when there is none.
+/// Reads a record of the shader's blobs that describes a variant. Returns false, with a warning, when there is none.
 bool ReadVariantRecord(Shader& owner, uint32_t blobIndex, bool withParameters, SerializedSubProgram& out)
 {
     ShaderBlobStore* const store = owner.GetBlobStore();
@@ -146,8 +146,8 @@ bool ShaderProgram::AddVariant(const SerializedSubProgram& stored, const Seriali
     return true;
 }
 
-/// Takes the layout of players, where code and parameters have a record each. False when the shader's blobs are broken;
-/// a variant that is left out is no failure.
+/// Takes the layout of players, where code and parameters have a record each. Returns false when the shader's blobs are
+/// broken; a variant that is left out is no failure.
 bool ShaderProgram::AddPlayerVariant(const SerializedPlayerSubProgram& stored, uint32_t parameterBlobIndex,
                                      const SerializedProgramParameters& common)
 {

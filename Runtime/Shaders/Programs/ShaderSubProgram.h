@@ -28,14 +28,14 @@ public:
     const ShaderKeywordSet& GetKeywords() const { return m_Keywords; }
     void ResizeKeywords(const LocalKeywordSpace& space) { m_Keywords.ResizeToSpace(space); }
 
-    /// Null until it is first drawn with, and where the device cannot make one.
+    /// Returns null until it is first drawn with, and where the device cannot make one.
     GpuProgram* GetGpuProgram() const { return m_GpuProgram.load(std::memory_order_acquire); }
     /// Says where its properties go, even before there is a GPU program.
     const GpuProgramParameters* GetParameters() const;
     /// The channels of a mesh that it reads. On some devices, only its GPU program knows.
     const VertexInputs& GetVertexInputs() const { return m_VertexInputs; }
 
-    /// Makes the GPU program, unless there is one. False when it cannot be drawn with. Any thread may call it.
+    /// Makes the GPU program, unless there is one. Returns false when it cannot be drawn with. Any thread may call it.
     bool EnsureGpuProgram();
 
 private:

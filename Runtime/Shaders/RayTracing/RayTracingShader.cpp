@@ -75,7 +75,7 @@ void RayTracingShader::SetValue(FastPropertyName name, ComputeValue::Type type, 
         SetValueInScope(functions->globalResources, kGlobal, name, type, words, count);
 }
 
-/// False when there is no such value.
+/// Returns false when there is no such value.
 bool RayTracingShader::SetValueInScope(const RayTracingShaderResources& resources, Scope scope, FastPropertyName name,
                                        ComputeValue::Type type, std::span<const uint32_t> words, uint32_t count)
 {

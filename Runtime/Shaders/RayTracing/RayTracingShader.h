@@ -31,7 +31,7 @@ public:
 
     /// The data are `count` elements in `size` bytes.
     void SetValue(FastPropertyName name, ComputeValue::Type type, const void* data, size_t size, uint32_t count);
-    /// A part of a buffer, in the place of the values that belong there.
+    /// Sets a part of a buffer that replaces the values that belong there.
     void SetConstantBuffer(FastPropertyName name, GfxBufferID buffer, uint32_t offset, uint32_t size);
 
     /// The functions that see a resource: single ones, or all.
@@ -52,7 +52,7 @@ public:
     /// Always false: no acceleration structure is valid without a device that builds them.
     bool SetAccelerationStructure();
 
-    /// The name of the pass that materials use where rays meet them.
+    /// Sets the name of the pass that materials use where rays meet them.
     void SetShaderPass(const core::string& name) { m_ShaderPassName = name; }
     bool Dispatch(const char* rayGenerationShader, uint32_t width, uint32_t height, uint32_t depth) { return true; }
 

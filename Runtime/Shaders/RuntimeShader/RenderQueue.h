@@ -19,7 +19,7 @@ enum RenderQueue : int32_t
     kRenderQueueOverlay = 4000
 };
 
-/// False, with `out` as it was, when the text is no queue.
+/// Returns false, with `out` as it was, when the text is no queue.
 bool ParseRenderQueue(core::string_ref text, int32_t& out);
 /// Gives `missing` when there is no such tag, or a wrong one, which is an error of the shader. `shader` may be null.
 int32_t GetRenderQueueFromTags(const ShaderTagMap& tags, int32_t missing, const Shader* shader);

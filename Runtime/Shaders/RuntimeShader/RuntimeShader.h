@@ -24,8 +24,8 @@ public:
 
     /// Makes a shader of what is stored, without anything that it takes from other shaders. Any thread may call it.
     static RuntimeShader* Create(const SerializedShader& source, Shader& owner);
-    /// Takes over what other shaders give, and leaves out what the device cannot run. False when nothing is left, or as
-    /// long as a shader has no subshader at all. Main thread only.
+    /// Takes over what other shaders give, and leaves out what the device cannot run. Returns false when nothing is
+    /// left, or as long as a shader has no subshader at all. Main thread only.
     bool Finish(const SerializedShader& source, Shader& owner);
     /// Makes a shader that draws nothing, for when there is no error shader.
     static RuntimeShader* CreateDefault();
@@ -61,7 +61,7 @@ public:
     const ShaderPropertySheet& GetDefaultProperties() const { return *m_DefaultProperties; }
     /// The properties that decide the fixed-function state of some pass.
     const dynamic_array<FastPropertyName>& GetStateProperties() const { return m_StateProperties; }
-    /// Carries keywords of this shader to the shader that the pass was borrowed from. Null when it is our own.
+    /// Carries keywords of this shader to the shader that the pass was borrowed from. Returns null when it is our own.
     const KeywordRemap* GetKeywordRemap(uint32_t subShader, uint32_t pass) const;
 
     /// The name by which the stored shader knows another one; null when it doesn't.

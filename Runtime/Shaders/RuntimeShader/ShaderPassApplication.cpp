@@ -135,7 +135,7 @@ ShaderPass::Resolution ShaderPass::ResolveVariants(const ShaderPassArguments& ar
     return kFailed;
 }
 
-/// kFailed with the variant that has, or with none when a stage has nothing left.
+/// Returns kFailed with the variant that has, or with none when a stage has nothing left.
 ShaderPass::Resolution ShaderPass::FindVariants(const ShaderPassArguments& arguments, const ShaderKeywordSet& keywords,
                                                 ShaderVariants& variants, const ShaderSubProgram*& outFailed) const
 {

@@ -66,7 +66,7 @@ public:
 
     void Init(const SerializedShaderState& source);
 
-    /// Makes the device's states for a key. False when there are some. Main thread only.
+    /// Makes the device's states for a key. Returns false when there are some. Main thread only.
     bool CreateDeviceStates(uint32_t key, const PropertyValueSources& properties);
     /// The states of the key, or else the first ones. Null as long as there are none.
     const DeviceStates* GetDeviceStates(uint32_t key) const;

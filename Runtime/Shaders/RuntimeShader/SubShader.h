@@ -54,7 +54,7 @@ public:
     bool HasScreenShadows() const { return m_HasScreenShadows; }
     bool IsVertexLitOrForward() const { return m_IsVertexLitOrForward; }
     bool CastsShadows() const { return m_CastsShadows; }
-    /// -1 when it has none of its own.
+    /// Returns -1 when it has none of its own.
     int32_t GetShadowCasterPass() const { return m_ShadowCasterPass; }
 
     const SubShaderBatching& GetBatching() const { return m_Batching; }
@@ -76,11 +76,11 @@ private:
     };
 
     void CreatePasses(const SerializedSubShader& source, Shader& owner);
-    /// False when a pass of another shader cannot be found.
+    /// Returns false when a pass of another shader cannot be found.
     bool Finish(const SerializedSubShader& source, Shader& owner, RuntimeShader& runtimeShader);
     void BuildLightModeLookup();
     void RemovePass(uint32_t index);
-    /// False when what is left cannot be drawn with.
+    /// Returns false when what is left cannot be drawn with.
     bool RemoveUnsupportedPasses(const char* shaderName);
     void UpdateRenderPathInfo(const Shader* shader);
 

@@ -10,7 +10,7 @@ struct SerializedSubProgram;
 // what parameters it takes. In most shaders these are records of their own. All read untrusted bytes; what they have
 // read before something was wrong stays in the result.
 
-/// False when the bytes are no such record.
+/// Returns false when the bytes are no such record.
 bool ReadGpuProgramHeader(const uint8_t* begin, const uint8_t* end, const LocalKeywordSpace& keywordSpace,
                           SerializedSubProgram& out);
 /// Also reads the parameters, which follow in the same record.
@@ -19,5 +19,5 @@ bool ReadGpuProgramData(const uint8_t* begin, const uint8_t* end, const LocalKey
 /// Reads a record that holds nothing but parameters. They join those that there are.
 bool ReadGpuProgramParameters(const uint8_t* begin, const uint8_t* end, SerializedProgramParameters& out);
 
-/// Tells for which kind of device the code is, before the rest is read. 0 when the bytes are no such record.
+/// Tells for which kind of device the code is, before the rest is read. Returns 0 when the bytes are no such record.
 uint32_t GetGpuProgramDataType(const uint8_t* begin, const uint8_t* end);

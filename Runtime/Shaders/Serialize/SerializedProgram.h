@@ -141,8 +141,8 @@ struct ParserBindChannels
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    /// If the target is there already, it gets the new source. A target of -1 only notes that the source is read. False
-    /// for pairs that no program has.
+    /// If the target is there already, it gets the new source. A target of -1 only notes that the source is read.
+    /// Returns false for pairs that no program has.
     bool Add(int32_t source, int32_t target);
     /// Changes the numbers of old data, which have the tangent behind all other channels.
     void UpgradeLegacyChannels();

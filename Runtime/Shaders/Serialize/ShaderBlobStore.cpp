@@ -32,7 +32,7 @@ uint32_t ShaderBlobStore::GetChunksPerStage()
     return maximum >= 0 ? uint32_t(maximum) : s_MaxChunksPerShader.Get();
 }
 
-/// Whoever reads a record keeps the chunk, also when the store has let go of it.
+/// Readers of a record keep the chunk, even when the store has released it.
 struct ShaderBlobStore::Chunk final : SharedObject
 {
     explicit Chunk(MemLabelId label) : SharedObject(label), bytes(label) {}
@@ -88,7 +88,7 @@ ShaderBlobStore::~ShaderBlobStore()
             chunk->Release();
 }
 
-/// Null when the data are damaged.
+/// Returns null when the data are damaged.
 ShaderBlobStore::Chunk* ShaderBlobStore::Decompress(const Place& place, const dynamic_array<uint8_t>& blob) const
 {
     constexpr uint64_t kMostCompression = 255;

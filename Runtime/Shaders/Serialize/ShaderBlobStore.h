@@ -62,8 +62,9 @@ public:
         size_t m_Size = 0;
     };
 
-    /// Takes the data of the device's platform out of `stored`. Null when it has none. `version` is that of the stored
-    /// shader; `chunksPerStage` limits how many chunks are kept in memory, besides the first one. 0 means no limit.
+    /// Takes the data of the device's platform out of `stored`. Returns null when it has none. `version` is that of the
+    /// stored shader; `chunksPerStage` limits how many chunks are kept in memory, besides the first one. 0 means no
+    /// limit.
     static ShaderBlobStore* Create(StoredShaderPrograms& stored, int32_t version, uint32_t chunksPerStage,
                                    MemLabelId label);
 

@@ -162,7 +162,7 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
         {
             auto& flat = static_cast<Texture2D&>(*texture);
             flat.InitTexture(size, 8, kTextureFormatRGBA32);
-            memset(flat.GetElementData(0, true).data, index == 0 ? 0x80 : 0xC0, size_t(size) * 8 * 4);
+            memset(flat.GetElementData(0, Texture::kToWrite).data, index == 0 ? 0x80 : 0xC0, size_t(size) * 8 * 4);
             flat.UploadToGfxDevice();
             return;
         }
@@ -319,7 +319,7 @@ std::string MaterialStoriesTest::FindDifference()
         };
         compare("it, a second time,", material);
         compare("one that is made anew", MakeAnew(member));
-        compare("its clone", static_cast<Material&>(*CloneObject(material)));
+        compare("its clone", *CloneObject(material));
         compare("its copy", *Material::CreateMaterialCopy(material, 0));
         Material& other = *Material::CreateMaterial(*material.GetShader(), 0);
         other.CopyPropertiesFromMaterial(material);

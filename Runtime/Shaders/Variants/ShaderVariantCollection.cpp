@@ -149,7 +149,7 @@ void ShaderVariantCollection::RestartWarmUp()
     m_IsWarmedUp = false;
 }
 
-/// All passes that it is for.
+/// Warms up all passes that the variant is for.
 static void WarmUpVariant(ShaderWarmup& warmup, Shader& shader, int32_t lightMode, core::string_ref keywordNames)
 {
     const RuntimeShader* const runtime = shader.GetRuntimeShader();

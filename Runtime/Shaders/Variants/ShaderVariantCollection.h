@@ -31,9 +31,9 @@ public:
     // A variant is for passes of one ShaderLightMode. Names that the shader doesn't have are left out. False, with a
     // line in the log, without a shader or such a light mode.
 
-    /// False when it is there already.
+    /// Returns false when it is there already.
     bool AddVariant(Shader* shader, int32_t lightMode, const KeywordNames& keywords);
-    /// False when it isn't there. The shader stays, even without variants.
+    /// Returns false when it isn't there. The shader stays, even without variants.
     bool RemoveVariant(Shader* shader, int32_t lightMode, const KeywordNames& keywords);
     bool ContainsVariant(Shader* shader, int32_t lightMode, const KeywordNames& keywords) const;
     void Clear();
@@ -41,11 +41,11 @@ public:
     uint32_t GetShaderCount() const { return uint32_t(m_Shaders.size()); }
     uint32_t GetVariantCount() const;
 
-    // These make the variants ready. Every change of the collection lets it begin anew.
+    // These make the variants ready. After every change of the collection, it starts over.
 
     /// Makes all ready that are left. Afterwards they count as warm, even if the device had no use for them.
     void WarmUp();
-    /// Makes at most so many ready. True once there are no more.
+    /// Makes at most so many ready. Returns true once there are no more.
     bool WarmUpProgressively(int32_t maximumCount);
     /// Warms up the variants of one shader, for meshes of that format.
     void WarmUpShader(Shader* shader, const VertexFormat& format) const;

@@ -23,10 +23,11 @@ public:
     ShaderWarmup(const ShaderWarmup&) = delete;
     ~ShaderWarmup();
 
-    /// False when the device draws nothing at all, or not now.
+    /// Returns false when the device draws nothing at all, or not now.
     bool CanDraw() const { return m_Triangle != nullptr; }
 
-    /// The indices tell the pass's place in the shader. False for passes and variants that cannot be drawn this way.
+    /// The indices tell the pass's place in the shader. Returns false for passes and variants that cannot be drawn this
+    /// way.
     bool Draw(Shader& shader, ShaderPass& pass, const ShaderKeywordSet& keywords, int32_t subShaderIndex,
               int32_t passIndex);
 

@@ -36,7 +36,7 @@ struct SpriteRegion
     Vector2f pivot = Vector2f::kZero;
 };
 
-/// False when there is nothing to read.
+/// Returns false when there is nothing to read.
 bool Generate(SpriteMeshGenerator& generator, const SpriteRegion& region, const SpriteOutlineSource& source,
               const SpriteMeshOptions& options)
 {

@@ -99,7 +99,7 @@ private:
     dynamic_array<uint32_t> m_Ends{kMemTempAlloc};
 };
 
-/// So that what lies on a line, up to half a pixel beyond it, stays within.
+/// Moves a path outwards, so that what lies on a line, up to half a pixel beyond it, stays within.
 void PushOutwards(Path2D& path, float distance)
 {
     const Vector2f first = path[0];

@@ -32,10 +32,10 @@ public:
     int32_t GetPathCount() const { return int32_t(m_Paths.size()); }
     /// Outer paths have a positive area, holes a negative one.
     Path2D GetPath(int32_t index) const;
-    /// The box around all paths, within the image. False when there are none.
+    /// The box around all paths, within the image. Returns false when there are none.
     bool GetBounds(Rectf& bounds) const;
 
-    /// False when there are more vertices than 16 bits can name.
+    /// Returns false when there are more vertices than 16 bits can name.
     bool Decompose(bool roundsToPixels, dynamic_array<Vector2f>& vertices, dynamic_array<uint16_t>& indices) const;
 
 private:

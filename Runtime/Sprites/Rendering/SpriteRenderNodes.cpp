@@ -51,7 +51,7 @@ void* SpriteRenderer::BeginExtraction(RenderQueueExtractionContext& extraction)
     return nullptr;
 }
 
-/// Null when there is nothing to draw.
+/// Returns null when there is nothing to draw.
 SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, const SpriteDraw* last,
                                      RenderNodeMemory& memory) const
 {

@@ -37,7 +37,7 @@ public:
     int16_t GetSortingOrder() const { return m_SortingOrder; }
     void SetSortingOrder(int32_t order); ///< the low 16 bits count
     bool GetSortAtRoot() const { return m_SortAtRoot; }
-    /// Whether it sorts by itself though it is inside another.
+    /// Sets whether the group sorts by itself though it is inside another.
     void SetSortAtRoot(bool sortAtRoot);
 
     /// The key is built like that of renderers: the layer in the high half, the order in the low one.

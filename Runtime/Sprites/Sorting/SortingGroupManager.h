@@ -28,7 +28,7 @@ public:
 
     void Update();
 
-    /// Finds a group by its SortingGroup::GetIndex. Null when there is none.
+    /// Finds a group by its SortingGroup::GetIndex. Returns null when there is none.
     SortingGroup* GetSortingGroup(uint32_t index) const { return index < m_Groups.size() ? m_Groups[index] : nullptr; }
     const dynamic_array<SortingGroupRecord>& GetRecords() const { return m_Records; } ///< by the same index
 

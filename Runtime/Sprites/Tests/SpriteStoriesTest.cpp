@@ -163,7 +163,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
             return fault; // skeletons would have to set the bounds of what they bend
         for (GameObject* root : GetRoots())
         {
-            objects.push_back(&static_cast<GameObject&>(*CloneObject(*root)));
+            objects.push_back(&*CloneObject(*root));
             DestroyObjectHighLevel(root);
         }
         if (!isSame(Look()))
@@ -362,7 +362,7 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
         if (objects.size() < kMostObjects && transform.GetChildCount() == 0)
         {
             story.Tell("%d is cloned", index);
-            Keep(static_cast<GameObject&>(*CloneObject(object)));
+            Keep(*CloneObject(object));
         }
         return;
     default:

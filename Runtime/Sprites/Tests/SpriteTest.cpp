@@ -38,7 +38,7 @@ struct SpriteTest : testing::Test, GameObjectSystem
     }
     static std::vector<Vector2f> GetUVs(Sprite& sprite)
     {
-        EXPECT_TRUE(sprite.RefreshRenderData(false));
+        EXPECT_TRUE(sprite.RefreshRenderData());
         const VertexData& vertices = sprite.GetRenderData().GetMeshData().vertices;
         const auto uvs = vertices.GetChannelData<const Vector2f>(kChannelTexCoord0);
         std::vector<Vector2f> result;

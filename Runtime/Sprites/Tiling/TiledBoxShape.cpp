@@ -31,7 +31,7 @@ ShapeTiling::Band FindBandOfCorner(const ShapeTiling& tiling, float coordinate, 
     return isNear && !areSame(lines[0], lines[1]) ? ShapeTiling::kNearBorder : ShapeTiling::kMiddle;
 }
 
-/// That of the region. If it has none, the first of its neighbours on both sides.
+/// Returns the slice of the region. If it has none, the first of its neighbours on both sides.
 const SpriteSlice* FindSliceForCorner(const ShapeTiling& tiling, uint32_t region)
 {
     if (const SpriteSlice* found = tiling.FindSlice(region))

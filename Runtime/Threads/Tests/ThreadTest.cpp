@@ -31,10 +31,10 @@ TEST(Thread, RunsUntilItIsAskedToQuit)
         state.thread.Run(loop, &state, stackSize);
         EXPECT_TRUE(state.thread.IsRunning());
         state.thread.SetPriority(0);
-        state.thread.WaitForExit(true);
+        state.thread.WaitForExit(Thread::kSignalQuit);
         EXPECT_FALSE(state.thread.IsRunning());
         EXPECT_EQ(state.name, "A name that is ");
         EXPECT_EQ(state.policy, SCHED_OTHER); // a real-time thread could shut out all others
     }
-    state.thread.WaitForExit(true);
+    state.thread.WaitForExit(Thread::kSignalQuit);
 }

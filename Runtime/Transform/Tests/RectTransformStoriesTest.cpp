@@ -191,7 +191,7 @@ TEST_F(RectTransformStoriesTest, LieWhereTheirAnchorsSay)
                         fault = FindMisplaced(*tree.top, {0, 0}, {0, 0});
                     if (fault.empty())
                     {
-                        auto& clone = static_cast<GameObject&>(*CloneObject(tree.top->GetGameObject()));
+                        auto& clone = *CloneObject(tree.top->GetGameObject());
                         fault = Compare(*tree.top, *clone.GetTransform(), " in the clone");
                         DestroyObjectHighLevel(&clone);
                     }
@@ -221,7 +221,7 @@ TEST_F(RectTransformStoriesTest, LieThereAlsoWhenScriptsAnswer)
                     std::string fault = FindMisplaced(*tree.top, {0, 0}, {0, 0});
                     if (!fault.empty())
                         return fault;
-                    auto& clone = static_cast<GameObject&>(*CloneObject(tree.top->GetGameObject()));
+                    auto& clone = *CloneObject(tree.top->GetGameObject());
                     fault = Compare(*tree.top, *clone.GetTransform(), " in the clone");
                     DestroyObjectHighLevel(&clone);
                     return fault;

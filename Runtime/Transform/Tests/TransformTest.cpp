@@ -135,7 +135,7 @@ TEST_F(TransformTest, MendsPrefabs)
     folder.Write("assets", file.Bytes());
     const int32_t instanceID = GetPersistentManager()->GetInstanceIDFromPathAndFileID("assets", prefab.pathID);
     LoadProgress progress;
-    GetPersistentManager()->LoadObjectsThreaded(&instanceID, 1, progress, false, false);
+    GetPersistentManager()->LoadObjectsThreaded(&instanceID, 1, progress);
     ASSERT_TRUE(GetPersistentManager()->TryLockIntegrationMutex());
     GetPersistentManager()->LoadFromActivationQueue(instanceID);
     ASSERT_TRUE(Object::FindLoaded(instanceID));

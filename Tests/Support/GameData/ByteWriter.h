@@ -19,7 +19,7 @@ class ByteWriter
 public:
     explicit ByteWriter(ByteOrder order = ByteOrder::Little) : m_Order(order) {}
 
-    /// The low `width` bytes of the value.
+    /// Writes the low `width` bytes of the value.
     void Number(uint64_t value, int width);
 
     void U8(uint64_t value) { Number(value, 1); }
@@ -29,10 +29,10 @@ public:
 
     void Raw(std::string_view bytes) { m_Bytes.append(bytes); }
 
-    /// The text and a closing zero.
+    /// Writes the text and a closing zero.
     void Text(std::string_view text);
 
-    /// Zero bytes up to the next multiple.
+    /// Writes zero bytes up to the next multiple.
     void Align(size_t multiple = 4);
 
     /// A new writer of the same byte order.

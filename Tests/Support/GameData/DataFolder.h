@@ -78,11 +78,11 @@ struct DataFolder
     /// one.
     std::optional<Archive> packedData;
 
-    /// Answers the script as scenes and shared assets refer to it.
+    /// Returns the script as scenes and shared assets refer to it.
     ObjectRef AddScript(std::string className, std::string namespaceName = "", std::string assembly = "Game.dll",
                         int32_t executionOrder = 0);
 
-    /// Adds a shader that scripts and the engine find by its name. Answers it as scenes and shared assets refer to it.
+    /// Adds a shader that scripts and the engine find by its name. Returns it as scenes and shared assets refer to it.
     ObjectRef AddShader(const ShaderDescription& shader);
 
     Scene& AddScene(std::string path);

@@ -168,7 +168,7 @@ private:
         }
     }
 
-    /// Null if there is none.
+    /// Returns null if there is none.
     const StoredObject* Find(size_t file, int64_t pathID) const
     {
         const auto objects = m_Objects.find(m_FileNames[file]);

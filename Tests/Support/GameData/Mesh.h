@@ -42,7 +42,7 @@ Field StoredSubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVerte
 /// A cube with sides of length 1 around the origin, each with the whole picture.
 MeshDescription CubeMesh();
 
-/// The engine's own meshes, by their path IDs. They are 1 high, save for the cylinder and the capsule, which are 2.
+/// The engine's own meshes, by their path IDs. They are 1 high, except for the cylinder and the capsule, which are 2.
 enum class BuiltinMesh : int64_t
 {
     Cube = 10202,

@@ -20,7 +20,7 @@ StoredObject ParticleSystemRenderer(ObjectRef material = {});
 /// Pass it to AddBehaviour().
 StoredObject ParticleSystemForceField();
 
-/// Most modules do nothing before. Answers the module.
+/// Most modules do nothing before. Returns the module.
 Field& Enable(StoredObject& system, std::string_view module);
 /// Emits so many particles at once.
 void AddBurst(StoredObject& system, float time, float count);

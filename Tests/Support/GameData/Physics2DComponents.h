@@ -2,7 +2,7 @@
 
 #include "Tests/Support/GameData/SerializedFile.h"
 
-// The 2D physics as the engine stores it, with the values of new objects. For AddBehaviour(), save for what is said
+// The 2D physics as the engine stores it, with the values of new objects. For AddBehaviour(), except for what is said
 // otherwise:
 //
 //     StoredObject floor = BoxCollider2D();

@@ -2,7 +2,7 @@
 
 #include "Tests/Support/GameData/SerializedFile.h"
 
-// The 3D physics as the engine stores it, with the values of new objects. For AddComponent(), save for what is said
+// The 3D physics as the engine stores it, with the values of new objects. For AddComponent(), except for what is said
 // otherwise:
 //
 //     StoredObject floor = BoxCollider();

@@ -98,7 +98,7 @@ struct Scene
 {
     Scene(std::string path, std::string sharedAssetsPath);
 
-    /// Adds it to the shared assets. Answers it as the scene's objects refer to it.
+    /// Adds it to the shared assets. Returns it as the scene's objects refer to it.
     ObjectRef AddAsset(StoredObject asset);
 
     std::string path; // as the build settings list it

@@ -75,7 +75,7 @@ struct SerializedFile
     /// The object of this file that a reference names. Throws when there is none.
     StoredObject& operator[](ObjectRef object);
 
-    /// Answers the file number by which references name the other file.
+    /// Returns the file number by which references name the other file.
     int32_t AddExternal(std::string path);
 
     /// Lists a script that objects of this file are instances of, once.

@@ -169,7 +169,7 @@ struct Source
     std::string* code = &all.common; // where GLSL goes
 };
 
-/// False when there is no such directive. Throws a std::logic_error when its words can't be understood.
+/// Returns false when there is no such directive. Throws a std::logic_error when its words can't be understood.
 bool ReadDirective(std::string directive, std::istringstream& words, Source& source)
 {
     std::string word;

@@ -57,7 +57,7 @@ constexpr struct
 ShaderDescription ReadShaderSource(const std::string& text);
 
 /// With texts for Metal, too, made of the GLSL, which sees METAL defined for them. The build must know them: see
-/// engine_shaders() in cmake/Engine.cmake. Another text beside it may come in the place of a line:
+/// engine_shaders() in cmake/Engine.cmake. Another text beside it may replace a line:
 ///
 ///     #pragma include TerrainVertex.glsl
 ShaderDescription ReadShaderFile(const std::filesystem::path& path);

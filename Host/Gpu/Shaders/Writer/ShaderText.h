@@ -35,8 +35,8 @@ struct EntryFunction
     std::vector<Declaration> parameters;
 };
 
-/// What a shader text declares, and the text in C++: without attributes and address spaces, and with calls in the place
-/// of swizzles. Throws std::runtime_error when it can't be read.
+/// What a shader text declares, and the text in C++: without attributes and address spaces, and with calls instead of
+/// swizzles. Throws std::runtime_error when it can't be read.
 struct ShaderText
 {
     explicit ShaderText(const std::string& source);

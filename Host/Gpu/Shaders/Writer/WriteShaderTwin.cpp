@@ -1,5 +1,5 @@
-// Writes two files for a shader's text: its twin in C++, which the GPU layer runs, and a header with the text, for
-// whoever hands it to the graphics device.
+// Writes two files for a shader's text: its twin in C++, which the GPU layer runs, and a header with the text, for the
+// code that hands it to the graphics device.
 
 #include "Host/Gpu/Shaders/Writer/ShaderText.h"
 
@@ -20,7 +20,7 @@ constexpr const char* kTwin = "Host::Gpu::Twin::";
     throw std::runtime_error("nobody knows what \"" + declaration.name + "\" is for");
 }
 
-/// The ones that go from vertex to fragment functions, in their order.
+/// Whether the field goes from vertex to fragment functions.
 bool IsVarying(const Declaration& field)
 {
     for (const char* attribute : {"position", "point_size", "render_target_array_index", "attribute"})
@@ -85,7 +85,7 @@ std::string WriteStageIn(const ShaderText& shader, const EntryFunction& function
     return text;
 }
 
-/// The entries of CompiledFunction::attributes.
+/// Writes the entries of CompiledFunction::attributes.
 std::string WriteAttributes(const ShaderText& shader, const Structure& structure, const char* isControlPoint)
 {
     std::string text;
@@ -242,7 +242,7 @@ std::string WriteFunction(const ShaderText& shader, const EntryFunction& functio
     return text.str();
 }
 
-/// A string literal in pieces, since compilers limit their length.
+/// Writes a string literal in pieces, since compilers limit their length.
 std::string WriteLiteral(const std::string& source)
 {
     std::string text;

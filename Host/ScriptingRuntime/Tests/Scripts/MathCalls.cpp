@@ -121,9 +121,12 @@ void CheckRotations()
     Vector3 axis = {0, 0, 2};
     Quaternion q;
     float angle;
-    s_AngleAxis(90, &axis, &q);
-    s_ToAxisAngle(&q, &axis, &angle);
-    Expect(IsNear(axis, {0, 0, 1}) && IsNear(angle, 1.5707963f));
+    for (const float degrees : {0.01f, 90.0f}) // slow turns tell their speed, too
+    {
+        s_AngleAxis(degrees, &axis, &q);
+        s_ToAxisAngle(&q, &axis, &angle);
+        Expect(IsNear(axis, {0, 0, 1}) && IsNear(angle * 57.29578f / degrees, 1));
+    }
     const Quaternion opposite = {-q.x, -q.y, -q.z, -q.w};
     s_Lerp(&q, &opposite, 0.5f, &q); // the result may be an argument
     Expect(IsNear(q.z, 0.70710678f) && IsNear(q.w, 0.70710678f));

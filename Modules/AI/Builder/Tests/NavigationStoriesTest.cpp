@@ -451,7 +451,7 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
     {
         story.Tell("its clone goes on");
         GameObject& old = walker->GetGameObject();
-        walker = static_cast<GameObject*>(CloneObject(old))->GetComponent<NavMeshAgent>();
+        walker = CloneObject(old)->GetComponent<NavMeshAgent>();
         DestroyObjectImmediate(&old);
         return send();
     }

@@ -11,11 +11,13 @@
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/Physics2DSystem.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -259,6 +261,59 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
             DestroyObjectImmediate(moved);
         }
     }
+}
+
+/// Bodies turn at once, but their transforms show it only after the next step. Scripts may turn them meanwhile.
+TEST_F(AnimatedBodiesTest, DancersTurnAsFastAtAnyFrameRate)
+{
+    const auto dance = [](GameObject& gameObject, AnimatorUpdateMode mode, const std::array<float, 3>& angles)
+    {
+        auto* clip = CreateEngineObject<AnimationClip>();
+        ReadStored(*clip, GameData::AnimationClip(
+                              {.name = "dance",
+                               .sampleRate = 1,
+                               .movements = {{"", GameData::ClipMovement::kAngles, {{0, 0, 0}, angles}}}}));
+        auto& animator = Add<Animator>(gameObject);
+        animator.SetUpdateMode(mode);
+        animator.SetApplyRootMotion(true);
+        animator.SetRuntimeAnimatorController(&MakeController(*clip));
+    };
+    for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+        for (const int framesInStep : {1, 4})
+            for (const bool isInterpolated : {false, true})
+            {
+                SCOPED_TRACE(
+                    core::Format("mode %d, %d frames in a step, %d", mode, framesInStep, isInterpolated).c_str());
+                GetTimeManager().SetCaptureDeltaTime(0.02F / float(framesInStep));
+                GameObject& dancer = MakeGameObject("dancer", Vector3f::kZero);
+                auto& body = Add<Rigidbody>(dancer);
+                body.SetUseGravity(false);
+                body.SetInterpolation(isInterpolated ? kInterpolate : kDontInterpolate);
+                dance(dancer, mode, {0, 90, 0});
+                GameObject& dancer2D = MakeGameObject("dancer", Vector3f::kZero);
+                auto& body2D = Add<Rigidbody2D>(dancer2D);
+                body2D.SetGravityScale(0);
+                body2D.SetInterpolation(isInterpolated ? kInterpolate2D : kDontInterpolate2D);
+                dance(dancer2D, mode, {0, 0, 90});
+
+                for (int i = 0; i < 20 * framesInStep; ++i)
+                    RunFrame();
+                const auto turnBack = [&]
+                {
+                    body.SetRotation(body.GetRotation() * EulerToQuaternion({0, -60 * kDegreesToRadians, 0}));
+                    body2D.SetRotation(body2D.GetRotation() - 60);
+                };
+                RunFrame(turnBack);
+                for (int i = 0; i < 20 * framesInStep; ++i)
+                    RunFrame();
+                const float expected = (0.8F * 90 - 60) * kDegreesToRadians;
+                const Vector3f front = RotateVectorByQuat(dancer.GetTransform()->GetRotation(), Vector3f::kZAxis);
+                EXPECT_NEAR(std::atan2(front.x, front.z), expected, 0.08F);
+                const Vector3f right = RotateVectorByQuat(dancer2D.GetTransform()->GetRotation(), Vector3f::kXAxis);
+                EXPECT_NEAR(std::atan2(right.y, right.x), expected, 0.08F);
+                DestroyObjectImmediate(&dancer);
+                DestroyObjectImmediate(&dancer2D);
+            }
 }
 
 /// One follows the physics, one doesn't. Both have a clip, or a state machine that begins anew half-way.

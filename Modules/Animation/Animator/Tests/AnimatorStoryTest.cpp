@@ -214,7 +214,7 @@ const Disturbance kDisturbances[] = {
     {"is copied", false,
      [](const Puppet& puppet)
      {
-         auto& copy = static_cast<GameObject&>(*CloneObject(puppet.root));
+         auto& copy = *CloneObject(puppet.root);
          AnimatorSystem::RunFrame();
          DestroyObjectImmediate(&copy);
      }},
@@ -502,7 +502,7 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                     fresh.parts[0]->SetLocalPosition(place.GetLocalPosition());
                     fresh.parts[0]->SetLocalRotation(place.GetLocalRotation());
                     fresh.animator.SetRuntimeAnimatorController(play.controller);
-                    const Puppet clone(static_cast<GameObject&>(*CloneObject(original.root)));
+                    const Puppet clone(*CloneObject(original.root));
                     for (int frame = 0; frame < 10; ++frame)
                     {
                         RunFrame();

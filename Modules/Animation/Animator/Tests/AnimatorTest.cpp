@@ -153,7 +153,7 @@ TEST_F(AnimatorTest, PlaysWhatScriptsMadeToItsEnd)
     curve.AddKey({0, 0, 1});
     curve.AddKey({1.5F, 1.5F, 1});
     clip.SetCurve("arm", &Transform::GetClassType(), {}, "m_LocalPosition.x", &curve);
-    auto& clone = static_cast<AnimationClip&>(*CloneObject(clip));
+    auto& clone = *CloneObject(clip);
     for (AnimationClip* played : {&clip, &clone})
     {
         played->SetLegacy(false);
@@ -191,7 +191,7 @@ TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
         EXPECT_THAT(GetWay(2), Are({5, 5}));
     }
 
-    auto& clone = static_cast<GameObject&>(*CloneObject(root));
+    auto& clone = *CloneObject(root);
     AnimationPlayableOutput& output = MakeOutput(MakePlayable(MakeGraph(), MakeClip("raise", "arm", 10, 10)));
     output.SetTarget(clone.GetComponent<Animator>());
     output.SetWeight(0.5F);

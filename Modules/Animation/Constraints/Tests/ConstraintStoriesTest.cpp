@@ -297,7 +297,7 @@ TEST_F(ConstraintStoriesTest, AllFollowAsTheirCopiesDo)
                         const Pose after(*mobile.root);
                         if (story.Pick(3))
                             continue; // or the copy would have all found out anew in each frame
-                        auto* copy = static_cast<GameObject*>(CloneObject(*mobile.root));
+                        auto* copy = CloneObject(*mobile.root);
                         before.ApplyTo(*copy);
                         ConstraintManager::Get().Update();
                         difference = after.Compare(Pose(*copy));

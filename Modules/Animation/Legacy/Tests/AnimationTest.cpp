@@ -91,7 +91,7 @@ TEST_F(AnimationTest, ClipsGoWithTheLastWhoPlaysThem)
     const int32_t clipID = clip.GetInstanceID();
     GameObject& friendly = MakeGameObject("friend", Vector3f::kZero);
     Add<Animation>(friendly).AddClip(clip, "walk");
-    GameObject* others[] = {static_cast<GameObject*>(CloneObject(root)), &friendly};
+    GameObject* others[] = {CloneObject(root), &friendly};
     DestroyObjectImmediate(&root);
     for (GameObject* other : others)
     {

@@ -260,7 +260,7 @@ TEST_F(ArticulationTest, JointsStayOpen)
             ExpectNear(getForward(), forward, 0.01f);
         }
 
-        const auto& copy = static_cast<GameObject&>(*CloneObject(root.GetGameObject()));
+        const auto& copy = *CloneObject(root.GetGameObject());
         Step(20);
         ExpectNear(copy.GetTransform()->GetChild(0).TransformDirection({1, 0, 0}), forward, 0.01f);
     }

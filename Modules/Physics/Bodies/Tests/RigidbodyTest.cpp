@@ -392,7 +392,7 @@ TEST_F(RigidbodyTest, CopiesHaveTheSameLimits)
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {}));
     ball.SetMaxAngularVelocity(200);
     ball.SetSolverIterations(20);
-    auto& copy = static_cast<GameObject&>(*CloneObject(ball.GetGameObject()));
+    auto& copy = *CloneObject(ball.GetGameObject());
     EXPECT_EQ(copy.GetComponent<Rigidbody>()->GetMaxAngularVelocity(), 200);
     EXPECT_EQ(copy.GetComponent<Rigidbody>()->GetSolverIterations(), 20);
 }
@@ -766,6 +766,44 @@ TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
     body.SetVelocity({0, 0, 0});
     Step(2);
     ExpectNear(GetTransform(body).GetPosition(), {0, 0, 0});
+}
+
+/// At any frame rate, whether a script moves it on in FixedUpdate or in Update.
+TEST_F(RigidbodyTest, BodiesAreSeenToMoveEvenlyWhileScriptsMoveThem)
+{
+    constexpr float kFrame = 0.007f;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    for (const bool isInStep : {true, false})
+    {
+        Rigidbody& body = MakeBody();
+        body.SetInterpolation(kInterpolate);
+        const auto moveOn = [&](float seconds) {
+            body.Move(body.GetPosition() + Vector3f(seconds, 0, 0),
+                      body.GetRotation() * EulerToQuaternion({0, seconds, 0}));
+        };
+        Vector3f last = Vector3f::kZero;
+        for (int i = 0; i < 60; ++i)
+        {
+            GetTimeManager().Update(0);
+            if (GetTimeManager().HasFixedStepThisFrame())
+                ResetInterpolationPoses(GetDefaultPhysicsScene());
+            while (GetTimeManager().StepFixedTime())
+            {
+                if (isInStep)
+                    moveOn(GetTimeManager().GetFixedDeltaTime());
+                Step();
+            }
+            InterpolateBodies(GetDefaultPhysicsScene());
+            const Transform& transform = GetTransform(body);
+            const Vector3f seen(transform.GetPosition().x, 2 * std::asin(transform.GetRotation().y), 0);
+            if (i > 10)
+                ExpectNear(seen - last, {kFrame, kFrame, 0});
+            last = seen;
+            if (!isInStep)
+                moveOn(kFrame);
+        }
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
 }
 
 /// Scripts turn whoever looks around, push him aside, and let go of what flies.

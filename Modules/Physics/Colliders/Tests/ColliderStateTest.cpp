@@ -411,7 +411,7 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         std::string difference;
         if (scope == Scope::kStored)
         {
-            auto* copy = static_cast<GameObject*>(CloneObject(root));
+            auto* copy = CloneObject(root);
             copy->SetName("Root");
             Describe(after, *copy->GetTransform(), scope);
             DestroyObjectImmediate(copy);

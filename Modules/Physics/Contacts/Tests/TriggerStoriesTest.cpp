@@ -340,7 +340,7 @@ struct TriggerStoriesTest : testing::Test, PhysicsSystem
         const std::set<VisitorBook::Visit> visits = std::exchange(VisitorBook::s_Visits, {});
         const std::set<VisitorBook::Visit> touches = std::exchange(VisitorBook::s_Touches, {});
         party.root->SetActive(false);
-        auto* copy = static_cast<GameObject*>(CloneObject(*party.root));
+        auto* copy = CloneObject(*party.root);
         copy->SetActive(true);
         VisitorBook::Step();
         VisitorBook::Step();

@@ -335,7 +335,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
             Step(100);
             expectAngle(45);
         }
-        auto& copy = static_cast<GameObject&>(*CloneObject(door.GetGameObject()));
+        auto& copy = *CloneObject(door.GetGameObject());
         EXPECT_NEAR(copy.GetComponent<HingeJoint>()->GetAngle(), 45, 1);
         copy.Deactivate();
         // Whoever turns it meanwhile says where it belongs.
@@ -372,7 +372,7 @@ TEST_F(JointTest, ClonesAreAsFarOpenAsOneSeesTheOriginal)
     InterpolateBodies(GetDefaultPhysicsScene());
     const float angle = door.GetAngle();
     EXPECT_GT(std::abs(angle), 30);
-    auto& copy = static_cast<GameObject&>(*CloneObject(door.GetGameObject()));
+    auto& copy = *CloneObject(door.GetGameObject());
     EXPECT_NEAR(copy.GetComponent<HingeJoint>()->GetAngle(), angle, 5);
 }
 
@@ -437,7 +437,7 @@ TEST_F(JointTest, PlacesOutliveAPause)
             Step(300);
             ExpectNear(body.GetPosition(), place, 0.05f);
         }
-        auto& copy = static_cast<GameObject&>(*CloneObject(body.GetGameObject()));
+        auto& copy = *CloneObject(body.GetGameObject());
         body.GetGameObject().Deactivate();
         Step(300);
         ExpectNear(GetBody(*copy.GetTransform()).GetPosition(), place, 0.05f);

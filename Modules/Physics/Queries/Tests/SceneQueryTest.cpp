@@ -263,6 +263,38 @@ TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
     }
 }
 
+/// Whatever moves elsewhere.
+TEST_F(SceneQueryTest, OfCollidersInOnePlaceTheNewestComesFirst)
+{
+    std::vector<int32_t> expected;
+    for (int i = 0; i < 20; ++i)
+    {
+        expected.insert(expected.begin(), Add<BoxCollider>(MakeGameObject("Box", {0, 100, 0})).GetInstanceID());
+        AddCollider(i);
+    }
+    SyncTransforms();
+    const auto getIDs = [](const dynamic_array<RaycastHit>& hits)
+    {
+        std::vector<int32_t> ids;
+        for (const RaycastHit& hit : hits)
+            ids.push_back(hit.colliderID);
+        return ids;
+    };
+    const Ray ray({0, 100, -5}, {0, 0, 1});
+    const QueryShape ball = QueryShape::Sphere(ray.origin, 0.3f);
+    EXPECT_EQ(getIDs(SceneQuery::RaycastAll(scene, ray, 9, {})), expected);
+    EXPECT_EQ(getIDs(SceneQuery::CastAll(scene, ball, ray.direction, 9, {})), expected);
+    RaycastHit hit;
+    EXPECT_TRUE(SceneQuery::Raycast(scene, ray, 9, {}, hit));
+    EXPECT_EQ(hit.colliderID, expected[0]);
+    EXPECT_TRUE(SceneQuery::Cast(scene, ball, ray.direction, 9, {}, hit));
+    EXPECT_EQ(hit.colliderID, expected[0]);
+    std::vector<int32_t> touched;
+    for (const Collider* collider : SceneQuery::Overlap(scene, QueryShape::Sphere({0, 100, 0}, 1), {}))
+        touched.push_back(collider->GetInstanceID());
+    EXPECT_EQ(touched, expected);
+}
+
 TEST_F(SceneQueryTest, MeshesShowTheirBacksWhenAsked)
 {
     GameObject& sail = MakeGameObject("Sail", {100, 0, 0});
@@ -306,6 +338,18 @@ TEST_F(SceneQueryTest, CratesFindTheFloorFromAHairsBreadth)
         const QueryShape crate = QueryShape::Box({100, 1 + gap, 0}, {0.5f, 0.5f, 0.5f}, Quaternionf::kIdentity);
         ASSERT_TRUE(SceneQuery::Cast(scene, crate, {0, -1, 0}, 5, {}, hit)) << gap;
         EXPECT_NEAR(hit.distance, gap, 0.0004f);
+    }
+}
+
+/// Short ones that all but lay along -x were turned by up to 25 degrees.
+TEST_F(SceneQueryTest, CapsulesReachFromPointToPoint)
+{
+    for (const Vector3f& point : {Vector3f(-1, 0.01f, 0), Vector3f(-0.01f, 0, 0.001f), Vector3f(-1e-4f, 1e-4f, 0),
+                                  Vector3f(-1, 0, 0), Vector3f(2, 1, 0), Vector3f::kZero})
+    {
+        const QueryShape shape = QueryShape::Capsule(Vector3f::kZero, point, 1);
+        const PxVec3 end = shape.pose.transform(PxVec3(shape.geometry.capsule().halfHeight, 0, 0));
+        EXPECT_LE((end - ToPx(point)).magnitude(), 1e-6f * Magnitude(point)) << point.x << " " << point.y;
     }
 }
 

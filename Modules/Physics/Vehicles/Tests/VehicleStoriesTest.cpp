@@ -111,7 +111,7 @@ struct Car
         return car;
     }
     Car() : root(Make()) {}
-    explicit Car(const Car& other) : root(static_cast<GameObject&>(*CloneObject(other.root))) {}
+    explicit Car(const Car& other) : root(*CloneObject(other.root)) {}
     ~Car() { DestroyObjectImmediate(&root); }
 
     Rigidbody& GetBody() const { return *root.GetComponent<Rigidbody>(); }

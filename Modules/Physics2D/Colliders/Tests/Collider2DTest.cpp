@@ -468,7 +468,7 @@ TEST_F(Collider2DTest, AnyRoadLeadsToTheSameShapes)
         GetPhysics2DManager()->SyncTransforms();
         if (step % 3 != 0)
             continue;
-        auto& copy = static_cast<GameObject&>(*CloneObject(root));
+        auto& copy = *CloneObject(root);
         const Level original(root), other(copy);
         ASSERT_EQ(original.shapes, other.shapes) << "after step " << step;
         ASSERT_THAT(other.bounds, testing::Pointwise(testing::FloatNear(0.01F), original.bounds));

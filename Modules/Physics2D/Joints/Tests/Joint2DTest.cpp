@@ -85,7 +85,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     Rigidbody2D& body = MakeBody({});
     body.SetGravityScale(0);
     auto& hinge = Join<HingeJoint2D>(body);
-    const auto getAngle = [&] { return hinge.GetHinge()->GetJointAngle() * kRadiansToDegrees2D; };
+    const auto getAngle = [&] { return hinge.GetHinge()->GetJointAngle() * kRadiansToDegrees; };
     body.SetAngularVelocity(100);
     Step(340);
     const float angle = getAngle();
@@ -97,7 +97,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     body.GetGameObject().GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, 0.1F));
     body.SetAngularVelocity(0);
     Step();
-    EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees2D, 360.0F), 0, 0.01F);
+    EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees, 360.0F), 0, 0.01F);
     EXPECT_NEAR(getAngle(), angle, 180);
 
     const auto getAngleOf = [](const GameObject& copy)
@@ -110,7 +110,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     EXPECT_NEAR(getAngleOfCopy(0.1F), -0.1F, 0.001F);
     EXPECT_NEAR(getAngleOfCopy(1), 0, 0.001F); // somebody wants it there
     body.GetGameObject().Deactivate();
-    auto& spare = static_cast<GameObject&>(*CloneObject(body.GetGameObject()));
+    auto& spare = *CloneObject(body.GetGameObject());
     CloneObject(spare); // before it is on for the first time
     spare.GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, 1));
     spare.Activate();
@@ -186,7 +186,7 @@ TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
             object.Activate();
             if (pause == 2) // its copy goes on
             {
-                bodies[i] = static_cast<GameObject&>(*CloneObject(object)).GetComponent<Rigidbody2D>();
+                bodies[i] = CloneObject(object)->GetComponent<Rigidbody2D>();
                 object.Deactivate();
             }
         }

@@ -156,6 +156,34 @@ TEST_F(SceneQuery2DTest, DepthDecides)
     EXPECT_EQ(follow({-6, 0, 0}, {1, 0, 0}), "");
 }
 
+/// Whatever happens elsewhere: a click takes the card that lies on top.
+TEST_F(SceneQuery2DTest, OfCollidersInOnePlaceTheNewestComesFirst)
+{
+    GetPhysics2DSettings()->SetQueriesStartInColliders(false);
+    std::vector<std::string> names;
+    for (int i = 0; i < 20; ++i)
+    {
+        names.insert(names.begin(), std::to_string(i));
+        Add<BoxCollider2D>(MakeGameObject(names[0].c_str(), {0, 0, 0}));
+        Add<BoxCollider2D>(MakeGameObject("elsewhere", {Random(3, 30), Random(-1, 1), 0}));
+    }
+    const auto getNames = [](const SceneQuery2D::Hits& hits)
+    {
+        std::vector<std::string> found;
+        for (const RaycastHit2D& hit : hits)
+            found.emplace_back(Object::FindLoaded(hit.colliderID)->GetName());
+        return found;
+    };
+    CircleShape2D circle(0.3F);
+    const Transform2D start = {{0, 3}, Rotation2D(0)};
+    EXPECT_THAT(GetNames(Ask().OverlapPoint({0, 0})), testing::ElementsAreArray(names));
+    EXPECT_EQ(getNames(Ask().RayIntersection({0, 0, -10}, {0, 0, 1}, 100)), names);
+    EXPECT_EQ(getNames(Ask().Raycast({0, 3}, {0, -1}, 9)), names);
+    EXPECT_EQ(getNames(Ask().Raycast({0, 3}, {0, -1}, 9, 1)), std::vector{names[0]});
+    EXPECT_EQ(getNames(Ask().ShapeCast(circle, start, {0, -1}, 9)), names);
+    EXPECT_EQ(getNames(Ask().ShapeCast(circle, start, {0, -1}, 9, 1)), std::vector{names[0]});
+}
+
 TEST_F(SceneQuery2DTest, CastsBeginInCollidersIfTheProjectSaysSo)
 {
     auto& box = Add<BoxCollider2D>(MakeGameObject("Box", {}));

@@ -9,7 +9,7 @@ struct ClipVertex2D
     ContactID2D id;
 };
 
-/// Cuts off what lies beyond the line whose points have `offset` along `normal`. False when nothing is left.
+/// Cuts off what lies beyond the line whose points have `offset` along `normal`. Returns false when nothing is left.
 ///
 /// `clipIndex` names the vertex of the face through which the line goes: it makes the contact when the edge reaches
 /// over it.

@@ -33,7 +33,7 @@ struct MassData2D
 ///     box.SetAsBox(0.5F, 0.5F);
 ///     if (box.TestPoint(body.transform, point)) ...
 ///
-/// A shape lies still in its own frame; whoever asks says where that is. Circles and capsules have their true radius.
+/// A shape lies still in its own frame; callers say where that is. Circles and capsules have their true radius.
 /// Polygons, edges and chains have a skin around their outline (SolverSettings2D::contactOffset), so that they meet
 /// shortly before they overlap; what their radius has beyond it makes them round. Any thread may ask.
 class Shape2D

@@ -26,6 +26,6 @@ struct TOIOutput2D
     float t;
 };
 
-/// Finds the moment at which two moving shapes touch first. That is shortly before their surfaces meet, so that whoever
-/// stops them there leaves something to correct.
+/// Finds the moment at which two moving shapes touch first. That is shortly before their surfaces meet: shapes that are
+/// stopped there still touch a little, for the solver to correct.
 TOIOutput2D TimeOfImpact(TOIInput2D input);

@@ -131,7 +131,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
             renderer.SetSettings(renderer.GetSettings()); // has a property for masks again
         }
         seen = Look();
-        DestroyObjectHighLevel(std::exchange(grid, static_cast<GameObject*>(CloneObject(*grid))));
+        DestroyObjectHighLevel(std::exchange(grid, CloneObject(*grid)));
         if (!isSame(seen))
             return "their clones look different";
         for (int i = 0; i < 2; ++i)

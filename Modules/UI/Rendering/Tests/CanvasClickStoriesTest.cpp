@@ -80,7 +80,7 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
             if (!canvas || !thing->IsActive() || renderer->GetAbsoluteDepth() < 0)
                 continue;
             const bool isOverlay = canvas->GetRenderMode() == Canvas::kScreenSpaceOverlay;
-            if (!isOverlay && !camera->GetPixelRect(false).Contains(point.x, point.y))
+            if (!isOverlay && !camera->GetPixelRect().Contains(point.x, point.y))
                 continue;
             if (!RectTransformUtility::PointInRectangle(point, thing->GetComponent<RectTransform>(),
                                                         isOverlay ? nullptr : camera, {0, 0, 0, 0}))

@@ -190,7 +190,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     }
     void BuildAnew()
     {
-        GameObject& clone = static_cast<GameObject&>(*CloneObject(*top));
+        GameObject& clone = *CloneObject(*top);
         DestroyObjectHighLevel(std::exchange(top, &clone));
         for (Canvas* canvas : FindAllObjects<Canvas>())
             if (const auto scale = scales.find(size_t(atoi(canvas->GetName()))); scale != scales.end())
@@ -206,7 +206,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             {
                 if (renderer->GetMaterialCount(list) == 0)
                     continue;
-                ownMaterials.push_back(static_cast<Material*>(CloneObject(*renderer->GetMaterial(0, list))));
+                ownMaterials.push_back(CloneObject(*renderer->GetMaterial(0, list)));
                 renderer->SetMaterial(ownMaterials.back(), 0, list);
             }
     }

@@ -181,7 +181,7 @@ struct EffectStoriesTest : ParticleFixture
     }
     static VisualEffect& Clone(VisualEffect& effect)
     {
-        return *static_cast<GameObject&>(*CloneObject(effect.GetGameObject())).GetComponent<VisualEffect>();
+        return *CloneObject(effect.GetGameObject())->GetComponent<VisualEffect>();
     }
 
     GameData::StoredObject InventAsset(ToldStory& story)

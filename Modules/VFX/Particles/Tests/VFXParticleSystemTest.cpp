@@ -256,7 +256,7 @@ TEST_F(VFXParticleSystemTest, ClonesBeginAnewWithTheirValues)
     effect.GetValueStore().Set(growth.valueIndex, 0.5F);
     effect.Simulate(10, 1.0F / 60);
     Frame(0);
-    VisualEffect& clone = *static_cast<GameObject&>(*CloneObject(effect.GetGameObject())).GetComponent<VisualEffect>();
+    VisualEffect& clone = *CloneObject(effect.GetGameObject())->GetComponent<VisualEffect>();
     EXPECT_EQ(clone.GetValueStore().Get<float>(growth.valueIndex), 0.5F);
     EXPECT_EQ(clone.GetAliveParticleCount(), 0u);
     EXPECT_EQ(clone.GetInstance().batch, effect.GetInstance().batch);

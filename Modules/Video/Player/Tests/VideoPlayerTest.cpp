@@ -988,7 +988,7 @@ TEST_F(FilmSoundTest, NobodyReadsWhatIsGone)
         screen.SetName("target");
         changed.SetRenderMode(kVideoRenderTexture);
         changed.SetTargetTexture(&screen);
-        changed.SetClip(static_cast<VideoClip*>(CloneObject(original)));
+        changed.SetClip(CloneObject(original));
         changed.Play();
     };
     const auto tell = [&](ToldStory& story) -> std::string

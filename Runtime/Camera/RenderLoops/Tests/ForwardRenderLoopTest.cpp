@@ -359,6 +359,19 @@ TEST_F(ForwardRenderLoopTest, NeighboursKeepWhatIsTheirOwn)
     EXPECT_LT(drawsTogether, drawsApart);
 }
 
+TEST_F(ForwardRenderLoopTest, LampsDontShineThroughPanesInOnePlace)
+{
+    m_Shader = &AddShader(MakeGlassShader());
+    AddLight(kLightPoint, {0, 1, -2}, {1, 1, 1, 1});
+    AddCube(Vector3f::kZero, {0, 0, 1, 1}, 3000);
+    RenderFrame();
+    const OffscreenDevice::Pixel alone = window.GetPixel(80, 50);
+    EXPECT_GT(alone[2], 30);
+    AddCube(Vector3f::kZero, {1, 0, 0, 1}, 3000);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 50), (OffscreenDevice::Pixel{alone[2], 0, 0, 255}));
+}
+
 /// Of two in one place, one hides the other, and goes on doing so.
 TEST_F(ForwardRenderLoopTest, MaterialsThatChangeKeepTheirPlace)
 {

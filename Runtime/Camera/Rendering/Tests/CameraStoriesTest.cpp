@@ -291,7 +291,7 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
 
 std::string CameraStoriesTest::CompareWithMirror(const std::function<bool()>& isSame)
 {
-    RenderTexture& texture = *static_cast<RenderTexture*>(CloneObject(*s_Textures[0]));
+    RenderTexture& texture = *CloneObject(*s_Textures[0]);
     Camera& mirror = MakeCamera();
     mirror.SetEnabled(false);
     mirror.SetTargetTexture(&texture);
@@ -334,7 +334,7 @@ std::string CameraStoriesTest::CompareWithMirror(const std::function<bool()>& is
 
 std::string CameraStoriesTest::CompareWithPhotos()
 {
-    RenderTexture& photo = *static_cast<RenderTexture*>(CloneObject(*s_Textures[0]));
+    RenderTexture& photo = *CloneObject(*s_Textures[0]);
     const auto lookWith = [&](const std::function<void()>& before)
     {
         GetTimeManager().Update(0); // the cameras' turns come once a frame
@@ -454,8 +454,7 @@ std::string CameraStoriesTest::FindDifference()
         for (const auto& member : cameras.members)
         {
             Camera& original = *member.owner;
-            others.push_back(isCloned ? static_cast<GameObject*>(CloneObject(original.GetGameObject()))
-                                      : &MakeCamera().GetGameObject());
+            others.push_back(isCloned ? CloneObject(original.GetGameObject()) : &MakeCamera().GetGameObject());
             Camera& other = *others.back()->GetComponent<Camera>();
             if (!isCloned)
             {

@@ -79,7 +79,7 @@ TEST_F(ArchiveMountManagerTest, TheLastOfOneNameHidesTheOthers)
     };
     const uint64_t levels = mount("levels"), patch = mount("patch"), again = mount("levels");
     dynamic_array<FileEntryInfo> files;
-    GetFileSystem()->Enumerate("ns:/", files, true, 0);
+    GetFileSystem()->Enumerate("ns:/", files, kRecursive);
     EXPECT_EQ(files.size(), 1);
     for (const auto& [gone, level] : {std::pair(levels, "forest"), {again, "desert"}, {patch, ""}})
     {

@@ -89,7 +89,7 @@ TEST_F(ArchiveTest, FilesOfAllKindsOfArchivesAreRead)
         SCOPED_TRACE(&kind - kKinds);
         SetKind(kind);
         ArchiveFileSystem archives("ns:/");
-        ASSERT_TRUE(archives.MountArchive(WriteArchive(), "")) << log.GetText();
+        ASSERT_TRUE(archives.MountArchive(WriteArchive())) << log.GetText();
         GetFileSystem()->AddHandler(&archives);
         for (const GameData::ArchiveNode& node : archive.nodes)
             EXPECT_EQ(ReadFile("ns:/" + node.path), node.bytes);
@@ -181,7 +181,7 @@ TEST_F(ArchiveTest, BlocksMayBeEmptyButNotLie)
         const dynamic_array<uint8_t> start = EncodeArchiveHeader(header);
         folder.Write("made", std::string(start.begin(), start.end()) + std::string(info.begin(), info.end()) + data);
         ArchiveFileSystem archives("ns:/");
-        if (!archives.MountArchive(folder / "made", ""))
+        if (!archives.MountArchive(folder / "made"))
             return std::string("refused");
         GetFileSystem()->AddHandler(&archives);
         const std::string text = ReadFile("ns:/greeting");
@@ -242,7 +242,7 @@ TEST_F(ArchiveTest, ArchivesAreConvertedWhileTheyArrive)
             EXPECT_EQ(crc != 0, conversion.isConverted);
 
             ArchiveFileSystem archives("ns:/");
-            ASSERT_TRUE(archives.MountArchive(folder / "converted", "")) << log.GetText();
+            ASSERT_TRUE(archives.MountArchive(folder / "converted")) << log.GetText();
             GetFileSystem()->AddHandler(&archives);
             for (const GameData::ArchiveNode& node : archive.nodes)
                 EXPECT_EQ(ReadFile("ns:/" + node.path), node.bytes);
@@ -296,7 +296,7 @@ TEST_F(ArchiveTest, BlocksOfSeveralKindsAreWrittenBehindOrBeforeTheirList)
         EXPECT_TRUE(creator.Finish()) << log.GetText();
 
         ArchiveFileSystem archives("ns:/");
-        ASSERT_TRUE(archives.MountArchive(path, "")) << log.GetText();
+        ASSERT_TRUE(archives.MountArchive(path)) << log.GetText();
         GetFileSystem()->AddHandler(&archives);
         for (const GameData::ArchiveNode& node : archive.nodes)
             EXPECT_EQ(ReadFile("ns:/" + node.path), node.bytes);

@@ -87,6 +87,6 @@ TEST_F(CacheLayoutTest, WritesInfoFiles)
     EXPECT_FALSE(WriteVersionInfoFile("missing", {1, {"__data"}}));
 
     std::set<core::string> contents;
-    GetFolderContentsAtPath(".", contents, kNamesFromBase, folder.GetPath().c_str(), false);
+    GetFolderContentsAtPath(".", contents, kNamesFromBase, folder.GetPath().c_str());
     EXPECT_EQ(contents.size(), 1u) << "nothing else stays behind";
 }

@@ -19,7 +19,7 @@ static bool CanBeCombined(const Mesh& mesh, int32_t subMesh)
     return false;
 }
 
-/// Null when the indices reach so many vertices.
+/// Returns null when the indices reach so many vertices.
 static ScriptingExceptionPtr CheckVertexCount(uint64_t vertexCount, MeshIndexFormat format)
 {
     constexpr uint64_t kMost16 = UINT16_MAX, kMost32 = UINT32_MAX;
@@ -122,5 +122,5 @@ void Mesh::TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<cons
             metric = std::max(metric, source->GetUVDistributionMetric(uvSet));
         SetUVDistributionMetric(uvSet, metric);
     }
-    SetChannelsDirty(vertices.GetChannelMask(), true);
+    SetChannelsDirty(vertices.GetChannelMask(), kIndicesChanged);
 }

@@ -83,7 +83,7 @@ bool HasOnlySurfaces(const SharedMeshData& mesh)
                         });
 }
 
-/// `stream` becomes the mesh whose vertices go before the renderer's own, or null. False when it doesn't fit.
+/// `stream` becomes the mesh whose vertices go before the renderer's own, or null. Returns false when it doesn't fit.
 bool GetStream(PPtr<Mesh> reference, const Mesh& mesh, const SharedMeshData*& stream)
 {
     const Mesh* const additional = reference;

@@ -22,7 +22,7 @@ public:
 
     void Clear() { m_Hierarchy = nullptr; }
     bool IsBuilt() const { return m_Hierarchy != nullptr; }
-    /// Makes the list. False when a bone belongs to another hierarchy: then there is none.
+    /// Makes the list. Returns false when a bone belongs to another hierarchy: then there is none.
     bool Build(const TransformHierarchy& hierarchy, const dynamic_array<PPtr<Transform>>& bones);
     /// Whether everything still hangs where it did.
     bool IsCurrent(const TransformHierarchy& hierarchy) const;

@@ -24,12 +24,12 @@ public:
     SkeletonBones(const SkeletonBones&) = delete;
     ~SkeletonBones() { Clear(); }
 
-    /// False when there is no such animator, or when it lacks any of the bones. Asked again, it answers at once, until
-    /// the animator has changed.
+    /// Returns false when there is no such animator, or when it lacks any of the bones. Asked again, it answers at
+    /// once, until the animator has changed.
     bool Bind(const GameObject& gameObject, const Mesh& mesh);
     void Clear();
 
-    /// Gives the bones' matrices in another space than the world. False when there are fewer.
+    /// Gives the bones' matrices in another space than the world. Returns false when there are fewer.
     bool GetMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count) const;
 
 private:

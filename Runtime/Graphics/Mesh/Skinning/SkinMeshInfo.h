@@ -54,5 +54,5 @@ SkinMeshInfo* AllocateSkinMeshInfo(int32_t boneCount, int32_t blendShapeCount);
 void ReleaseSkinMeshInfo(SkinMeshInfo* info);
 /// Does the work on this thread.
 void DeformSkinnedMesh(SkinMeshInfo& info);
-/// The same as a function for GfxDevice::ScheduleGeometryJobs.
+/// DeformSkinnedMesh as a function for GfxDevice::ScheduleGeometryJobs.
 void DeformSkinnedMeshJob(void* info);

@@ -44,7 +44,7 @@ void SkinnedMeshRenderer::BakeMesh(Mesh& target, bool useScale)
     result.subMeshes = source.subMeshes;
     ReleaseSkinMeshInfo(info);
     target.DropSkinCaches();
-    target.SetChannelsDirty(channels, true);
+    target.SetChannelsDirty(channels, Mesh::kIndicesChanged);
 
     const MinMaxAABB bounds = isCloth ? MinMaxAABB() : CalculateBoneBounds(worldToSpace);
     if (bounds.IsEmpty())

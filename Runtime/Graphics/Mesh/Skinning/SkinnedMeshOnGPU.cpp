@@ -66,7 +66,7 @@ bool IsGPUSkinningEnabled()
     return GetGraphicsCaps().m_HasGPUSkinning && GetPlayerSettings().gpuSkinning && !s_IsDisabled.Get();
 }
 
-/// False when the processor must do it, or when there is nothing to do.
+/// Returns false when the processor must do it, or when there is nothing to do.
 bool SkinnedMeshRenderer::CanSkinOnGPU() const
 {
     constexpr uint32_t kMostVertices = 64 * 65535; // of a dispatch
@@ -130,7 +130,8 @@ void SkinnedMeshRenderer::SkinOnGPU()
     SetSkinned();
 }
 
-/// Uploads the bones' matrices, and behind them those for normals, if the bones need any. False when some are missing.
+/// Uploads the bones' matrices, and behind them those for normals, if the bones need any. Returns false when some are
+/// missing.
 bool SkinnedMeshRenderer::UploadBones(uint32_t boneCount)
 {
     auto* bones = NewWithLabel<SharedBoneData>(kMemRenderer, kMemRenderer);

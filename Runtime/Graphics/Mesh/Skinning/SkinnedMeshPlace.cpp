@@ -154,7 +154,7 @@ const AABB& SkinnedMeshRenderer::GetLocalBounds()
 
 // --- Bones ---
 
-/// Afterwards, jobs have all that they ask for.
+/// Brings up to date what jobs will ask for.
 void SkinnedMeshRenderer::UpdateBoneTransforms()
 {
     if (m_Bones.empty())

@@ -305,7 +305,7 @@ void SkinnedMeshRenderer::UploadSimulatedVertices()
         cloths->UploadSkinData(m_ClothSlot);
 }
 
-/// Skins a renderer that is drawn before its turn. False when there is nothing to draw.
+/// Skins a renderer that is drawn before its turn. Returns false when there is nothing to draw.
 bool SkinnedMeshRenderer::SkinNow()
 {
     SkinnedMeshRenderer* const self = this;

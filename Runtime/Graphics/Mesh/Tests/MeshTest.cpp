@@ -304,13 +304,16 @@ TEST_F(MeshTest, CalculatesNormalsAndTangents)
     EXPECT_EQ(normals[0], Vector3f(0, 0, 1));
     EXPECT_EQ(normals[3], Vector3f::kZero);
 
-    // The texture lies along y, and is mirrored.
-    const Vector2f places[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
-    mesh.SetUv(0, &places[0].x, 2, 4);
-    mesh.RecalculateTangents();
-    mesh.ExtractChannelToArray(kChannelTangent, kVertexFloat, 4, tangents);
-    EXPECT_NEAR(tangents[0].y, 1, 1e-6F);
-    EXPECT_EQ(tangents[0].w, -1);
+    // The texture lies along y, and is mirrored. In an atlas, the place may be small.
+    for (const float size : {0.0001F, 1.0F})
+    {
+        const Vector2f places[] = {{0, 0}, {0, size}, {size, size}, {size, 0}};
+        mesh.SetUv(0, &places[0].x, 2, 4);
+        mesh.RecalculateTangents();
+        mesh.ExtractChannelToArray(kChannelTangent, kVertexFloat, 4, tangents);
+        EXPECT_NEAR(tangents[0].y, 1, 1e-6F) << size;
+        EXPECT_EQ(tangents[0].w, -1) << size;
+    }
     EXPECT_EQ(mesh.GetUVDistributionMetric(1), 1);
     mesh.RecalculateUVDistributionMetrics(0);
     EXPECT_NEAR(mesh.GetUVDistributionMetric(0), 1, 1e-6F);

@@ -273,6 +273,14 @@ TEST_F(MeshTransferTest, EmptiesDamagedMeshes)
          }},
         {"shape", [](StoredObject& mesh) { mesh["m_Shapes"]["shapes"].Append()["vertexCount"] = 1; }},
         {"moved vertex", [](StoredObject& mesh) { mesh["m_Shapes"]["vertices"].Append()["index"] = 3; }},
+        {"shape of a compressed mesh",
+         [](StoredObject& mesh)
+         {
+             mesh["m_MeshCompression"] = 1;
+             mesh["m_CompressedMesh"]["m_Vertices"]["m_NumItems"] = 3; // all alike
+             mesh["m_Shapes"]["vertices"].Append()["index"] = 3;
+             mesh["m_Shapes"]["shapes"].Append()["vertexCount"] = INT32_MAX;
+         }},
     };
     for (const auto& [name, damage] : damages)
     {

@@ -127,7 +127,7 @@ struct Tested
     Levels ReadMemory() const
     {
         Levels levels;
-        const TextureElementData data = texture->GetElementData(0, false);
+        const TextureElementData data = texture->GetElementData(0, Texture::kToRead);
         for (int mip = 0; mip < texture->GetMipmapCount(); ++mip)
             levels.push_back({std::max(texture->GetDataWidth() >> mip, 1), std::max(texture->GetDataHeight() >> mip, 1),
                               std::string(reinterpret_cast<char*>(data.data) + texture->GetPixelDataOffset(mip),

@@ -457,7 +457,7 @@ void RendererStoriesTest::ReplaceByClone(ToldStory& story)
     story.Tell("a clone takes the place of object %zu", index);
     auto& member = objects.members[index];
     GameObject& original = *member.owner;
-    member.owner = static_cast<GameObject*>(CloneObject(original));
+    member.owner = CloneObject(original);
     original.SetActive(false);
     if (MayScriptsDestroy())
         DestroyObjectHighLevel(&original);

@@ -68,7 +68,7 @@ struct Tested
         Levels levels = device;
         for (int element = 0; element < kind->elementCount; ++element)
         {
-            const TextureElementData data = texture->GetElementData(element, false);
+            const TextureElementData data = texture->GetElementData(element, Texture::kToRead);
             for (int mip = 0; mip < GetMipCount(); ++mip)
                 levels[element][mip].bytes.assign(reinterpret_cast<char*>(data.data) + texture->GetPixelDataOffset(mip),
                                                   texture->GetPixelDataSize(mip));

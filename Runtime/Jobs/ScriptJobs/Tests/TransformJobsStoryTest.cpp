@@ -280,7 +280,7 @@ struct TransformJobsStoryTest : testing::Test, TransformSystem, TestScripts
             if (all.size() > 30)
                 break;
             story.Tell("one is cloned, and its followers");
-            AddClones(static_cast<Transform&>(*CloneObject(*bird)), *bird);
+            AddClones(*CloneObject(*bird), *bird);
             break;
         case 11:
             story.Tell("one gets a rectangle, another new neighbours");

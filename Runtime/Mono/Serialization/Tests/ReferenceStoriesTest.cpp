@@ -35,7 +35,7 @@ struct ReferenceStoriesTest : testing::Test, ScriptingSystem
     }
     static MonoBehaviour& Clone(MonoBehaviour& script)
     {
-        return *static_cast<GameObject*>(CloneObject(script.GetGameObject()))->GetComponent<MonoBehaviour>();
+        return *CloneObject(script.GetGameObject())->GetComponent<MonoBehaviour>();
     }
     static void Scribble(MonoBehaviour& script, int32_t seed)
     {

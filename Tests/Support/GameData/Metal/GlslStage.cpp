@@ -49,7 +49,7 @@ Tokens ReplaceReservedNames(Tokens tokens)
     return tokens;
 }
 
-/// Metal reckons with whole numbers and floats of one size.
+/// Metal computes with whole numbers and floats of one size.
 bool IsPrecision(const std::string& token)
 {
     return token == "highp" || token == "mediump" || token == "lowp";

@@ -136,7 +136,7 @@ void StaticBatchStoriesTest::ChangeStreet(ToldStory& story)
     default:
         story.Tell("a copy takes the street's place");
         GameObject* const original = street;
-        street = static_cast<GameObject*>(CloneObject(*original));
+        street = CloneObject(*original);
         DestroyObjectHighLevel(original);
     }
 }
