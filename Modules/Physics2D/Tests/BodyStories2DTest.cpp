@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/Contacts/CollisionMessages2D.h"
 #include "Modules/Physics2D/Effectors/AreaEffector2D.h"
 #include "Modules/Physics2D/Effectors/BuoyancyEffector2D.h"
+#include "Modules/Physics2D/Effectors/ConstantForce2D.h"
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
 #include "Modules/Physics2D/Effectors/SurfaceEffector2D.h"
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
@@ -149,6 +150,9 @@ struct Level
         AddJoint<WheelJoint2D>({-6, 6, 0}, objects[5]);
         AddJoint<SpringJoint2D>({8, 6, 0}, objects[1]);
         objects.back()->GetComponent<SpringJoint2D>()->SetSettings({.autoConfigureDistance = false});
+        AddEffector<PointEffector2D>("Magnet", {12, 3, 0}, {4, 4}).SetIsTrigger(true);
+        objects.push_back(&AddBall("Rocket", {-3, 9, 0}, true));
+        System::Add<ConstantForce2D>(*objects.back()).SetSettings({.force = {2, 3}, .relativeForce = {1, 0}});
         for (size_t i = 0; i < objects.size(); ++i)
             objects[i]->SetName(core::Format("%s %d", objects[i]->GetName(), int(i)).c_str());
         ice = MakeObject<PhysicsMaterial2D>();
@@ -420,7 +424,11 @@ constexpr Happening kHappenings[] = {
          ChangeSettings<SurfaceEffector2D>(m.effector, [&](auto& settings) { settings.speed = m.Number(-3, 3); });
          ChangeSettings<SurfaceEffector2D>(m.effector, [&](auto& settings) { settings.useFriction = m.Toss(); });
          ChangeSettings<AreaEffector2D>(m.effector, [&](auto& settings) { settings.forceAngle = m.Number(0, 359); });
+         ChangeSettings<AreaEffector2D>(m.effector, [&](auto& settings) { settings.useGlobalAngle = m.Toss(); });
          ChangeSettings<BuoyancyEffector2D>(m.effector, [&](auto& settings) { settings.density = m.Number(0, 3); });
+         ChangeSettings<BuoyancyEffector2D>(m.effector, [&](auto& settings) { settings.surfaceLevel = m.Number(-1, 1); });
+         ChangeSettings<PointEffector2D>(m.effector, [&](auto& settings) { settings.forceMagnitude = m.Number(-9, 9); });
+         ChangeSettings<PointEffector2D>(m.effector, [&](auto& settings) { settings.forceMode = EffectorForceMode2D(m.Choose(3)); });
      }},
 
     {Happening::kJoint, "has its joint on or off", [](Moment& m) { m.joint->SetEnabled(!m.joint->GetEnabled()); }},
@@ -560,6 +568,8 @@ bool ComeToRest(Level& level)
     for (Effector2D* effector : level.FindAll<Effector2D>())
         if (!dynamic_object_cast<PlatformEffector2D>(effector))
             effector->SetEnabled(false); // others never let anybody rest
+    for (ConstantForce2D* force : level.FindAll<ConstantForce2D>())
+        force->SetEnabled(false);
     for (Joint2D* joint : level.FindAll<Joint2D>())
         joint->SetBreakForce(INFINITY);
     const auto colliders = level.FindAll<Collider2D>();

@@ -242,13 +242,15 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
     if (m_IsOpen && !m_Seek && IsFrameNear(frame, loopTime))
     {
         const bool isSeeking = m_Clock.m_IsSeeking; // until it is completed, though a step ends it
-        if (frame != m_Media->TimeToFrame(GetTime()))
+        const bool isPresent = frame == m_Media->TimeToFrame(GetTime());
+        if (!isPresent)
             Step(); // drops as much sound as it skips
         m_Clock.m_IsSeeking = isSeeking;
         m_Seek = Seek{.time = seconds,
                       .clockTime = loopTime + seconds,
                       .completed = completed,
                       .isNear = true,
+                      .isShown = isPresent && frame == m_LastFrameIndex && !m_TakesTimeFromOutput,
                       .isScheduled = true};
         return;
     }
@@ -327,7 +329,7 @@ void VideoMediaPlayback::CompleteSeek()
     else
     {
         m_LastCheckTime = -1;
-        m_TakesTimeFromOutput = true;
+        m_TakesTimeFromOutput = !seek.isShown;
         m_Clock.SetTime(seek.clockTime);
     }
     seek.completed();

@@ -79,6 +79,7 @@ private:
         VideoCallback completed;
         bool isCatchUp = false; // the clock goes on meanwhile
         bool isNear = false;    // nothing is read again
+        bool isShown = false;   // it stays at the frame on show
         bool isScheduled = false;
         JobFence fence = {};
     };

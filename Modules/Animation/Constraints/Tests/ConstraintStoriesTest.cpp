@@ -101,8 +101,33 @@ void Mobile::ChangeConstraint(ToldStory& story, int index, IConstraint& constrai
     auto* single = dynamic_object_cast<SingleValueConstraint>(&constraint);
     auto* parent = dynamic_object_cast<ParentConstraint>(&constraint);
     auto* aim = dynamic_object_cast<AimConstraint>(&constraint);
-    switch (story.Pick(9))
+    auto* lookAt = dynamic_object_cast<LookAtConstraint>(&constraint);
+    switch (story.Pick(11))
     {
+    case 9:
+        tell("own directions");
+        if (aim)
+        {
+            aim->SetAimVector(PickVector(story));
+            aim->SetUpVector(PickVector(story));
+            aim->SetWorldUpVector(PickVector(story));
+        }
+        else if (lookAt)
+        {
+            lookAt->SetRoll(float(value) * 40);
+            lookAt->SetUseUpObject(value % 2);
+            lookAt->SetWorldUpObject(PPtr<Transform>(value ? PickSource(story, index) : nullptr));
+        }
+        return;
+    case 10:
+        tell("turned offset");
+        if (!parent)
+            return;
+        if (count)
+            parent->SetRotationOffset(value % count, PickVector(story) * 90);
+        parent->SetTranslationAxes(uint32_t(value * 2 + 1));
+        parent->SetTranslationAtRest(PickVector(story));
+        return parent->SetRotationAtRest(PickVector(story) * 90);
     case 0:
         tell("weight");
         return constraint.SetWeight(float(value) / 3);

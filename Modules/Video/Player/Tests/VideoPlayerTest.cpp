@@ -508,6 +508,34 @@ TEST_F(VideoPlayerTest, WhoIsPutAtTheLastFrameAgainBeginsAnew)
         }
 }
 
+/// As by a slider that somebody holds.
+TEST_F(VideoPlayerTest, PausedFilmsStandWhereTheyArePutOnceMore)
+{
+    const GameData::FilmDescription description{.frameCount = 30, .frameRate = kFrameRate};
+    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
+    std::vector<std::string> films = {folder.Write("film.webm", GameData::Film(description))};
+    if (!platformFilm.empty()) // the machine has the libraries
+        films.push_back(folder.Write("film.mp4", platformFilm));
+    for (const std::string& film : films)
+    {
+        VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+        player.SetTimeUpdateMode(kVideoGameTime);
+        player.SetSkipOnDrop(false);
+        player.SetURL(film.c_str());
+        PlayWhile([&] { return player.GetFrame() < 5; });
+        player.Pause();
+        PlayFrame();
+        for (const int64_t frame : {player.GetFrame(), int64_t(20), int64_t(20), int64_t(29), int64_t(29)})
+        {
+            player.SetFrame(frame);
+            for (int i = 0; i < 5; ++i)
+                PlayFrame();
+            EXPECT_EQ(player.GetFrame(), frame) << film;
+        }
+        player.Stop();
+    }
+}
+
 TEST_F(VideoPlayerTest, StandsWhereItIsPutBeforeItsFirstFrameIsSeen)
 {
     const GameData::FilmDescription description{.frameCount = 12, .frameRate = kFrameRate};
@@ -549,6 +577,19 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
         {"skips or not", [](VideoPlayer& player, ToldStory&) { player.SetSkipOnDrop(!player.GetSkipOnDrop()); }},
         {"changes its speed",
          [](VideoPlayer& player, ToldStory& story) { player.SetPlaybackSpeed(story.Pick(kSpeeds)); }},
+        {"waits for its first frame or not",
+         [](VideoPlayer& player, ToldStory& story) { player.SetWaitForFirstFrame(story.Toss()); }},
+        {"is seen elsewhere",
+         [](VideoPlayer& player, ToldStory& story) {
+             player.SetRenderMode(story.Pick({kVideoCameraFarPlane, kVideoMaterialOverride, kVideoAPIOnly}));
+         }},
+        {"is opened again",
+         [](VideoPlayer& player, ToldStory&)
+         {
+             const core::string film = player.GetURL();
+             player.SetURL("");
+             player.SetURL(film);
+         }},
         {"stands while the game does",
          [](VideoPlayer&, ToldStory&)
          {
@@ -586,6 +627,7 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
                 lastLoop = story.Pick(3 * kShort);
             }
             player.SetPlaybackSpeed(1);
+            player.SetWaitForFirstFrame(true); // else the clock is ahead
             player.SetLooping(true);
             player.SetFrame(target);
             player.Play();

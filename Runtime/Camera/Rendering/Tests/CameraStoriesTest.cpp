@@ -62,6 +62,28 @@ void SetEffect(Camera& camera, int value)
         camera.AddImageFilter({&camera, &Tint, false, false, kQueues[value - 1]});
 }
 
+/// A skewed one, or that of a lens and its sensor, which has the same angle of view.
+void SetOwnProjection(Camera& camera, int value)
+{
+    camera.ResetProjectionMatrix();
+    if (value == 1)
+    {
+        Matrix4x4f skewed;
+        skewed.SetPerspective(50, 1.2F, 0.4F, 50);
+        skewed.Get(0, 2) = 0.3F;
+        camera.SetProjectionMatrix(skewed);
+    }
+    else if (value > 1 && !camera.m_Orthographic)
+    {
+        const float angle = camera.m_FieldOfView;
+        camera.SetUsePhysicalProperties(true);
+        camera.SetSensorSize({36, value == 2 ? 24.0F : 12.0F});
+        camera.SetLensShift({value == 3 ? 0.2F : 0, 0.1F});
+        camera.SetGateFitMode(GateFitMode(value));
+        camera.SetFov(angle);
+    }
+}
+
 constexpr int32_t kPaths[] = {kRenderPathForward, kRenderPathDeferred, kRenderPathVertexLit};
 
 constexpr StoryProperty<Camera> kProperties[] = {
@@ -121,17 +143,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
          camera.SetOrthographic(value != 0);
      },
      true}, // a change ends a projection of its own
-    {"own projection", 2,
-     [](Camera& camera, int value)
-     {
-         Matrix4x4f skewed;
-         skewed.SetPerspective(50, 1.2F, 0.4F, 50);
-         skewed.Get(0, 2) = 0.3F;
-         if (value)
-             camera.SetProjectionMatrix(skewed);
-         else
-             camera.ResetProjectionMatrix();
-     }},
+    {"own projection", 5, &SetOwnProjection},
     {"own view", 2,
      [](Camera& camera, int value)
      {

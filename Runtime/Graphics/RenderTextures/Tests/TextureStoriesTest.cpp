@@ -41,6 +41,8 @@ struct TestedFormat
 };
 const TestedFormat kFormats[] = {{kFormatRGBA8_UNorm, 4, "\xFF"},
                                  {kFormatR8_UNorm, 1, "\xFF"},
+                                 {kFormatRG8_UNorm, 2, "\xFF"},
+                                 {kFormatR16_SFloat, 1, std::string("\0\x3C", 2)},
                                  {kFormatRGBA16_SFloat, 4, std::string("\0\x3C", 2)},
                                  {kFormatRGBA32_SFloat, 4, std::string("\0\0\x80\x3F", 4)}};
 
@@ -264,11 +266,11 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
     },
     [](TextureWorld& world, ToldStory& story)
     {
-        static constexpr int kSizes[][2] = {{4, 4}, {16, 16}, {16, 16}, {5, 3}};
+        static constexpr int kSizes[][2] = {{4, 4}, {16, 16}, {16, 16}, {5, 3}, {13, 33}, {1, 8}};
         Tested& tested = world.PickAny(story);
         const auto& size = story.Pick(kSizes);
         const bool hasMipMap = story.Toss();
-        const TestedFormat& format = kFormats[story.Toss() ? 0 : story.Pick(4)];
+        const TestedFormat& format = story.Toss() ? kFormats[0] : story.Pick(kFormats);
         const int samples = !hasMipMap && story.Toss() ? 4 : 1;
         story.Tell("new %d: %d x %d, format %d%s%s", world.GetNumber(tested), size[0], size[1], int(format.format),
                    hasMipMap ? ", with levels" : "", samples > 1 ? ", with samples" : "");
