@@ -89,7 +89,8 @@ const CoreInternalCalls s_Calls(
         BindInternalCall("QuarnEngine.Object::DontDestroyOnLoad",
                          [](Object& target) { GetSceneManager().DontDestroyOnLoad(target); });
 
-        BindInternalCall<&CloneObject>("QuarnEngine.Object::Internal_CloneSingle");
+        BindInternalCall("QuarnEngine.Object::Internal_CloneSingle",
+                         [](Object& source) { return CloneObject(source); });
         BindInternalCall("QuarnEngine.Object::Internal_CloneSingleWithParent",
                          [](Object& source, Required<Transform> parent, bool inWorldSpace)
                          { return InstantiateObjectWithParent(source, parent, inWorldSpace); });
