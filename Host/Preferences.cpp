@@ -4,10 +4,12 @@
 #include "Host/Paths.h"
 
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
 
@@ -39,7 +41,13 @@ private:
     const int m_Descriptor;
 };
 
-bool WriteDurably(const std::string& path, std::string_view bytes)
+/// The file before the present one, for as long as the disk may not have that.
+std::string GetOldFile(const std::string& path)
+{
+    return path + ".old";
+}
+
+bool WriteFile(const std::string& path, std::string_view bytes)
 {
     const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
     while (file >= 0 && !bytes.empty())
@@ -49,7 +57,18 @@ bool WriteDurably(const std::string& path, std::string_view bytes)
             return false;
         bytes.remove_prefix(std::max<ssize_t>(written, 0));
     }
-    return file >= 0 && fsync(file) == 0;
+    return file >= 0;
+}
+
+int OpenFolder(const std::string& path)
+{
+    return open(std::filesystem::path(path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+}
+
+bool IsStillAt(const Descriptor& file, const std::string& path)
+{
+    struct stat opened, found;
+    return fstat(file, &opened) == 0 && stat(path.c_str(), &found) == 0 && opened.st_ino == found.st_ino;
 }
 
 /// Returns nothing if that fails: errno tells why.
@@ -74,9 +93,11 @@ std::optional<std::string> ReadAll(const Descriptor& file)
 bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged)
 {
     const std::string unfinished = path + ".new";
-    const bool isWritten = WriteDurably(unfinished, bytes);
+    const bool isWritten = WriteFile(unfinished, bytes);
     if (isWritten && isDamaged) // what is left of it may still be of use
         rename(path.c_str(), (path + ".damaged").c_str());
+    if (isWritten)
+        link(path.c_str(), GetOldFile(path).c_str()); // unless there is one, which the disk has for certain
     if (isWritten && rename(unfinished.c_str(), path.c_str()) == 0)
         return true;
     const int reason = errno;
@@ -90,12 +111,17 @@ Host::Preferences& Host::Preferences::GetStandard()
 {
     // Never destroyed: others may still use it while the process ends.
     static Preferences& s_Standard = *new Preferences(GetStandardFile());
+    [[maybe_unused]] static const int s_AtExit = std::atexit([] { s_Standard.WaitForDisk(); });
     return s_Standard;
 }
 
 Host::Preferences::Preferences(std::string file) : m_File(std::move(file))
 {
-    if (Read(m_Values, m_KnownBytes) == kFileDamaged)
+    if (Read(m_Values, m_KnownBytes) != kFileDamaged)
+        return;
+    if (std::optional<PropertyMap> old = ReadPropertyList(GetOldFile(m_File)))
+        m_Values = std::move(*old);
+    else
         SetProblem("The preferences in '" + m_File +
                    "' are damaged: the game begins without them, and keeps the file beside the new one");
 }
@@ -123,6 +149,11 @@ void Host::Preferences::SetProblem(std::string problem)
 {
     m_IsProblemTold = m_IsProblemTold && problem == m_Problem;
     m_Problem = std::move(problem);
+}
+
+void Host::Preferences::TellUnsaved(int reason)
+{
+    SetProblem("The preferences could not be saved in '" + m_File + "': " + strerror(reason));
 }
 
 std::string Host::Preferences::TakeProblem()
@@ -177,18 +208,15 @@ std::vector<std::string> Host::Preferences::GetNames() const
 bool Host::Preferences::Synchronize()
 {
     const std::lock_guard lock(m_Mutex);
-    const std::filesystem::path folder = std::filesystem::path(m_File).parent_path();
     std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    const auto tellUnsaved = [this](int reason)
-    { SetProblem("The preferences could not be saved in '" + m_File + "': " + strerror(reason)); };
+    std::filesystem::create_directories(std::filesystem::path(m_File).parent_path(), error);
 
     // The file itself is replaced, so processes take turns by locking its folder.
-    const Descriptor turn(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const Descriptor turn(OpenFolder(m_File));
     if (turn < 0 || flock(turn, LOCK_EX) != 0)
     {
         if (!m_Changes.empty())
-            tellUnsaved(error ? error.value() : errno);
+            TellUnsaved(error ? error.value() : errno);
         return m_Changes.empty();
     }
 
@@ -210,14 +238,47 @@ bool Host::Preferences::Synchronize()
         bytes = EncodePropertyList(values);
         if (!ReplaceFile(m_File, *bytes, state == kFileDamaged))
         {
-            tellUnsaved(errno);
+            TellUnsaved(errno);
             return false;
         }
-        fsync(turn); // so that its new name outlasts a power cut
         SetProblem({});
+        if (!m_IsFlushing.exchange(true))
+            m_Flush = std::async(std::launch::async, [this] { FlushToDisk(); });
     }
     m_Changes.clear();
     m_Values = std::move(values);
     m_KnownBytes = std::move(bytes);
     return true;
+}
+
+void Host::Preferences::WaitForDisk()
+{
+    std::unique_lock lock(m_Mutex);
+    const std::shared_future<void> flush = m_Flush;
+    lock.unlock(); // FlushToDisk may need it
+    if (flush.valid())
+        flush.wait();
+}
+
+/// Runs on a thread of its own: a disk may take longer than many frames.
+void Host::Preferences::FlushToDisk()
+{
+    for (;;)
+    {
+        const Descriptor folder(OpenFolder(m_File)), file(open(m_File.c_str(), O_RDONLY | O_CLOEXEC));
+        const bool isOnDisk = file >= 0 && fsync(file) == 0 && fsync(folder) == 0; // with its new name
+        if (!isOnDisk)
+        {
+            const int reason = errno;
+            const std::lock_guard lock(m_Mutex);
+            TellUnsaved(reason);
+        }
+        flock(folder, LOCK_EX);
+        if (isOnDisk && !IsStillAt(file, m_File)) // replaced meanwhile
+            continue;
+        if (isOnDisk)
+            unlink(GetOldFile(m_File).c_str());
+        m_IsFlushing = false;
+        return;
+    }
 }

@@ -2,6 +2,8 @@
 
 #include "Host/PropertyList.h"
 
+#include <atomic>
+#include <future>
 #include <mutex>
 
 namespace Host
@@ -13,9 +15,10 @@ namespace Host
 ///     preferences.Set("Volume", 0.5);
 ///     preferences.Synchronize();
 ///
-/// Any thread may use them. Changes reach the disk only with Synchronize, which replaces the file as a whole: after a
-/// crash it holds either the old values or the new ones, never a mixture. A damaged file is kept beside the new one,
-/// with ".damaged" added to its name. A file that can't be read is not replaced.
+/// Any thread may use them. Changes are saved only with Synchronize, which replaces the file as a whole: after a crash
+/// it holds either the old values or the new ones, never a mixture. Nobody waits for the disk: until it has the new
+/// file, the one before is kept, with ".old" added to its name, and stands in for it after a power cut. A damaged file
+/// is kept beside the new one, with ".damaged" added to its name. A file that can't be read is not replaced.
 class Preferences
 {
 public:
@@ -42,6 +45,9 @@ public:
     /// written: the changes then wait for the next call.
     bool Synchronize();
 
+    /// Returns when the disk has what was saved. The running application does so when it ends.
+    void WaitForDisk();
+
     /// Returns a description for the log of what is wrong with the file. Empty when nothing is, or when this problem
     /// has been returned before.
     std::string TakeProblem();
@@ -56,6 +62,8 @@ private:
     /// Sets `good` to the file's content if it could be decoded.
     FileState Read(PropertyMap& values, std::optional<std::string>& good);
     void SetProblem(std::string problem);
+    void TellUnsaved(int reason);
+    void FlushToDisk();
 
     const std::string m_File;
     mutable std::mutex m_Mutex; // guards all below
@@ -67,5 +75,8 @@ private:
     PropertyMap m_Defaults;
     /// What was changed since the last writing. Nothing stands for a value that was removed.
     std::map<std::string, std::optional<Property>, std::less<>> m_Changes;
+
+    std::atomic<bool> m_IsFlushing = false; // changes only while the folder is locked
+    std::shared_future<void> m_Flush;       // last, since the others must outlive it
 };
 } // namespace Host

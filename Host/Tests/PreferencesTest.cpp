@@ -98,6 +98,19 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     EXPECT_EQ(Host::Preferences(file).TakeProblem(), "");
     EXPECT_EQ(std::filesystem::file_size(file + ".damaged"), 18u); // what is left of it may still be of use
 
+    // After a power cut the disk may lack the newest file: the one before stands in for it.
+    preferences.WaitForDisk();
+    std::filesystem::rename(file, file + ".old");
+    folder.Write("p.plist", std::string(100, 0));
+    Host::Preferences restarted(file);
+    EXPECT_EQ(restarted.Get("a"), Property(int64_t(1)));
+    EXPECT_EQ(restarted.TakeProblem(), "");
+    restarted.Set("c", int64_t(3));
+    ASSERT_TRUE(restarted.Synchronize());
+    restarted.WaitForDisk();
+    EXPECT_FALSE(std::filesystem::exists(file + ".old"));
+    EXPECT_EQ(Host::Preferences(file).Get("a"), Property(int64_t(1)));
+
     std::string zeroInName = Host::EncodePropertyList({{"name", int64_t(1)}});
     zeroInName[zeroInName.find("name") + 1] = 0;
     folder.Write("p.plist", zeroInName);

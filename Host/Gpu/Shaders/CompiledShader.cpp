@@ -19,8 +19,9 @@ static std::string_view TrimEnd(std::string_view text)
     return text.substr(0, last == text.npos ? 0 : last + 1);
 }
 
+/// Reads nothing of the text: there are megabytes of them, and most games need none.
 CompiledShader::CompiledShader(std::string_view text, std::vector<CompiledFunction> functions)
-    : text(TrimEnd(text)), functions(std::move(functions))
+    : text(text), functions(std::move(functions))
 {
     GetShaders().push_back(this);
 }
@@ -42,11 +43,12 @@ const CompiledShader* CompiledShader::Find(std::string_view source)
     source = TrimEnd(source);
     const auto isIts = [&](const CompiledShader* shader)
     {
-        const bool isEnd = source.ends_with(shader->text);
-        const std::string_view before = source.substr(0, source.size() - (isEnd ? shader->text.size() : 0));
+        const std::string_view text = TrimEnd(shader->text);
+        const bool isEnd = source.ends_with(text);
+        const std::string_view before = source.substr(0, source.size() - (isEnd ? text.size() : 0));
         // What such lines define was not known when the text was compiled: it must do without.
         return isEnd && HasOnlyDirectives(before) &&
-               (before.empty() || shader->text.find("XLT_REMAP") == std::string_view::npos);
+               (before.empty() || text.find("XLT_REMAP") == std::string_view::npos);
     };
     const auto& shaders = GetShaders();
     const auto found = std::ranges::find_if(shaders, isIts);

@@ -71,6 +71,21 @@ void LoadSceneOperation::CollectPreloadList(dynamic_array<int32_t>& instanceIDs)
         bundles->CollectSceneLoadSet(bundleNames, instanceIDs);
 }
 
+/// All that the scene's file holds, except for managers of the whole game.
+void LoadSceneOperation::CollectSceneObjects(dynamic_array<int64_t>& pathIDs)
+{
+    PersistentManager& persistentManager = *GetPersistentManager();
+    LoadingTurn::AutoLock turn(persistentManager.GetLoadingTurn()); // keeps the file open
+    persistentManager.GetAllFileIDs(m_SceneFile, pathIDs);
+    const SerializedFile* file = persistentManager.GetOpenFile(m_SceneFile);
+    erase_if(pathIDs,
+             [&](int64_t pathID)
+             {
+                 const NativeTypeRecord* type = file->GetTypeOfObject(pathID);
+                 return type && type->IsDerivedFrom(GlobalGameManager::GetClassType());
+             });
+}
+
 /// A scene's file in an asset bundle stays open as long as the bundle is loaded.
 static void CloseFile(core::string_ref path)
 {
@@ -90,13 +105,7 @@ void LoadSceneOperation::Perform()
     CollectPreloadList(preloadList);
 
     dynamic_array<int64_t> pathIDs(kMemTempAlloc);
-    persistentManager.GetAllFileIDs(m_SceneFile, pathIDs);
-    erase_if(pathIDs,
-             [&](int64_t pathID)
-             {
-                 const NativeTypeRecord* type = persistentManager.GetTypeOfStoredObject(m_SceneFile, pathID);
-                 return type && type->IsDerivedFrom(GlobalGameManager::GetClassType());
-             });
+    CollectSceneObjects(pathIDs);
 
     const core::string& sharedAssets = m_Scene.GetSharedAssetsPath();
     dynamic_array<int64_t> sharedPathIDs(kMemTempAlloc);
@@ -129,9 +138,10 @@ void LoadSceneOperation::LoadSceneObjects(LoadProgress& progress, const dynamic_
     dynamic_array<int32_t> sceneObjects(kMemTempAlloc);
     dynamic_array<int32_t>& others = m_Scene.GetLoadedObjectIDs();
     others.clear();
-    for (size_t i = 0; i < instanceIDs.size(); ++i)
+    const SerializedFile* file = persistentManager.GetOpenFile(m_SceneFile);
+    for (size_t i = 0; file && i < instanceIDs.size(); ++i)
     {
-        const NativeTypeRecord* type = persistentManager.GetTypeOfStoredObject(m_SceneFile, pathIDs[i]);
+        const NativeTypeRecord* type = file->GetTypeOfObject(pathIDs[i]);
         if (!type)
             continue;
         if (!IsEarlyIntegratedAssetType(*type))

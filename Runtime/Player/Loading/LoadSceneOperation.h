@@ -50,6 +50,7 @@ private:
     ~LoadSceneOperation() override;
 
     void CollectPreloadList(dynamic_array<int32_t>& instanceIDs);
+    void CollectSceneObjects(dynamic_array<int64_t>& pathIDs);
     void LoadLighting();
     void LoadSceneObjects(LoadProgress& progress, const dynamic_array<int64_t>& pathIDs);
 
