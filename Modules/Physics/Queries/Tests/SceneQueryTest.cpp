@@ -11,6 +11,7 @@
 #include "Modules/Physics/Queries/HitTextureCoord.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Jobs/ScriptJobs/JobReflectionData.h"
 #include "Runtime/Math/Ray.h"
@@ -198,6 +199,51 @@ TEST_F(SceneQueryTest, SpheresMeetTheEdgesOfMeshes)
         SceneQuery::Cast(scene, sphere, direction, 8, {.layers = 2}, expected);
         EXPECT_NEAR(hit.distance, expected.distance, 0.01f);
     }
+}
+
+TEST_F(SceneQueryTest, SmallThingsAreMetLikeLargeOnes)
+{
+    constexpr Vector3f kPlace = {100, 0, 0};
+    for (const std::string_view kind : {"box", "hull", "triangles"})
+        for (const float size : {0.02f, 0.002f})
+        {
+            const auto make = [&](uint32_t layer, float scale) -> Collider&
+            {
+                GameObject& thing = MakeGameObject("Thing", kPlace);
+                thing.SetLayer(layer);
+                thing.GetTransform()->SetLocalScale({scale, scale, scale});
+                if (kind == "box")
+                {
+                    auto& box = Add<BoxCollider>(thing);
+                    box.SetCenter({-0.5f, -0.5f, -0.5f});
+                    return box;
+                }
+                auto& collider = Add<MeshCollider>(thing);
+                collider.SetConvex(kind == "hull");
+                collider.SetSharedMesh(&mesh);
+                return collider;
+            };
+            Collider &large = make(1, 1), &small = make(2, size);
+            for (int i = 0; i < 300; ++i)
+            {
+                const Vector3f start = NormalizeSafe(Point(1)) * 5, inside = Point(0.1f) - Vector3f(0.5f, 0.5f, 0.5f);
+                const Vector3f direction = NormalizeSafe(inside - start);
+                const Quaternionf rotation = Rotation();
+                const auto cast = [&](float scale, uint32_t layer)
+                {
+                    const Vector3f center = kPlace + start * scale, half = direction * (0.1f * scale);
+                    const QueryShape shapes[] = {QueryShape::Sphere(center, 0.2f * scale),
+                                                 QueryShape::Capsule(center - half, center + half, 0.2f * scale),
+                                                 QueryShape::Box(center, Vector3f(0.1f, 0.2f, 0.3f) * scale, rotation)};
+                    RaycastHit hit = {};
+                    SceneQuery::Cast(scene, shapes[i % 3], direction, 10 * scale, {.layers = 1U << layer}, hit);
+                    return hit.distance;
+                };
+                EXPECT_NEAR(cast(size, 2), cast(1, 1) * size, 0.0012f) << kind << " of " << size << ", shape " << i % 3;
+            }
+            DestroyObjectHighLevel(&large.GetGameObject());
+            DestroyObjectHighLevel(&small.GetGameObject());
+        }
 }
 
 TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
