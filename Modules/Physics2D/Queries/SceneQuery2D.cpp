@@ -93,6 +93,9 @@ static bool IsBefore(Number a, int32_t colliderA, Number b, int32_t colliderB)
     return a != b ? a < b : GetObjectAge(colliderA) > GetObjectAge(colliderB);
 }
 
+/// The least part of a way that is left: with 0, the search would end before others in the same place are found.
+static constexpr float kAnyWay = std::numeric_limits<float>::min();
+
 // --- Overlaps ---
 
 static void SortByDepth(SceneQuery2D::Colliders& colliders)
@@ -182,7 +185,7 @@ SceneQuery2D::Colliders SceneQuery2D::OverlapCollider(const Collider2D& collider
 
 /// The vector with length 1. Only 0 has no direction.
 template <class Vector>
-static Vector Normalize(const Vector& v)
+static Vector GetUnit(const Vector& v)
 {
     const float squared = SqrMagnitude(v);
     return squared != 0 ? v * (1 / std::sqrt(squared)) : v;
@@ -250,7 +253,7 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
                     return kGoOn;
                 hits.resize(1);
                 hits[0] = hit;
-                return std::min(fraction * kSurface, 1.0F);
+                return std::clamp(fraction * kSurface, kAnyWay, 1.0F);
             }
             if (!HasSeveralPieces(fixture))
             {
@@ -284,7 +287,7 @@ static float LimitDistance(float distance)
 SceneQuery2D::Hits SceneQuery2D::Raycast(const Vector2f& origin, const Vector2f& direction, float distance,
                                          size_t capacity) const
 {
-    const Vector2f unit = Normalize(direction);
+    const Vector2f unit = GetUnit(direction);
     Vector2f end = origin + unit * LimitDistance(distance);
     if (!std::isfinite(Magnitude(end - origin)))
         end = origin + unit * kEndlessWay2D;
@@ -297,7 +300,7 @@ SceneQuery2D::Hits SceneQuery2D::RayIntersection(const Vector3f& origin, const V
                                                  float distance) const
 {
     constexpr float kFlattest = 1e-6F;
-    const Vector3f unit = Normalize(direction);
+    const Vector3f unit = GetUnit(direction);
     const Vector3f end = origin + unit * LimitDistance(distance);
     Hits found(kMemTempAlloc);
     if (IsFutile() || !(std::abs(end.z - origin.z) > kFlattest) || !(std::abs(unit.z) > kFlattest))
@@ -446,7 +449,7 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
                                            float distance, size_t capacity) const
 {
     Hits hits(kMemTempAlloc);
-    const Vector2f way = Normalize(direction) * LimitDistance(distance);
+    const Vector2f way = GetUnit(direction) * LimitDistance(distance);
     const AABB2D box = shape.ComputeAABB(start, 0, true);
     if (IsFutile() || capacity == 0 || !IsFinite(way) || !IsFinite(box.upperBound - box.lowerBound))
         return hits;
@@ -483,7 +486,7 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
             nearest = candidate;
             hits.resize(1);
             hits[0] = hit;
-            return candidate.t; // the way ends here from now on
+            return std::max(candidate.t, kAnyWay); // the way ends here from now on
         });
 
     std::sort(candidates.begin(), candidates.end(),

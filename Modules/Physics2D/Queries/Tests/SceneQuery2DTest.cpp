@@ -182,6 +182,12 @@ TEST_F(SceneQuery2DTest, OfCollidersInOnePlaceTheNewestComesFirst)
     EXPECT_EQ(getNames(Ask().Raycast({0, 3}, {0, -1}, 9, 1)), std::vector{names[0]});
     EXPECT_EQ(getNames(Ask().ShapeCast(circle, start, {0, -1}, 9)), names);
     EXPECT_EQ(getNames(Ask().ShapeCast(circle, start, {0, -1}, 9, 1)), std::vector{names[0]});
+
+    // Games ask so for what lies below a finger, thin or thick: without a direction.
+    GetPhysics2DSettings()->SetQueriesStartInColliders(true);
+    constexpr float kEndless = std::numeric_limits<float>::infinity();
+    EXPECT_EQ(getNames(Ask().Raycast({0, 0}, {0, 0}, kEndless, 1)), std::vector{names[0]});
+    EXPECT_EQ(getNames(Ask().ShapeCast(circle, {{0, 0}, Rotation2D(0)}, {0, 0}, kEndless, 1)), std::vector{names[0]});
 }
 
 TEST_F(SceneQuery2DTest, CastsBeginInCollidersIfTheProjectSaysSo)
