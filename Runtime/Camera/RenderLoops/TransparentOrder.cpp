@@ -80,9 +80,12 @@ public:
                     {
                         for (int32_t i = head; i != kNone && m_Entries[i].turn >= turn; i = m_Entries[i].next)
                             if (const Draw& below = m_Draws[m_Entries[i].draw]; Overlap(below.box, draw.box))
-                                turn = std::max(turn, m_Entries[i].turn + (below.group != draw.group));
+                            {
+                                turn = m_Entries[i].turn + (below.group != draw.group);
+                                break; // the next ones have earlier turns, or are of the same group
+                            }
                     });
-        turn += (draw.group - turn) % kCycle;
+        turn = TakeTurn(draw.group, turn);
         ForEachCell(draw.box,
                     [&](int32_t& head)
                     {
@@ -98,7 +101,7 @@ public:
 private:
     static constexpr float kScreenSize = 2; // in clip space
     static constexpr int32_t kNone = -1;
-    static constexpr uint32_t kCycle = 32; // a power of 2. Groups may share a turn if nothing overlaps
+    static constexpr uint32_t kNoGroup = 0xFFFFFFFF;
 
     struct Entry
     {
@@ -106,6 +109,18 @@ private:
         uint32_t turn;
         int32_t next; // in the same cell: one that has its turn no later
     };
+
+    uint32_t TakeTurn(uint32_t group, uint32_t earliest)
+    {
+        constexpr uint32_t kCycle = 32; // a power of 2
+        uint32_t turn = earliest + (group - earliest) % kCycle;
+        while (turn < m_Groups.size() && m_Groups[turn] != group && m_Groups[turn] != kNoGroup)
+            turn += kCycle;
+        if (turn >= m_Groups.size())
+            m_Groups.resize(turn + 1, kNoGroup);
+        m_Groups[turn] = group;
+        return turn;
+    }
 
     int32_t GetCell(float place, int axis) const
     {
@@ -125,6 +140,7 @@ private:
     int32_t m_CellCounts[2];
     dynamic_array<int32_t> m_Heads{kMemTempAlloc};
     dynamic_array<Entry> m_Entries{kMemTempAlloc};
+    dynamic_array<uint32_t> m_Groups{kMemTempAlloc}; // whose turn it is: one group's alone
 };
 
 /// Brings draws that are sorted by their groups into an order that shows the newest on top.
