@@ -66,6 +66,7 @@ private:
 
     const DetailMeshJobData& m_Data;
     uint32_t m_LayerCount = 0; // of those that are complete
+    float m_LayerTop = 0;      // the height of the present one's geometry
     dynamic_array<DetailVertex> m_Vertices{kMemTempJobAlloc};
     dynamic_array<uint16_t> m_Indices{kMemTempJobAlloc};
     MinMaxAABB m_Bounds;
@@ -81,6 +82,9 @@ void DetailMeshBuilder::AddLayer(size_t slot)
     const DetailPrototype& prototype = (*m_Data.source.prototypes)[index];
     if (prototype.renderMode != m_Data.renderMode || prototype.useInstancing || prototype.vertices.empty())
         return;
+    m_LayerTop = 0;
+    for (const Vector3f& vertex : prototype.vertices)
+        m_LayerTop = std::max(m_LayerTop, vertex.y);
     DetailLayerPlacer placer(m_Data.source, slot);
     if (placer.ForEachCell([&] { return AddCell(placer); }))
         ++m_LayerCount;
@@ -127,7 +131,8 @@ void DetailMeshBuilder::AddInstance(const DetailLayerPlacer& placer, const Detai
 
     // The wind moves all tips equally far, but for their alpha: without this, lower grass would lie flat.
     constexpr float kLowest = 0.5F;
-    const float bend = m_Data.renderMode != kDetailVertexLit ? std::clamp(detail.height / kLowest, 0.0F, 1.0F) : 1;
+    const float tip = detail.height * m_LayerTop;
+    const float bend = m_Data.renderMode != kDetailVertexLit ? std::clamp(tip / kLowest, 0.0F, 1.0F) : 1;
     for (size_t i = 0; i < count; ++i)
     {
         DetailVertex& vertex = m_Vertices.emplace_back();

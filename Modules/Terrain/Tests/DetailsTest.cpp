@@ -88,6 +88,11 @@ TEST_F(DetailsTest, LowGrassDoesNotLieFlatInTheWind)
     };
     EXPECT_EQ(getBend(1), 255);
     EXPECT_NEAR(getBend(0.1F), 51, 1);
+
+    // As a mesh it may have any size of its own.
+    for (Vector3f& vertex : grass.vertices)
+        vertex.y *= 10;
+    EXPECT_EQ(getBend(0.1F), 255);
 }
 
 /// As by a script that divides by 0.
