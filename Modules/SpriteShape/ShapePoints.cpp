@@ -86,7 +86,8 @@ void SpriteShapeBuilder::AddBevel(const ShapeBuildPoint& previous, const ShapeBu
     const float distance =
         std::max(shorter * (std::cos(angle / kRadiansToDegrees) + kCosineOfEighthTurn), m_TallestEdge);
     const Vector2f first = point.position + u * distance, last = point.position + v * distance;
-    const float length = Magnitude(last - first) * fraction; // longer handles would bulge out of the corner
+    constexpr float kRound = 0.2F; // of the way across: longer handles would bulge out of the corner
+    const float length = Magnitude(last - first) * std::min(fraction, kRound);
 
     const Vector2f tangent = NormalizeSafe(TurnLeft(u + v)) * (angle > 0 ? length : -length);
     const Vector2f middle = (2 * point.position - (u + v) * (distance / 2) + 3 * (first + last)) / 8;

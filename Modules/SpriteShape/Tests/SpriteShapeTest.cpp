@@ -229,6 +229,30 @@ TEST_F(SpriteShapeTest, StripsReachTheEndsOfTheirLines)
     }
 }
 
+TEST_F(SpriteShapeTest, BevelsStayInTheirCorners)
+{
+    const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
+    const auto getReach = [&](float bevelFraction)
+    {
+        SpriteShapeBuildSettings settings = m_Closed;
+        settings.hasFill = false;
+        settings.bevelAngleLimit = bevelFraction > 0 ? 120 : 0;
+        settings.bevelFraction = bevelFraction;
+        SpriteShapeBuilder builder(settings, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        float reach = 0;
+        for (uint32_t i = 0; i < mesh.vertices.GetVertexCount(); ++i)
+            reach = std::max(reach, std::abs(positions[i].x));
+        return reach;
+    };
+    for (const float fraction : {0.1F, 0.3F, 0.5F})
+        EXPECT_LT(getReach(fraction), getReach(0) + 0.001F) << fraction;
+}
+
 TEST_F(SpriteShapeTest, BevelsLeaveNoGapsInTheStrip)
 {
     SpriteShapeBuildSettings bevelled = m_Closed;
