@@ -497,7 +497,9 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
 {
     if (!m_Actor || motion->applied)
         return;
-    SyncTransformsIfAutomatic();
+    // A script may have turned the transform. Taken over later, that would undo the animation's turn.
+    if (HasMovedSinceSync(*GetGameObject().GetTransform()))
+        SyncTransforms();
     const PxTransform pose = m_Actor->getGlobalPose();
     // Its transform doesn't show yet how the last frames, or scripts, have turned the body since the last step.
     const auto turn = [&](const PxQuat& from)

@@ -171,6 +171,20 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         return animator;
     }
 
+    /// Turns by such angles a second, on and on.
+    static void LetTurn(GameObject& gameObject, AnimatorUpdateMode mode, const std::array<float, 3>& angles)
+    {
+        auto* clip = CreateEngineObject<AnimationClip>();
+        ReadStored(*clip, GameData::AnimationClip(
+                              {.name = "dance",
+                               .sampleRate = 1,
+                               .movements = {{"", GameData::ClipMovement::kAngles, {{0, 0, 0}, angles}}}}));
+        auto& animator = Add<Animator>(gameObject);
+        animator.SetUpdateMode(mode);
+        animator.SetApplyRootMotion(true);
+        animator.SetRuntimeAnimatorController(&MakeController(*clip));
+    }
+
     /// Switches both animators off, so that one of the puppets falls over. It gets up as scripts do it: first, the
     /// limbs go back to where they were.
     static void LetFall(ToldStory& story, const Puppet& calm, const SolidPuppet& solid)
@@ -266,18 +280,6 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
 /// Bodies turn at once, but their transforms show it only after the next step. Scripts may turn them meanwhile.
 TEST_F(AnimatedBodiesTest, DancersTurnAsFastAtAnyFrameRate)
 {
-    const auto dance = [](GameObject& gameObject, AnimatorUpdateMode mode, const std::array<float, 3>& angles)
-    {
-        auto* clip = CreateEngineObject<AnimationClip>();
-        ReadStored(*clip, GameData::AnimationClip(
-                              {.name = "dance",
-                               .sampleRate = 1,
-                               .movements = {{"", GameData::ClipMovement::kAngles, {{0, 0, 0}, angles}}}}));
-        auto& animator = Add<Animator>(gameObject);
-        animator.SetUpdateMode(mode);
-        animator.SetApplyRootMotion(true);
-        animator.SetRuntimeAnimatorController(&MakeController(*clip));
-    };
     for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
         for (const int framesInStep : {1, 4})
             for (const bool isInterpolated : {false, true})
@@ -289,12 +291,12 @@ TEST_F(AnimatedBodiesTest, DancersTurnAsFastAtAnyFrameRate)
                 auto& body = Add<Rigidbody>(dancer);
                 body.SetUseGravity(false);
                 body.SetInterpolation(isInterpolated ? kInterpolate : kDontInterpolate);
-                dance(dancer, mode, {0, 90, 0});
+                LetTurn(dancer, mode, {0, 90, 0});
                 GameObject& dancer2D = MakeGameObject("dancer", Vector3f::kZero);
                 auto& body2D = Add<Rigidbody2D>(dancer2D);
                 body2D.SetGravityScale(0);
                 body2D.SetInterpolation(isInterpolated ? kInterpolate2D : kDontInterpolate2D);
-                dance(dancer2D, mode, {0, 0, 90});
+                LetTurn(dancer2D, mode, {0, 0, 90});
 
                 for (int i = 0; i < 20 * framesInStep; ++i)
                     RunFrame();
@@ -314,6 +316,26 @@ TEST_F(AnimatedBodiesTest, DancersTurnAsFastAtAnyFrameRate)
                 DestroyObjectImmediate(&dancer);
                 DestroyObjectImmediate(&dancer2D);
             }
+}
+
+/// One who steers himself has both turns.
+TEST_F(AnimatedBodiesTest, DancersTurnWhileScriptsTurnTheirTransforms)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate})
+    {
+        GameObject& dancer = MakeGameObject("dancer", Vector3f::kZero);
+        auto& body = Add<Rigidbody>(dancer);
+        body.SetUseGravity(false);
+        body.SetInterpolation(interpolation);
+        LetTurn(dancer, kAnimatorFollowsFrames, {0, 90, 0});
+        constexpr float kTurn = 1 * kDegreesToRadians;
+        Transform& transform = *dancer.GetTransform();
+        for (int i = 0; i < 40; ++i)
+            RunFrame([&] { transform.SetRotation(transform.GetRotation() * EulerToQuaternion({0, kTurn, 0})); });
+        const Vector3f front = RotateVectorByQuat(transform.GetRotation(), Vector3f::kZAxis);
+        EXPECT_NEAR(std::atan2(front.x, front.z), 40 * (kTurn + 0.02F * 90 * kDegreesToRadians), 0.08F);
+    }
 }
 
 /// One follows the physics, one doesn't. Both have a clip, or a state machine that begins anew half-way.
