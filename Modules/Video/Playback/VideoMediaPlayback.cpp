@@ -186,6 +186,17 @@ void VideoMediaPlayback::UpdateSourceRate()
 
 void VideoMediaPlayback::Step()
 {
+    // A film that leaves out no frames may be far behind its clock, by less than a loop.
+    if (!m_SkipOnDrop && !IsSeeking() && !m_TakesTimeFromOutput)
+    {
+        const double behind = GetTime() - GetLastFrameTime();
+        m_Clock.Shift(behind < -kVideoTimeTolerance ? -behind - GetDuration() : -behind);
+    }
+    GoToNextFrame();
+}
+
+void VideoMediaPlayback::GoToNextFrame()
+{
     if (!m_IsOpen || int64_t(GetFrameCount()) <= m_Media->TimeToFrame(GetTime()) + 1)
         return;
     const double time = m_Clock.GetTime();
@@ -244,7 +255,7 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
         const bool isSeeking = m_Clock.m_IsSeeking; // until it is completed, though a step ends it
         const bool isPresent = frame == m_Media->TimeToFrame(GetTime());
         if (!isPresent)
-            Step(); // drops as much sound as it skips
+            GoToNextFrame(); // drops as much sound as it skips
         m_Clock.m_IsSeeking = isSeeking;
         m_Seek = Seek{.time = seconds,
                       .clockTime = loopTime + seconds,

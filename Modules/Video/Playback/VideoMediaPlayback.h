@@ -87,6 +87,7 @@ private:
 
     void SeekMedia(double seconds, VideoCallback completed) override;
     bool IsFrameNear(int64_t frame, double loopTime) const;
+    void GoToNextFrame();
     void OnStop() override;
     bool GetTextureAtClockTime(Texture* target, int64_t& frameIndex) override;
     bool GetTextureForNextFrame(Texture* target, int64_t& frameIndex) override;

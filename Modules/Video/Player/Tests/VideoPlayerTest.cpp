@@ -536,6 +536,36 @@ TEST_F(VideoPlayerTest, PausedFilmsStandWhereTheyArePutOnceMore)
     }
 }
 
+/// As on a slow machine.
+TEST_F(VideoPlayerTest, FilmsThatAreBehindStepFrameByFrame)
+{
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetSkipOnDrop(false);
+    player.SetPlaybackSpeed(3);
+    player.SetClip(&MakeClip());
+    PlayWhile([&] { return player.GetFrame() < 1; });
+    GetTimeManager().SetCaptureDeltaTime(0); // no frame waits for it
+    const auto playFrames = [&](int count)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            PlayFrame();
+            WaitForJobs();
+        }
+    };
+    playFrames(10);
+    player.Pause();
+    playFrames(4);
+    const int64_t first = player.GetFrame();
+    for (int i = 1; i < 4; ++i)
+    {
+        player.StepForward();
+        playFrames(4);
+        EXPECT_EQ(player.GetFrame(), first + i);
+    }
+}
+
 TEST_F(VideoPlayerTest, StandsWhereItIsPutBeforeItsFirstFrameIsSeen)
 {
     const GameData::FilmDescription description{.frameCount = 12, .frameRate = kFrameRate};
