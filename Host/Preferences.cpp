@@ -89,6 +89,14 @@ std::optional<std::string> ReadAll(const Descriptor& file)
     return std::nullopt;
 }
 
+/// Keeps the present file for as long as the disk may lack the new one.
+void KeepOldFile(const std::string& path, const std::string& newFile)
+{
+    const bool isKept = link(path.c_str(), GetOldFile(path).c_str()) == 0;
+    if (!isKept && errno != EEXIST && errno != ENOENT) // this disk has no such links: the new one must come first
+        fsync(Descriptor(open(newFile.c_str(), O_RDONLY | O_CLOEXEC)));
+}
+
 /// The new file takes the place of the old one when it is complete. Returns false when that fails: errno tells why.
 bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged)
 {
@@ -97,7 +105,7 @@ bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged
     if (isWritten && isDamaged) // what is left of it may still be of use
         rename(path.c_str(), (path + ".damaged").c_str());
     if (isWritten)
-        link(path.c_str(), GetOldFile(path).c_str()); // unless there is one, which the disk has for certain
+        KeepOldFile(path, unfinished);
     if (isWritten && rename(unfinished.c_str(), path.c_str()) == 0)
         return true;
     const int reason = errno;
@@ -111,7 +119,13 @@ Host::Preferences& Host::Preferences::GetStandard()
 {
     // Never destroyed: others may still use it while the process ends.
     static Preferences& s_Standard = *new Preferences(GetStandardFile());
-    [[maybe_unused]] static const int s_AtExit = std::atexit([] { s_Standard.WaitForDisk(); });
+    static const pid_t s_Process = getpid();
+    [[maybe_unused]] static const int s_AtExit = std::atexit(
+        []
+        {
+            if (getpid() == s_Process) // forks lack the thread that it waits for
+                s_Standard.WaitForDisk();
+        });
     return s_Standard;
 }
 
