@@ -237,6 +237,7 @@ TEST_F(SceneQueryTest, SmallThingsAreMetLikeLargeOnes)
                                                  QueryShape::Box(center, Vector3f(0.1f, 0.2f, 0.3f) * scale, rotation)};
                     RaycastHit hit = {};
                     SceneQuery::Cast(scene, shapes[i % 3], direction, 10 * scale, {.layers = 1U << layer}, hit);
+                    EXPECT_LT(Dot(hit.normal, direction), 0);
                     return hit.distance;
                 };
                 EXPECT_NEAR(cast(size, 2), cast(1, 1) * size, 0.0012f) << kind << " of " << size << ", shape " << i % 3;
