@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstring>
 #include <dlfcn.h>
+#include <future>
 #include <malloc.h>
 #include <vector>
 
@@ -221,6 +222,11 @@ Host::GLContext::GLContext()
 {
     static std::atomic<uint64_t> s_LastNumber{0};
     m_Number = ++s_LastNumber;
+}
+
+void Host::GLContext::LoadDriverAhead()
+{
+    static const std::future<void> s_Connecting = std::async(std::launch::async, [] { Connection::Get(); });
 }
 
 std::unique_ptr<Host::GLContext> Host::GLContext::Create(const uint32_t* attributes, const GLContext* sharesWith,

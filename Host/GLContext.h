@@ -52,6 +52,9 @@ public:
 class GLContext
 {
 public:
+    /// Begins to load the machine's driver, on a thread of its own. Otherwise the first context waits for all of that.
+    static void LoadDriverAhead();
+
     /// Makes a context that shares the objects of the other one. Returns null, with the reason, when the machine has no
     /// such context.
     static std::unique_ptr<GLContext> Create(const uint32_t* attributes, const GLContext* sharesWith,

@@ -39,6 +39,14 @@ static uint32_t GetDisplayMask(uint32_t display)
     return found != screens.end() ? 1U << (found - screens.begin()) : 0;
 }
 
+void LoadGraphicsDriverAhead()
+{
+    const bool isOther = HasCommandLineArgument("force-gl-ref"); // another driver, which only its context tells of
+    const bool isWanted = g_ForcedGfxDeviceType == kGfxDeviceNone || g_ForcedGfxDeviceType == kGfxDeviceOpenGLCore;
+    if (isWanted && !isOther)
+        Host::GLContext::LoadDriverAhead();
+}
+
 static uint32_t* AddRenderer(uint32_t* attribute)
 {
     if (!HasCommandLineArgument("force-gl-ref"))

@@ -28,6 +28,9 @@ enum GraphicsContextFlags : uint32_t
     kContextDoesNotFlush = 4 ///< what the one before has drawn may wait
 };
 
+/// Call it early: the driver is loaded while the engine starts.
+void LoadGraphicsDriverAhead();
+
 /// Fills in the attributes of a context. The list ends with 0; see Host::GLPixelFormatAttribute. Sizes of 0 are left
 /// out.
 void BuildPixelFormatAttributes(uint32_t colorBits, uint32_t depthBits, uint32_t stencilBits,

@@ -4,6 +4,7 @@
 #include "Host/Paths.h"
 #include "Host/Preferences.h"
 #include "Platform/Metal/DisplayLinkPacing.h"
+#include "Platform/OpenGL/GraphicsContext.h"
 #include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/InputSystemProvider.h"
 #include "Platform/macOS/Player/StartPlayer.h"
@@ -52,6 +53,7 @@ void PlayerAppDelegate::SetupMenu()
 
 void PlayerAppDelegate::DidFinishLaunching()
 {
+    LoadGraphicsDriverAhead();
     RegisterDefaultPreferences();
     Host::Application::Get()->isAccessory = HasCommandLineArgument("hideWindow");
     SetupMenu();
