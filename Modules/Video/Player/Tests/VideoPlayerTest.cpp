@@ -607,8 +607,6 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
         {"skips or not", [](VideoPlayer& player, ToldStory&) { player.SetSkipOnDrop(!player.GetSkipOnDrop()); }},
         {"changes its speed",
          [](VideoPlayer& player, ToldStory& story) { player.SetPlaybackSpeed(story.Pick(kSpeeds)); }},
-        {"waits for its first frame or not",
-         [](VideoPlayer& player, ToldStory& story) { player.SetWaitForFirstFrame(story.Toss()); }},
         {"is seen elsewhere",
          [](VideoPlayer& player, ToldStory& story) {
              player.SetRenderMode(story.Pick({kVideoCameraFarPlane, kVideoMaterialOverride, kVideoAPIOnly}));
@@ -657,7 +655,6 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
                 lastLoop = story.Pick(3 * kShort);
             }
             player.SetPlaybackSpeed(1);
-            player.SetWaitForFirstFrame(true); // else the clock is ahead
             player.SetLooping(true);
             player.SetFrame(target);
             player.Play();
