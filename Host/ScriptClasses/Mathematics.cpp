@@ -8,7 +8,14 @@ namespace QuarnEngine
 namespace
 {
 constexpr float kRadians = 0.0174532924f;
+
+/// What is 0 but for rounding stays there, instead of near 360.
+float MakePositive(float degrees)
+{
+    constexpr float kRounding = 0.005f;
+    return degrees < -kRounding ? degrees + 360 : degrees;
 }
+} // namespace
 
 Quaternion Quaternion::Euler(const Vector3& degrees)
 {
@@ -26,7 +33,8 @@ Vector3 Quaternion::EulerAngles() const
         "QuarnEngine.Quaternion::Internal_ToEulerRad_Injected");
     Vector3 radians;
     s_Call(this, &radians);
-    return radians * (1 / kRadians);
+    const Vector3 degrees = radians * (1 / kRadians);
+    return {MakePositive(degrees.x), MakePositive(degrees.y), MakePositive(degrees.z)};
 }
 
 Quaternion Quaternion::LookRotation(const Vector3& forward, const Vector3& up)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 
@@ -30,7 +31,11 @@ struct Vector2
         return length > 0 ? *this * (1 / length) : Vector2();
     }
     static float Dot(const Vector2& a, const Vector2& b) { return a.x * b.x + a.y * b.y; }
-    static Vector2 Lerp(const Vector2& from, const Vector2& to, float t) { return from + (to - from) * t; }
+    /// Goes from one to the other while t goes from 0 to 1, and no further.
+    static Vector2 Lerp(const Vector2& from, const Vector2& to, float t)
+    {
+        return from + (to - from) * std::clamp(t, 0.0f, 1.0f);
+    }
 };
 
 struct Vector3
@@ -59,7 +64,11 @@ struct Vector3
     {
         return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
     }
-    static Vector3 Lerp(const Vector3& from, const Vector3& to, float t) { return from + (to - from) * t; }
+    /// Goes from one to the other while t goes from 0 to 1, and no further.
+    static Vector3 Lerp(const Vector3& from, const Vector3& to, float t)
+    {
+        return from + (to - from) * std::clamp(t, 0.0f, 1.0f);
+    }
 };
 
 struct Vector4
@@ -96,18 +105,21 @@ struct Quaternion
         return v + across * w + Vector3::Cross(axis, across);
     }
 
-    /// Makes a rotation about an axis, which has length 1.
+    /// Makes a rotation about an axis of any length. About 0 nothing turns.
     static Quaternion AngleAxis(float degrees, const Vector3& axis)
     {
-        float half = degrees * 0.00872664626f;
-        float s = std::sin(half);
-        return {axis.x * s, axis.y * s, axis.z * s, std::cos(half)};
+        const Vector3 unit = axis.Normalized();
+        if (unit == Vector3())
+            return {};
+        const float half = degrees * 0.00872664626f, s = std::sin(half);
+        return {unit.x * s, unit.y * s, unit.z * s, std::cos(half)};
     }
 
     // Through the player.
 
     /// Makes a rotation about z first, then x, then y, in degrees.
     static Quaternion Euler(const Vector3& degrees);
+    /// Returns the same angles, from 0 to 360: -90 is 270.
     Vector3 EulerAngles() const;
     static Quaternion LookRotation(const Vector3& forward, const Vector3& up = {0, 1, 0});
     static Quaternion Slerp(const Quaternion& from, const Quaternion& to, float t);

@@ -71,7 +71,7 @@ Vector3f RotateTowards(const Vector3f& current, const Vector3f& target, float ma
         direction = angle > turn ? Normalize(from + (to - from) * (turn / angle)) : to;
     }
     else if (cosine < -kSameDirection)
-        direction = Rotate(from, GetNormalTo(from), maxRadians);
+        direction = Rotate(from, GetNormalTo(from), std::min(float(M_PI), maxRadians));
     else
         direction = Rotate(from, Normalize(Cross(from, to)), std::min(std::acos(cosine), maxRadians));
     const float newLength = targetLength > length ? length + std::min(maxLengthChange, targetLength - length)

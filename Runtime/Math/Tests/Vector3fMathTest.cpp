@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 
 namespace
 {
@@ -41,6 +42,7 @@ TEST(Vector3fMathTest, TurnsTowardsOthers)
     ExpectVector(RotateTowards(x, Vector3f(1, 0.004F, 0), 0.001F, 0), Vector3f(1, 0.001F, 0));
     ExpectVector(RotateTowards(x, Vector3f(1, 0.004F, 0), 1, 0), Vector3f(1, 0.004F, 0));
     EXPECT_NEAR(Dot(RotateTowards(x, -x, kQuarter, 0), x), 0, 1e-5F);
+    ExpectVector(RotateTowards(x, -x, std::numeric_limits<float>::infinity(), 0), -x);
 
     ExpectVector(SlerpVector3(x, y * 2, 0.5F), Vector3f(1, 1, 0) * (1.5F / 1.41421356F));
     ExpectVector(SlerpVector3(x, -x, 1), -x);

@@ -111,6 +111,10 @@ void CheckRotations()
     Expect(IsNear(Turn(turned, {1, 0, 0}), {0, 1, 0}) && IsNear(Turn(turned, {0, 0, 1}), {1, 0, 0}));
     Expect(IsNear(Quaternion::Slerp({}, look, 0.5f).EulerAngles(), {0, 45, 0}));
     Expect(IsNear(Quaternion::Slerp({}, look, 7).EulerAngles(), {0, 90, 0}));
+    Expect(IsNear(Quaternion::Euler({-30, -90, 0}).EulerAngles(), {330, 270, 0}));
+    Expect(IsNear(Turn(Quaternion::AngleAxis(90, {0, 5, 0}), {0, 0, 1}), {1, 0, 0}));
+    Expect(Quaternion::AngleAxis(90, {}).w == 1);
+    Expect(Vector3::Lerp({1, 0, 0}, {3, 0, 0}, 1.5f).x == 3 && Vector2::Lerp({1, 0}, {3, 0}, -1).x == 1);
 
     static InternalCall<void(const Quaternion*, Vector3*, float*)> s_ToAxisAngle(
         "QuarnEngine.Quaternion::Internal_ToAxisAngleRad_Injected");
