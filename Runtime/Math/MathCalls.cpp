@@ -93,7 +93,7 @@ void BindVectorCalls()
 
 Quaternionf Lerp(const Quaternionf& a, const Quaternionf& b, float t)
 {
-    return Normalize(a + ((Dot(a, b) < 0 ? -b : b) - a) * t);
+    return NormalizeSafe(a + ((Dot(a, b) < 0 ? -b : b) - a) * t);
 }
 
 void ToAxisAngle(const Quaternionf& q, Vector3f& axis, float& radians)

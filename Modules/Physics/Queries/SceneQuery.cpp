@@ -34,7 +34,7 @@ QueryShape QueryShape::Capsule(const Vector3f& point0, const Vector3f& point1, f
 
 QueryShape QueryShape::Box(const Vector3f& center, const Vector3f& halfExtents, const Quaternionf& orientation)
 {
-    return {PxBoxGeometry(ToPx(halfExtents)), ToPx(center, orientation)};
+    return {PxBoxGeometry(ToPx(halfExtents)), ToPx(center, NormalizeSafe(orientation))};
 }
 
 namespace

@@ -134,6 +134,9 @@ void CheckRotations()
     const Quaternion opposite = {-q.x, -q.y, -q.z, -q.w};
     s_Lerp(&q, &opposite, 0.5f, &q); // the result may be an argument
     Expect(IsNear(q.z, 0.70710678f) && IsNear(q.w, 0.70710678f));
+    const Quaternion unset = {0, 0, 0, 0};
+    s_Lerp(&unset, &unset, 0.5f, &q);
+    Expect(q.w == 1);
 }
 
 void CheckMatrices()

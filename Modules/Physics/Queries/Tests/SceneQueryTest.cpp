@@ -386,6 +386,12 @@ TEST_F(SceneQueryTest, CratesFindTheFloorFromAHairsBreadth)
         ASSERT_TRUE(SceneQuery::Cast(scene, crate, {0, -1, 0}, 5, {}, hit)) << gap;
         EXPECT_NEAR(hit.distance, gap, 0.0004f);
     }
+
+    // Scripts write new Quaternion(0, 90, 0, 0), too.
+    RaycastHit hit;
+    const QueryShape turned = QueryShape::Box({100, 2, 0}, {0.5f, 0.5f, 0.5f}, Quaternionf(0, 90, 0, 0));
+    ASSERT_TRUE(SceneQuery::Cast(scene, turned, {0, -1, 0}, 5, {}, hit));
+    EXPECT_NEAR(hit.distance, 1, 0.0004f);
 }
 
 /// Short ones that all but lay along -x were turned by up to 25 degrees.
