@@ -57,6 +57,7 @@ struct Mesh : Object
     /// Sets texture coordinates. There are eight sets of them.
     void SetUVs(int32_t set, std::span<const Vector2> uvs) { SetChannel(kTexCoord0 + set, kFloat, uvs); }
 
+    // These return an empty array for what the mesh doesn't have.
     Array<Vector3>* GetVertices() { return GetChannel<Vector3>(kPosition, kFloat); }
     Array<Vector3>* GetNormals() { return GetChannel<Vector3>(kNormal, kFloat); }
     Array<Vector4>* GetTangents() { return GetChannel<Vector4>(kTangent, kFloat); }
@@ -163,7 +164,7 @@ private:
     template <class T>
     Array<T>* GetChannel(int32_t channel, Format format)
     {
-        if (!CheckAccess(channel))
+        if (!CheckAccess(channel) || !CallEngine<"QuarnEngine.Mesh::HasVertexAttribute", bool>(this, channel))
             return Array<T>::New(0);
         return CallEngine<"QuarnEngine.Mesh::GetAllocArrayFromChannelImpl", Array<T>*>(this, channel, format,
                                                                                        kDimension<T>);

@@ -391,6 +391,7 @@ bool AnimationState::UpdateFading(float deltaTime)
                 SetWeightImmediate(0);
                 return StopAfterFade();
             }
+            return false; // a further step would end it a frame before the clip's last pose
         }
     }
 

@@ -33,6 +33,7 @@ void CheckGeometry()
     Expect(AreEqual(square->GetVertices(), kCorners) && AreEqual(square->GetTriangles(), kTriangles));
     Expect(square->GetBounds().center == Vector3{1, 1, 0} && square->GetBounds().extents == Vector3{1, 1, 0});
 
+    Expect(square->GetNormals()->Length() == 0 && square->GetColors()->Length() == 0);
     square->RecalculateNormals();
     Expect((*square->GetNormals())[3] == Vector3{0, 0, -1});
     const Color32 colors[4] = {{255, 0, 0, 255}};

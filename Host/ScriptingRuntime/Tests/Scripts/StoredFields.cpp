@@ -1,6 +1,7 @@
 #include "Host/ScriptClasses/ImmediateGUI.h"
 #include "Host/ScriptClasses/Json.h"
 #include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <algorithm>
 #include <random>
@@ -191,6 +192,8 @@ void SaveNode()
     JsonUtility::FromJsonOverwrite(text, other);
     if (JsonUtility::FromJson<Node>(text)->value != 5 || other->value != 5)
         Throw<System::ArgumentException>("Another node came out of " + text);
+    Expect(!JsonUtility::FromJson<Node>("")); // nothing has been saved yet
+    Expect(JsonUtility::ToJson(nullptr).empty());
 }
 
 struct Leaf : Node

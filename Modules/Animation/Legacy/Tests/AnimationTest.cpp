@@ -172,6 +172,19 @@ TEST_F(AnimationTest, EndlessSpeedTakesNobodyToNowhere)
         }
 }
 
+/// A door that is opened by a cross-fade must not stay ajar.
+TEST_F(AnimationTest, ClipsThatWereFadedInEndWithTheirLastPose)
+{
+    puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 90), "open");
+    for (const float step : {0.1F, 0.07F, 1 / 60.0F})
+    {
+        puppet.CrossFade("open", 0.3F, kStopSameLayer);
+        while (puppet.IsPlaying())
+            Advance(step);
+        EXPECT_NEAR(root.GetTransform()->GetLocalPosition().x, 90, 0.001F) << "steps of " << step;
+    }
+}
+
 TEST_F(AnimationTest, OneEndlessWeightOrTimeLeavesTheOthersAlone)
 {
     puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
