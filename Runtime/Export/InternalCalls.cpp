@@ -5,7 +5,6 @@
 #include "Runtime/Math/Gradient.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
-#include <forward_list>
 #include <string>
 
 namespace
@@ -33,9 +32,7 @@ void CoreInternalCalls::BindAll()
 void InternalCallDetail::AddPropertyCall(const char* className, const char* accessor, const char* property,
                                          bool isStruct, void (*function)())
 {
-    // The runtime may keep their addresses, also when the engine's memory is gone.
-    static std::forward_list<std::string>& s_Names = *new std::forward_list<std::string>;
-    std::string& name = s_Names.emplace_front(className);
+    std::string name = className;
     name.append(accessor).append(property);
     if (isStruct)
         name.append("_Injected");

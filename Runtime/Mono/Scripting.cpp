@@ -6,6 +6,9 @@
 #include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/Mono/ScriptingException.h"
 
+#include <string>
+#include <unordered_set>
+
 namespace
 {
 dynamic_array<InternalCallHook> s_InternalCallHooks;
@@ -108,9 +111,12 @@ ScriptingObjectPtr CreateScriptingObjectConstructed(ScriptingClassPtr scriptClas
 
 void AddInternalCall(const char* name, void (*function)())
 {
+    // Hooks and the runtime may keep its address, also when the engine's memory is gone.
+    static std::unordered_set<std::string>& s_Names = *new std::unordered_set<std::string>;
+    const char* const kept = s_Names.emplace(name).first->c_str();
     for (const InternalCallHook hook : s_InternalCallHooks)
-        hook(name, function);
-    trenox_add_internal_call(name, function);
+        hook(kept, function);
+    trenox_add_internal_call(kept, function);
 }
 
 void scripting_add_internal_call_hook(InternalCallHook hook)

@@ -62,6 +62,10 @@ TEST_F(KrallCompilerServiceTest, CompiledCodeFindsFunctions)
 {
     CapturedLog log;
     EXPECT_TRUE(KrallResolveSymbol("Test.Compiler::Note"));
+    char name[] = "Test.Compiler::Forget";
+    scripting_add_internal_call(name, +[] {});
+    name[0] = 'B'; // names may be temporary
+    EXPECT_TRUE(KrallResolveSymbol("Test.Compiler::Forget"));
     SetCurrentExecutionMode(5);
     EXPECT_EQ(reinterpret_cast<uint32_t (*)()>(KrallResolveSymbol("krall_get_dispatch_info"))(), 5u);
     SetCurrentExecutionMode(0);
