@@ -383,9 +383,11 @@ bool AnimationState::UpdateFading(float deltaTime)
             float(m_Speed >= 0 ? m_Time - (m_StopTime - m_FadeOutLength) : (m_StopTime + m_FadeOutLength) - m_Time);
         if (late > 0)
         {
-            StartFade(0, m_FadeOutLength);
+            // Fades go by the game's time, and slow clips take longer: both have to end together.
+            const float pace = std::min(std::max(0.01F, std::abs(m_SyncedSpeed)), 1.0F); // 0.01 if it is no number
+            StartFade(0, m_FadeOutLength / pace);
             m_StopsWhenFaded = m_IsFadingOut = true;
-            m_Weight += late * m_FadeSpeed;
+            m_Weight += late / pace * m_FadeSpeed;
             if (m_FadeOutLength == 0 || hasArrived())
             {
                 SetWeightImmediate(0);

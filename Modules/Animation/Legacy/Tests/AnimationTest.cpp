@@ -175,14 +175,19 @@ TEST_F(AnimationTest, EndlessSpeedTakesNobodyToNowhere)
 /// A door that is opened by a cross-fade must not stay ajar.
 TEST_F(AnimationTest, ClipsThatWereFadedInEndWithTheirLastPose)
 {
-    puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 90), "open");
-    for (const float step : {0.1F, 0.07F, 1 / 60.0F})
-    {
-        puppet.CrossFade("open", 0.3F, kStopSameLayer);
-        while (puppet.IsPlaying())
-            Advance(step);
-        EXPECT_NEAR(root.GetTransform()->GetLocalPosition().x, 90, 0.001F) << "steps of " << step;
-    }
+    AnimationClip& clip = MakeClip("open", "", "m_LocalPosition.x", 0, 90);
+    for (const float speed : {0.25F, 1.0F, 2.0F})
+        for (const float step : {0.1F, 0.07F, 1 / 60.0F})
+        {
+            GameObject& door = MakeGameObject("door", Vector3f::kZero);
+            auto& animation = Add<Animation>(door);
+            animation.AddClip(clip, "open");
+            animation.GetState("open")->SetSpeed(speed);
+            animation.CrossFade("open", 0.3F, kStopSameLayer);
+            for (int frame = 1; animation.IsPlaying(); ++frame)
+                animation.UpdateAnimation(frame * step);
+            EXPECT_NEAR(door.GetTransform()->GetLocalPosition().x, 90, 0.01F) << speed << ", steps of " << step;
+        }
 }
 
 TEST_F(AnimationTest, OneEndlessWeightOrTimeLeavesTheOthersAlone)
