@@ -1,5 +1,6 @@
 #include "Runtime/Math/Matrix4x4f.h"
 
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/JacobiSVD3x3.h"
 #include "Runtime/Math/Matrix3x3f.h"
@@ -97,7 +98,7 @@ void Matrix4x4f::SetTRInverse(const Vector3f& position, const Quaternionf& rotat
 
 void Matrix4x4f::SetPerspective(float fieldOfView, float aspect, float zNear, float zFar)
 {
-    const float angle = fieldOfView * 0.5F / 360.0F * 2.0F * float(M_PI);
+    const float angle = fieldOfView * 0.5F / 360.0F * 2.0F * kPi;
     SetPerspectiveCotan(std::cos(angle) / std::sin(angle), zNear, zFar);
     Get(0, 0) /= aspect;
 }

@@ -1,5 +1,6 @@
 #include "Runtime/Math/Vector3fMath.h"
 
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/Matrix3x3f.h"
 
 #include <algorithm>
@@ -71,7 +72,7 @@ Vector3f RotateTowards(const Vector3f& current, const Vector3f& target, float ma
         direction = angle > turn ? Normalize(from + (to - from) * (turn / angle)) : to;
     }
     else if (cosine < -kSameDirection)
-        direction = Rotate(from, GetNormalTo(from), std::min(float(M_PI), maxRadians));
+        direction = Rotate(from, GetNormalTo(from), std::min(kPi, maxRadians));
     else
         direction = Rotate(from, Normalize(Cross(from, to)), std::min(std::acos(cosine), maxRadians));
     const float newLength = targetLength > length ? length + std::min(maxLengthChange, targetLength - length)
@@ -92,7 +93,7 @@ Vector3f SlerpVector3(const Vector3f& from, const Vector3f& to, float t)
     const Vector3f direction = from / fromLength;
     const float length = (1.0F - t) * fromLength + t * toLength;
     if (cosine < -kSameDirection)
-        return Rotate(direction, GetNormalTo(direction), float(M_PI) * t) * length;
+        return Rotate(direction, GetNormalTo(direction), kPi * t) * length;
     return Rotate(direction, Normalize(Cross(from, to)), std::acos(cosine) * t) * length;
 }
 

@@ -19,6 +19,23 @@ static void FindNumbers(Field& field, std::vector<Field*>& found)
             FindNumbers(part, found);
 }
 
+/// Calls the function with numbers below `count`, which stand for the ways to damage something.
+static void ReadEachWay(size_t count, const std::function<void(uint32_t way)>& read, uint32_t usualCount)
+{
+    std::vector<std::string> examples;
+    for (uint32_t i = 0; i < count; ++i)
+        examples.emplace_back(reinterpret_cast<const char*>(&i), sizeof(i));
+    ReadDamaged(
+        examples,
+        [&](std::span<const uint8_t> bytes)
+        {
+            uint32_t way = 0;
+            memcpy(&way, bytes.data(), std::min(bytes.size(), sizeof(way)));
+            read(way % uint32_t(count));
+        },
+        usualCount);
+}
+
 void ReadDamagedNumbers(std::span<StoredObject> objects, const std::function<void()>& read, uint32_t usualCount)
 {
     constexpr float kFloats[] = {INFINITY, NAN, 1e30F, -1e15F, 0, 1};
@@ -27,21 +44,16 @@ void ReadDamagedNumbers(std::span<StoredObject> objects, const std::function<voi
     for (StoredObject& object : objects)
         for (Field& field : object.fields)
             FindNumbers(field, numbers);
-    std::vector<std::string> examples;
-    for (uint32_t i = 0; i < numbers.size() * std::size(kFloats); ++i)
-        examples.emplace_back(reinterpret_cast<const char*>(&i), sizeof(i));
-    ReadDamaged(
-        examples,
-        [&](std::span<const uint8_t> bytes)
+    ReadEachWay(
+        numbers.size() * std::size(kFloats),
+        [&](uint32_t way)
         {
-            uint32_t which = 0;
-            memcpy(&which, bytes.data(), std::min(bytes.size(), sizeof(which)));
-            Field& number = *numbers[which / std::size(kFloats) % numbers.size()];
+            Field& number = *numbers[way / std::size(kFloats)];
             const uint64_t sound = number.bits;
             if (number.type == "float")
-                number = kFloats[which % std::size(kFloats)];
+                number = kFloats[way % std::size(kFloats)];
             else
-                number = kIntegers[which % std::size(kIntegers)];
+                number = kIntegers[way % std::size(kIntegers)];
             read();
             number.bits = sound;
         },
@@ -107,16 +119,11 @@ void ReadOtherLayouts(std::span<StoredObject> objects, const std::function<void(
         AddOlderVersions(object.version, changes);
         FindChanges(object.fields, false, changes);
     }
-    std::vector<std::string> examples;
-    for (uint32_t i = 0; i < changes.size(); ++i)
-        examples.emplace_back(reinterpret_cast<const char*>(&i), sizeof(i));
-    ReadDamaged(
-        examples,
-        [&](std::span<const uint8_t> bytes)
+    ReadEachWay(
+        changes.size(),
+        [&](uint32_t way)
         {
-            uint32_t which = 0;
-            memcpy(&which, bytes.data(), std::min(bytes.size(), sizeof(which)));
-            LayoutChange& change = changes[which % changes.size()];
+            LayoutChange& change = changes[way];
             change.Exchange();
             read();
             change.Exchange();

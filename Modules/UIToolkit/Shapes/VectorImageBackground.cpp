@@ -1,6 +1,7 @@
 #include "Modules/UIToolkit/Shapes/VectorImageBackground.h"
 
 #include "Modules/UIToolkit/Shapes/MeshBuildBuffer.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -169,7 +170,6 @@ void TriangleCropper::AddCrossing(Side side, const UIRVertex& from, const UIRVer
 /// The points are those of a convex polygon: sorted by their direction from the first, they make a fan.
 void TriangleCropper::WritePolygon()
 {
-    constexpr float kHalfTurn = float(M_PI);
     const Vector3f first = m_Points[0].position;
     std::array<float, std::tuple_size_v<decltype(m_Points)>> angles;
     for (size_t i = 1; i < m_PointCount; ++i)
@@ -177,7 +177,7 @@ void TriangleCropper::WritePolygon()
         const UIRVertex point = m_Points[i];
         float angle = std::atan2(point.position.y - first.y, point.position.x - first.x);
         if (angle < 0.0F)
-            angle += 2.0F * kHalfTurn;
+            angle += kFullTurn;
         size_t place = i;
         for (; place > 1 && angles[place - 1] > angle; --place)
         {
@@ -192,7 +192,7 @@ void TriangleCropper::WritePolygon()
     for (size_t i = 0; i < m_PointCount; ++i)
         m_Buffer.WriteVertex(m_Points[i]);
     for (size_t i = 1; i + 1 < m_PointCount; ++i)
-        if (angles[i + 1] - angles[i] < kHalfTurn)
+        if (angles[i + 1] - angles[i] < kPi)
             m_Buffer.WriteTriangle(base, base + i, base + i + 1);
         else // the polygon lies on both sides of direction 0, and its fan closes there
             m_Buffer.WriteTriangle(base, base + m_PointCount - 1, base + 1);

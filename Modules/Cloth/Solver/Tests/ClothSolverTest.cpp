@@ -57,16 +57,22 @@ void Simulate(ClothSimulation& cloth, int frames)
     for (int i = 0; i < frames; ++i)
         cloth.Simulate(0.02f);
 }
+
+/// Gives the cloth weight, and enough damping to come to rest soon.
+void SetCalm(ClothSimulation& cloth)
+{
+    cloth.SetGravity({0, -10, 0});
+    ClothSettings settings;
+    settings.damping = 0.3f;
+    cloth.SetSettings(settings);
+}
 } // namespace
 
 TEST(ClothSolverTest, SheetsHangHoldTogetherAndSleep)
 {
     const Sheet sheet(16, IsAtCorner);
     ClothSimulation cloth(sheet.particles, sheet.triangles);
-    cloth.SetGravity({0, -10, 0});
-    ClothSettings settings;
-    settings.damping = 0.3f;
-    cloth.SetSettings(settings);
+    SetCalm(cloth);
     Simulate(cloth, 500);
     const std::span<const Float4> particles = cloth.GetParticles();
     EXPECT_EQ(GetDistance(particles[0], sheet.particles[0]), 0);
@@ -95,10 +101,7 @@ TEST(ClothSolverTest, SheetsSleepOnWhatTheyLieOn)
 {
     const Sheet sheet(16, IsAtCorner);
     ClothSimulation cloth(sheet.particles, sheet.triangles);
-    cloth.SetGravity({0, -10, 0});
-    ClothSettings settings;
-    settings.damping = 0.3f;
-    cloth.SetSettings(settings);
+    SetCalm(cloth);
     const Float4 ball[] = {{0, -0.6f, 0, 0.5f}};
     cloth.SetSpheres(ball, false);
     Simulate(cloth, 500);
