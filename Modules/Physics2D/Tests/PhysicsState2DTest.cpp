@@ -51,12 +51,37 @@ std::vector<AABB2D> GetChildBoxes(const PhysicsFixture2D& shape)
     return boxes;
 }
 
+/// What the polygons that fill an outline cover together. Where two ways to divide it are equally good, rounding picks
+/// one.
+struct Area2D
+{
+    void Add(const PhysicsFixture2D& polygon)
+    {
+        const MassData2D mass = polygon.shape->ComputeMass(1);
+        const Vector2f place = polygon.body->transform.Apply(mass.center);
+        size += mass.area;
+        moment += place * mass.area;
+        secondMoment += mass.I + mass.area * (Dot(place, place) - Dot(mass.center, mass.center));
+    }
+
+    float size = 0;
+    Vector2f moment = Vector2f::kZero;
+    float secondMoment = 0;
+};
+
 void Describe(StateDescription& text, const Collider2D& collider)
 {
     text.Add(collider.GetType().className);
     text.Add(uint32_t(collider.GetErrorState()));
+    Area2D area;
+    bool isFirstPolygon = true;
     for (const PhysicsFixture2D* shape : collider.GetShapes())
     {
+        const bool isPolygon = shape->shape->type == Shape2D::kPolygon;
+        if (isPolygon)
+            area.Add(*shape);
+        if (isPolygon && !std::exchange(isFirstPolygon, false))
+            continue;
         text.Add(GetNameOf(*shape->body));
         text.Add(shape->proxyCount > 0 ? "touches" : "rests");
         text.Add(shape->isSensor ? "trigger" : "solid");
@@ -68,16 +93,17 @@ void Describe(StateDescription& text, const Collider2D& collider)
             text.Add(layers);
         text.Add(uint32_t(shape->shape->type));
         text.Add(shape->shape->radius);
-        const MassData2D mass = shape->shape->ComputeMass(1);
-        text.Add(mass.area);
-        text.Add(shape->body->transform.Apply(mass.center));
-        text.Add(mass.I);
+        if (isPolygon)
+            continue;
         for (const AABB2D& box : GetChildBoxes(*shape))
         {
             text.Add(box.lowerBound);
             text.Add(box.upperBound);
         }
     }
+    text.Add(area.size);
+    text.Add(area.moment);
+    text.Add(area.secondMoment);
 }
 
 void Describe(StateDescription& text, const Rigidbody2D& rigidbody)
