@@ -299,7 +299,10 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         const int x = story.Pick(level.width), y = story.Pick(level.height);
         const Paint paint(story);
         story.Tell("set a pixel of %d", world.GetNumber(tested));
-        tested.GetPainted().SetPixel(0, 0, x + level.width, y - level.height, paint.GetColor()); // which repeats
+        const GLTextureSettings& settings = tested.texture->GetSettings();
+        const bool repeats = settings.m_WrapU == kTexWrapRepeat && settings.m_WrapV == kTexWrapRepeat;
+        tested.GetPainted().SetPixel(0, 0, x + (repeats ? level.width : 0), y - (repeats ? level.height : 0),
+                                     paint.GetColor());
         level.SetPixel(x, y, paint.GetBytes(*tested.format));
     },
     [](TextureWorld& world, ToldStory& story)
@@ -404,6 +407,18 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         story.Tell("filter %d, anisotropy %d", filter, anisotropy);
         texture.SetFilterMode(TextureFilterMode(filter));
         texture.SetAnisoLevel(anisotropy);
+        texture.SetWrapModeU(TextureWrapMode(story.Pick(4)));
+        texture.SetWrapModeV(TextureWrapMode(story.Pick(4)));
+    },
+    [](TextureWorld& world, ToldStory& story)
+    {
+        Tested& tested = world.PickPainted(story);
+        const bool hasAll = story.Toss();
+        story.Tell("%d has %s levels", world.GetNumber(tested), hasAll ? "all its" : "only those allowed");
+        const int first = tested.GetFirstLevelOnDevice();
+        tested.GetPainted().ChangeIgnoreMipmapLimit(hasAll);
+        if (tested.GetFirstLevelOnDevice() != first)
+            tested.device = tested.memory; // it was uploaded again
     },
     [](TextureWorld& world, ToldStory& story)
     {
