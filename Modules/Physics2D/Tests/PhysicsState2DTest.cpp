@@ -193,6 +193,8 @@ constexpr StorySetting<B> kBodySettings[] = {
     {"detection", [](B& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode2D(v % 2)); }},
     {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 2)); }}, // copies never start asleep
     {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation2D(v % 3)); }},
+    {"centre of mass", [](B& b, int v) { b.SetCenterOfMass(ToVector(v)); }},
+    {"inertia", [](B& b, int v) { b.SetInertia(0.5f + float(v)); }},
 };
 
 using C = Collider2D;
@@ -263,6 +265,7 @@ constexpr StorySetting<C> kShapeSettings[] = {
     {"neighbour", &SetIf<EdgeCollider2D,
                          [](EdgeCollider2D& c, int v) {
                              c.SetAdjacentStart({.point = {-2, float(v)}, .isUsed = (v > 0)});
+                             c.SetAdjacentEnd({.point = {4, float(v)}, .isUsed = (v > 1)});
                          }>},
     {"shapes", &SetIf<CustomCollider2D,
                       [](CustomCollider2D& c, int v)
