@@ -136,6 +136,12 @@ struct Tested
     }
 };
 
+/// Mesa's rasterizer threads may still be drawing what is read or copied.
+void FinishDrawing()
+{
+    GetGfxDevice()->FinishRendering();
+}
+
 /// Asked for now, looked at later.
 struct Awaited
 {
@@ -143,7 +149,7 @@ struct Awaited
     Awaited(const Tested& tested, int mip, const Level& level, const TestedFormat& format)
         : expected(level.bytes), destination(expected.size(), '?')
     {
-        GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
+        FinishDrawing();
         data.Init(expected.size(), kMemTempJobAlloc, destination.data());
         data.RequestTexture(*tested.texture, TextureRegion::OfLevel(*tested.texture, uint32_t(mip)), format.format);
     }
@@ -335,6 +341,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
             size.height != to.device[0].height)
             return;
         story.Tell("copy %d to %d", world.GetNumber(from), world.GetNumber(to));
+        FinishDrawing();
         Graphics::CopyTexture(from.texture, to.texture);
         if (from.IsPainted() && to.IsPainted())
             to.memory = from.memory;
@@ -353,6 +360,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         const int y = story.Pick(destination.height - rect.height + 1);
         story.Tell("copy a part of %d, level %d, to %d, level %d", world.GetNumber(from), fromMip, world.GetNumber(to),
                    toMip);
+        FinishDrawing();
         Graphics::CopyTextureRegion({from.texture, 0, fromMip}, rect, {to.texture, 0, toMip}, x, y);
         to.device[toMip].Copy(Level(source), rect, x, y);
         if (from.IsPainted() && to.IsPainted())
@@ -436,7 +444,8 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
             return;
         Texture::SetMipmapLimitSettings(limit, {}, {});
         for (Tested& tested : world.textures)
-            if (tested.texture && tested.IsPainted() && tested.device.size() > 1)
+            if (tested.texture && tested.IsPainted() && tested.device.size() > 1 &&
+                !tested.texture->IgnoreMipmapLimit())
                 tested.device = tested.memory; // it was uploaded again
     },
     [](TextureWorld& world, ToldStory& story)
