@@ -532,7 +532,7 @@ StateDescription DescribeAll(const GameObject& root, Scope scope)
 /// Whom rays meet, each its own, and who is there.
 RayMeetings CastRays()
 {
-    constexpr float kFirst = -5.87f, kNext = 0.53f; // not along edges
+    constexpr float kFirst = -5.8713f, kNext = 0.5317f; // not along edges
     const Physics2DManager& manager = *GetPhysics2DManager();
     const SceneQuery2D query(manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()), {.includeTriggers = true});
     RayMeetings met;
