@@ -6,7 +6,6 @@
 #include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
-#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -16,9 +15,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
-#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -37,15 +34,6 @@ struct JointTest : testing::Test, PhysicsSystem
     static T& MakeJoint(const Vector3f& position = Vector3f::kZero)
     {
         return Add<T>(MakeBody(position).GetGameObject());
-    }
-
-    /// As in a project's settings, before anything is in the scene.
-    static void SetSolver(int32_t type)
-    {
-        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
-        stored["m_SolverType"] = type;
-        ReadStored(GetPhysicsManager(), stored);
-        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
     }
 
     static Rigidbody& GetBody(const Component& component)
