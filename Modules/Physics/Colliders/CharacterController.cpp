@@ -458,13 +458,13 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. A character that stands makes it, to know whether it still
-    // does.
-    const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
+    // In a short frame, gravity alone is too short a move. It is made all the same, to know whether the character
+    // stands.
+    const bool isGravity = motion.x == 0 && motion.z == 0 && motion.y < 0;
     uint32_t flags;
     {
         const AboardInPhysics aboard(*this);
-        flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
+        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);
     }
 
     Transform& transform = *GetGameObject().GetTransform();

@@ -135,6 +135,11 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
             GetTimeManager().Update(0);
             EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << frame;
         }
+        for (const float speed : {0.0f, 2.0f}) // many scripts walk, and then let gravity act
+        {
+            controller.Move({speed * frame, 0, 0});
+            EXPECT_TRUE(controller.Move({0, -9.81f * frame * frame, 0}) & CharacterController::kBelow) << frame;
+        }
         DestroyObjectImmediate(&floor);
         GetTimeManager().Update(0);
         EXPECT_FALSE(controller.SimpleMove(Vector3f::kZero)) << frame;
