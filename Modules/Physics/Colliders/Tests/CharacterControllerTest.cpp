@@ -245,6 +245,22 @@ TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
     EXPECT_GT(ball.GetPosition().x, 1);
 }
 
+TEST_F(CharacterControllerTest, StopsAtOthersHoweverFarTheyAre)
+{
+    for (const float radius : {0.3f, 6.0f})
+    {
+        auto& other = Add<CharacterController>(MakeGameObject("Other", {20, 1.2f, 0}));
+        other.SetHeight(4 * radius);
+        other.SetRadius(radius);
+        controller.GetGameObject().GetTransform()->SetPosition({0, 1.2f, 0});
+        SyncTransforms();
+        EXPECT_TRUE(controller.Move({40, 0, 0}) & CharacterController::kSides);
+        EXPECT_GT(GetPosition().x, 5);
+        EXPECT_LT(GetPosition().x, 20 - radius);
+        other.SetEnabled(false);
+    }
+}
+
 TEST_F(CharacterControllerTest, ReportsContactsAlsoWhenItWasOff)
 {
     controller.SetProvidesContacts(true);
