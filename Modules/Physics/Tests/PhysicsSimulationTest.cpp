@@ -95,7 +95,7 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
 }
 
 /// Wherever they are when a step begins.
-TEST_F(PhysicsSimulationTest, BallsPartAlongTheLineThroughTheirCentres)
+TEST_F(PhysicsSimulationTest, BallsLeaveEachOtherAndPillarsAtTheRightAngle)
 {
     constexpr float kSpeed = 10, kWayInStep = 0.2f, kRadius = 0.25f;
     constexpr int kPairs = 10;
@@ -115,16 +115,26 @@ TEST_F(PhysicsSimulationTest, BallsPartAlongTheLineThroughTheirCentres)
             balls.back()->SetUseGravity(false);
             balls.back()->SetVelocity({speed, 0, 0});
         };
+        std::vector<GameObject*> pillars;
         for (int i = 0; i < kPairs; ++i)
         {
-            addBall({0, float(3 * i), 2 * kRadius * aside}, 0);
-            addBall({-1 - kWayInStep * float(i) / kPairs, float(3 * i), 0}, kSpeed);
+            const float x = -1 - kWayInStep * float(i) / kPairs, y = 3 * float(i), z = 2 * kRadius * aside;
+            addBall({0, y, z}, 0);
+            addBall({x, y, 0}, kSpeed);
+            pillars.push_back(&MakeGameObject("Pillar", {0, y, z + 50}));
+            auto& pillar = Add<CapsuleCollider>(*pillars.back());
+            pillar.SetRadius(kRadius);
+            pillar.SetHeight(2);
+            addBall({x, y, 50}, kSpeed);
         }
         Step(10);
         for (int i = 0; i < kPairs; ++i)
         {
-            const Vector3f velocity = balls[2 * i]->GetVelocity();
-            EXPECT_NEAR(velocity.z / Magnitude(velocity), aside, 0.001f) << "solver " << solver << ", pair " << i;
+            SCOPED_TRACE("solver " + std::to_string(solver) + ", pair " + std::to_string(i));
+            const Vector3f velocity = balls[3 * i]->GetVelocity();
+            EXPECT_NEAR(velocity.z / Magnitude(velocity), aside, 0.001f);
+            EXPECT_NEAR(balls[3 * i + 2]->GetVelocity().x / kSpeed, 2 * aside * aside - 1, 0.001f);
+            DestroyObjectImmediate(pillars[i]);
         }
         for (const Rigidbody* ball : balls)
             DestroyObjectImmediate(&ball->GetGameObject());
