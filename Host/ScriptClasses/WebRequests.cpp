@@ -1,6 +1,7 @@
 #include "Host/ScriptClasses/WebRequests.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace QuarnEngine
 {
@@ -74,6 +75,21 @@ static std::string EscapeURL(std::string_view url)
     return escaped;
 }
 
+/// The other way round. A "%" without a number stays.
+static std::string UnescapeURL(std::string_view url)
+{
+    std::string plain;
+    while (!url.empty())
+    {
+        uint8_t letter = 0;
+        const bool isEscaped =
+            url.size() > 2 && url[0] == '%' && std::from_chars(&url[1], &url[1] + 2, letter, 16).ptr == &url[1] + 2;
+        plain += isEscaped ? char(letter) : url[0];
+        url.remove_prefix(isEscaped ? 3 : 1);
+    }
+    return plain;
+}
+
 /// Adds the path "/" to an address that names a server alone, as in "http://localhost:8000".
 static std::string AddMissingPath(std::string url)
 {
@@ -92,7 +108,9 @@ void QuarnWebRequest::SetURL(std::string_view url)
     constexpr char kSpaces[] = " \t\r\n"; // left over from the file or field that the address comes from
     url.remove_prefix(std::min(url.find_first_not_of(kSpaces), url.size()));
     url = url.substr(0, url.find_last_not_of(kSpaces) + 1);
-    Check(CallEngine<"QuarnEngine.Networking.QuarnWebRequest::SetUrl", uint32_t>(this, AddMissingPath(EscapeURL(url))));
+    const bool isFile = url.starts_with("file://"); // the player opens it by its name as it is
+    const std::string address = isFile ? UnescapeURL(url) : AddMissingPath(EscapeURL(url));
+    Check(CallEngine<"QuarnEngine.Networking.QuarnWebRequest::SetUrl", uint32_t>(this, address));
 }
 
 /// "a/./b/../c" is "a/c".

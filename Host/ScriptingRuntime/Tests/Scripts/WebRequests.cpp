@@ -111,7 +111,18 @@ IEnumerator* WriteFile()
         const uintmax_t oldSize = std::exchange(size, std::filesystem::file_size("grown"));
         Expect(size > 0 && (oldSize == 0 || size == oldSize));
     }
-    std::filesystem::remove("grown");
+
+    std::filesystem::rename("grown", "100% grown");
+    const std::string folder = "file://" + std::filesystem::current_path().string();
+    for (const char* name : {"/100% grown", "/100%25%20grown"})
+    {
+        QuarnWebRequest* request = QuarnWebRequest::Get(folder + name);
+        request->Send();
+        while (request->GetResult() == QuarnWebRequest::kInProgress)
+            co_yield nullptr;
+        Expect(request->GetDownloadHandler()->GetData()->Length() == size);
+    }
+    std::filesystem::remove("100% grown");
 }
 
 /// The server answers with what it hears: "POST text/plain good news".
