@@ -279,11 +279,9 @@ void PhysicsBody2D::SetActive(bool active)
         return;
     SetFlag(kActive, active);
     if (!active)
-    {
         world.GetContactManager().DestroyBodyContacts(*this);
-        for (const JointEdge2D* edge = joints; edge; edge = edge->next)
-            edge->other->WakeUp();
-    }
+    for (const JointEdge2D* edge = joints; edge; edge = edge->next) // it lets them go, or pulls again
+        edge->other->WakeUp();
     for (PhysicsFixture2D* fixture = fixtures; fixture; fixture = fixture->next)
     {
         if (active)

@@ -170,8 +170,12 @@ TEST_F(Joint2DTest, WhatHangsAsleepFollowsItsHook)
     hook.GetGameObject().GetTransform()->SetParent(MakeGameObject("Ship", {}).GetTransform());
     hook.SetSimulated(false);
     lamp.SetGravityScale(0);
+    lamp.SetPosition({3, 0});
     Step(200);
     EXPECT_TRUE(lamp.IsSleeping());
+    hook.SetSimulated(true);
+    Step(50);
+    EXPECT_NEAR(lamp.GetPosition().y, 4, 0.05F);
 }
 
 /// They don't measure anew what hangs on them when it, or its hook, is off for a moment.
