@@ -104,6 +104,39 @@ TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
     }
 }
 
+TEST_F(JointTest, WhatHangsOnSpringsCalmsDown)
+{
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        Rigidbody& trampoline = MakeBody();
+        for (const Vector3f& corner : {Vector3f(-1, 0, -1), Vector3f(-1, 0, 1), Vector3f(1, 0, -1), Vector3f(1, 0, 1)})
+        {
+            auto& joint = Add<SpringJoint>(trampoline.GetGameObject());
+            joint.SetAnchor(corner);
+            joint.SetSpring(100);
+        }
+        Rigidbody& lamp = MakeBody({10, 0, 0});
+        auto& joint = Add<ConfigurableJoint>(lamp.GetGameObject());
+        using S = ConfigurableJointSettings;
+        for (auto axis : {&S::xMotion, &S::yMotion, &S::zMotion})
+            joint.SetMotion(axis, kMotionLimited);
+        joint.SetLinearLimit({.limit = 0.01f});
+        joint.SetLimitSpring(&S::linearLimitSpring, {.spring = 400, .damper = 1});
+        for (Rigidbody* body : {&trampoline, &lamp})
+        {
+            body->SetUseGravity(true);
+            body->SetVelocity({1, 0, 0.3f});
+        }
+        Step(200);
+        for (Rigidbody* body : {&trampoline, &lamp})
+        {
+            EXPECT_LT(Magnitude(body->GetVelocity()), 0.9f) << "solver " << solver;
+            DestroyObjectImmediate(&body->GetGameObject());
+        }
+    }
+}
+
 /// Wherever the hinge is on the arm. It hears of the weight, but not of the motor's torque.
 TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
 {
