@@ -571,8 +571,18 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
         copy.SetName(root.GetName());
         return copy;
     }
-    /// The solver takes them one after the other. Where several pull, it matters who comes first, and copies have an
-    /// order of their own.
+    // The solver takes joints one after the other, and finds them by their bodies. Where several pull, it matters who
+    // comes first, and copies have an order of their own.
+    static void ReorderBodies(const GameObject& root)
+    {
+        for (uint32_t i = root.GetTransform()->GetChildCount(); i-- > 0;)
+        {
+            GameObject& child = root.GetTransform()->GetChild(i).GetGameObject();
+            const bool isActive = child.IsSelfActive();
+            child.SetActive(false);
+            child.SetActive(isActive);
+        }
+    }
     static void ReorderJoints(const GameObject& root)
     {
         std::vector<Joint2D*> joints;
@@ -593,15 +603,18 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     }
     static std::string CompareWithCopyAfterSteps(GameObject& root)
     {
-        GameObject &copy = Copy(root), &reordered = Copy(root);
-        ReorderJoints(reordered);
+        GameObject &copy = Copy(root), &byJoints = Copy(root), &byBodies = Copy(root);
+        ReorderBodies(byBodies);
+        for (const GameObject* const reordered : {&byJoints, &byBodies})
+            ReorderJoints(*reordered);
         Step(5);
         const StateDescription end = DescribeAll(copy, Scope::kAll);
         std::string difference = DescribeAll(root, Scope::kAll).FindDifference(end);
-        if (!end.FindDifference(DescribeAll(reordered, Scope::kAll)).empty())
-            difference.clear();
-        DestroyObjectImmediate(&copy);
-        DestroyObjectImmediate(&reordered);
+        for (GameObject* const reordered : {&byJoints, &byBodies})
+            if (!end.FindDifference(DescribeAll(*reordered, Scope::kAll)).empty())
+                difference.clear();
+        for (GameObject* const each : {&copy, &byJoints, &byBodies})
+            DestroyObjectImmediate(each);
         return difference.empty() ? "" : "a copy, later: " + difference;
     }
     static std::string CompareWithItselfAfterPause(GameObject& root)

@@ -15,7 +15,7 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
-#include "Tests/Support/ToldStory.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <array>
 
@@ -65,17 +65,7 @@ void SetKeyword(Material& material, const char* name, int value)
         material.DisableKeyword(name);
 }
 
-enum : size_t
-{
-    kShader,
-    kQueue,
-    kRenderType,
-    kFirstTexture,
-    kSecondTexture,
-    kFirstNumber
-};
-
-const Property kProperties[] = {
+constexpr Property kProperties[] = {
     {"shader", 2, &SetShader},
     {"queue", 3,
      [](Stage&, Material& material, int value) { material.SetCustomRenderQueue(value ? value * 1000 : -1); }},
@@ -128,7 +118,12 @@ const Property kProperties[] = {
     {"own sun", 3, &SetSun},
 };
 
-constexpr size_t kSun = std::size(kProperties) - 1, kLastNumber = kSun - 6;
+constexpr size_t kShader = FindProperty(kProperties, "shader"), kQueue = FindProperty(kProperties, "queue"),
+                 kRenderType = FindProperty(kProperties, "render type"),
+                 kFirstTexture = FindProperty(kProperties, "texture"),
+                 kSecondTexture = FindProperty(kProperties, "cover"),
+                 kFirstNumber = FindProperty(kProperties, "colour"), kLastNumber = FindProperty(kProperties, "height"),
+                 kPasses = FindProperty(kProperties, "passes"), kSun = FindProperty(kProperties, "own sun");
 
 struct Member
 {
@@ -375,6 +370,12 @@ std::string MaterialStoriesTest::FindDifference()
         Material& other = *Material::CreateMaterial(*material.GetShader(), 0);
         other.CopyPropertiesFromMaterial(material);
         compare("one that takes over its properties", other);
+        Material& similar = *Material::CreateMaterial(*material.GetShader(), 0);
+        similar.EnableKeyword("BRIGHT");
+        similar.CopyMatchingPropertiesFromMaterial(material);
+        for (const size_t own : {kRenderType, kPasses, kSun}) // which are no such properties
+            kProperties[own].set(*this, similar, member.values[own]);
+        compare("one that takes over what it has, too,", similar);
     }
     return difference;
 }
