@@ -146,6 +146,27 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
+TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
+{
+    constexpr float kRise = 0.2f, kTread = 0.3f, kWay = 6;
+    for (int i = 0; i < 30; ++i)
+        MakeBox({1 + kTread * float(i), kRise * float(i + 1) / 2, 0}, {kTread, kRise * float(i + 1), 2});
+    MakeBox({-10, 0, 0}, {1, 5, 50});
+    for (const int frames : {60, 10})
+    {
+        const auto run = [&](const Vector3f& start, const Vector3f& way)
+        {
+            controller.GetGameObject().GetTransform()->SetPosition(start);
+            SyncTransforms();
+            for (int i = 0; i < frames; ++i)
+                controller.Move(way / float(frames) - Vector3f(0, 0.1f, 0));
+            return GetPosition();
+        };
+        EXPECT_NEAR(run({0, 1.08f, 0}, {kWay, 0, 0}).x, kWay, 0.01f) << frames;
+        EXPECT_NEAR(run({-8, 1.08f, 0}, {-kWay, 0, kWay}).z, kWay, 0.01f) << frames;
+    }
+}
+
 /// Scripts add the platform's way to the character's own, or make it a child of the platform. That moves by its
 /// transform or its body.
 TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
