@@ -21,9 +21,10 @@ int32_t IDList::GetControlID(int32_t hint, bool focusable, uint32_t& nextID)
             return found->id;
     }
 
+    // Between its neighbours: who drags a slider, or types, goes on when another control appears above.
     const auto id = int32_t(nextID++);
-    m_Controls.push_back({hint, id, focusable, Rectf(-1.0F, -1.0F, -1.0F, -1.0F)});
-    m_Index = m_Controls.size();
+    m_Controls.insert(m_Controls.begin() + m_Index, {hint, id, focusable, Rectf(-1.0F, -1.0F, -1.0F, -1.0F)});
+    ++m_Index;
     if (focusable)
     {
         if (m_FirstFocusableID == kNoControl)

@@ -125,13 +125,28 @@ CharacterController& GetComponent(const PxController& controller)
     return *static_cast<CharacterController*>(static_cast<Object*>(controller.getUserData()));
 }
 
+/// Chooses the other characters that are in its way. PhysX asks about each in the scene at each move: in a crowd, most
+/// are too far away to matter.
 class ControllerFilter final : public PxControllerFilterCallback
 {
+public:
+    ControllerFilter(const PxCapsuleController& controller, const Vector3f& motion)
+    {
+        constexpr float kSizesAround = 5; // it may climb a step, or get out of what it overlaps
+        m_Reach = kSizesAround * (controller.getHeight() + 2 * controller.getRadius()) + 2 * Magnitude(motion);
+    }
+
     bool filter(const PxController& a, const PxController& b) override
     {
-        return MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
+        const PxVec3 way = b.getPosition() - a.getPosition();
+        const float reach = m_Reach + static_cast<const PxCapsuleController&>(b).getRadius();
+        return way.x * way.x + way.z * way.z <= reach * reach && // lifts carry them up and down by any height
+               MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
                         GetComponent(b).GetShape()->getQueryFilterData());
     }
+
+private:
+    float m_Reach;
 };
 
 struct Hit
@@ -163,7 +178,6 @@ private:
 };
 
 HitReport s_HitReport;
-ControllerFilter s_ControllerFilter;
 
 /// The script object of a hit, field by field.
 struct ControllerColliderHitData
@@ -438,18 +452,19 @@ uint32_t CharacterController::Move(const Vector3f& motion)
 
     const PxFilterData words = m_Shape->getQueryFilterData();
     ObstacleFilter obstacleFilter(*this);
-    PxControllerFilters filters(&words, &obstacleFilter, &s_ControllerFilter);
+    ControllerFilter controllerFilter(*m_Controller, motion);
+    PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
     filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. A character that stands makes it, to know whether it still
-    // does.
-    const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
+    // In a short frame, gravity alone is too short a move. It is made all the same, to know whether the character
+    // stands.
+    const bool isGravity = motion.x == 0 && motion.z == 0 && motion.y < 0;
     uint32_t flags;
     {
         const AboardInPhysics aboard(*this);
-        flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
+        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);
     }
 
     Transform& transform = *GetGameObject().GetTransform();

@@ -235,6 +235,8 @@ void PhysicsBody2D::SetTransform(const Vector2f& position, float angle)
     for (const ContactEdge2D* edge = contacts; edge; edge = edge->next)
         if (edge->contact->HasFlags(PhysicsContact2D::kTouching))
             edge->other->WakeUp();
+    for (const JointEdge2D* edge = joints; edge; edge = edge->next)
+        edge->other->WakeUp();
 }
 
 Transform2D PhysicsBody2D::GetStartTransform() const

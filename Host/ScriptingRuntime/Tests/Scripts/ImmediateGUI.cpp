@@ -49,11 +49,13 @@ struct SideMenu : Menu
 {
 };
 
-/// Tells of each change.
+/// Tells of each change. The first one brings up a button.
 struct Loudness : MonoBehaviour
 {
     void OnGUI()
     {
+        if (m_Loudness != 5 && GUI::Button({10, 100, 112, 20}, "Usual"))
+            m_Loudness = 5;
         const float loudness = GUI::HorizontalSlider({10, 10, 112, 20}, m_Loudness, 0, 10);
         if (loudness != m_Loudness)
             Debug::Log(std::to_string(int(loudness)));

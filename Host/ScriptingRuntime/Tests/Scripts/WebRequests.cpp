@@ -90,6 +90,7 @@ IEnumerator* WriteFile()
         request->Send();
         while (request->GetResult() == QuarnWebRequest::kInProgress)
             co_yield nullptr;
+        Expect(file->GetText().empty());
         const bool isThere = access("file", F_OK) == 0;
         Expect(isThere == (request->GetResult() == QuarnWebRequest::kSuccess));
         request->Dispose();
@@ -164,6 +165,8 @@ IEnumerator* SendData()
         co_yield nullptr;
     Expect(request->GetDownloadHandler()->GetText() ==
            "PUT application/octet-stream " + std::string(data->Length(), 'x'));
+    request->Abort(); // too late
+    Expect(request->GetError().empty());
 }
 
 /// Sends "one two three" in pieces, while a request that nobody feeds waits.
@@ -247,6 +250,9 @@ IEnumerator* SendMany()
 
 void AskBeforeAndAfter()
 {
+    Expect(QuarnWebRequest::Get(" " + GetServer() + "\r\n")->GetURL() == GetServer() + "/");
+    Expect(QuarnWebRequest::Get(GetServer() + "?q=a b")->GetURL() == GetServer() + "/?q=a%20b");
+
     auto* request = QuarnWebRequest::Get(GetServer() + "/text");
     Expect(request->GetResult() == QuarnWebRequest::kInProgress && request->GetResponseCode() == 0);
     Expect(request->GetDownloadProgress() == 0 && request->GetError().empty());

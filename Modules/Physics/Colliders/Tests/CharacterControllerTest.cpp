@@ -135,6 +135,11 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
             GetTimeManager().Update(0);
             EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << frame;
         }
+        for (const float speed : {0.0f, 2.0f}) // many scripts walk, and then let gravity act
+        {
+            controller.Move({speed * frame, 0, 0});
+            EXPECT_TRUE(controller.Move({0, -9.81f * frame * frame, 0}) & CharacterController::kBelow) << frame;
+        }
         DestroyObjectImmediate(&floor);
         GetTimeManager().Update(0);
         EXPECT_FALSE(controller.SimpleMove(Vector3f::kZero)) << frame;
@@ -238,6 +243,22 @@ TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
     ball.SetVelocity({5, 0, 0});
     Step(100);
     EXPECT_GT(ball.GetPosition().x, 1);
+}
+
+TEST_F(CharacterControllerTest, StopsAtOthersHoweverFarTheyAre)
+{
+    for (const float radius : {0.3f, 6.0f})
+    {
+        auto& other = Add<CharacterController>(MakeGameObject("Other", {20, 1.2f, 0}));
+        other.SetHeight(4 * radius);
+        other.SetRadius(radius);
+        controller.GetGameObject().GetTransform()->SetPosition({0, 1.2f, 0});
+        SyncTransforms();
+        EXPECT_TRUE(controller.Move({40, 0, 0}) & CharacterController::kSides);
+        EXPECT_GT(GetPosition().x, 5);
+        EXPECT_LT(GetPosition().x, 20 - radius);
+        other.SetEnabled(false);
+    }
 }
 
 TEST_F(CharacterControllerTest, ReportsContactsAlsoWhenItWasOff)

@@ -154,6 +154,19 @@ TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
     EXPECT_NEAR(lamp.GetPosition().x, 8, 0.01F);
 }
 
+TEST_F(Joint2DTest, WhatHangsAsleepFollowsItsHook)
+{
+    Rigidbody2D& hook = MakeBody({0, 5, 0});
+    hook.SetBodyType(kStaticRigidbody);
+    Rigidbody2D& lamp = MakeBody({0, 4, 0});
+    Join<FixedJoint2D>(lamp, &hook);
+    Step(100);
+    ASSERT_TRUE(lamp.IsSleeping());
+    hook.SetPosition({3, 5});
+    Step(50);
+    EXPECT_NEAR(lamp.GetPosition().x, 3, 0.05F);
+}
+
 /// They don't measure anew what hangs on them when it, or its hook, is off for a moment.
 TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
 {
