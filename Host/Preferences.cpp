@@ -144,7 +144,7 @@ Host::Preferences::FileState Host::Preferences::Read(PropertyMap& values, std::o
 {
     const Descriptor file(open(m_File.c_str(), O_RDONLY | O_CLOEXEC));
     if (file < 0 && errno == ENOENT)
-        return kFileGood;
+        return kFileMissing;
     const std::optional<std::string> bytes = ReadAll(file);
     if (!bytes)
     {
@@ -239,7 +239,8 @@ bool Host::Preferences::Synchronize()
     const FileState state = Read(values, bytes);
     if (state == kFileUnreadable)
         return m_Changes.empty();
-    if (state == kFileDamaged)
+    const bool isLost = state == kFileMissing && m_KnownBytes;
+    if (state == kFileDamaged || isLost)
         values = m_Values; // what this process knows stands in for it
     for (const auto& [name, value] : m_Changes)
         if (value)
@@ -247,7 +248,7 @@ bool Host::Preferences::Synchronize()
         else
             values.erase(name);
 
-    if (!m_Changes.empty())
+    if (!m_Changes.empty() || isLost)
     {
         bytes = EncodePropertyList(values);
         if (!ReplaceFile(m_File, *bytes, state == kFileDamaged))

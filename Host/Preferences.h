@@ -18,7 +18,8 @@ namespace Host
 /// Any thread may use them. Changes are saved only with Synchronize, which replaces the file as a whole: after a crash
 /// it holds either the old values or the new ones, never a mixture. Nobody waits for the disk: until it has the new
 /// file, the one before is kept, with ".old" added to its name, and stands in for it after a power cut. A damaged file
-/// is kept beside the new one, with ".damaged" added to its name. A file that can't be read is not replaced.
+/// is kept beside the new one, with ".damaged" added to its name. A file that can't be read is not replaced. One that
+/// somebody removes meanwhile comes back with all values.
 class Preferences
 {
 public:
@@ -55,7 +56,8 @@ public:
 private:
     enum FileState
     {
-        kFileGood, // or not there yet
+        kFileGood,
+        kFileMissing,
         kFileDamaged,
         kFileUnreadable
     };

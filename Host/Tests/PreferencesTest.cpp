@@ -111,6 +111,11 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     EXPECT_FALSE(std::filesystem::exists(file + ".old"));
     EXPECT_EQ(Host::Preferences(file).Get("a"), Property(int64_t(1)));
 
+    // Somebody tidies up, or copies files to and fro.
+    std::filesystem::remove(file);
+    ASSERT_TRUE(restarted.Synchronize());
+    EXPECT_EQ(Host::Preferences(file).Get("a"), Property(int64_t(1)));
+
     std::string zeroInName = Host::EncodePropertyList({{"name", int64_t(1)}});
     zeroInName[zeroInName.find("name") + 1] = 0;
     folder.Write("p.plist", zeroInName);

@@ -39,6 +39,7 @@ void GameObject::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.SetVersion(6);
 
+    bool lacksComponent = false;
     if (!transfer.HasFlag(kTransferWithoutHierarchy))
     {
         if (transfer.IsVersionSmallerOrEqual(4))
@@ -53,8 +54,7 @@ void GameObject::Transfer(TransferFunction& transfer)
         else
         {
             transfer.Transfer(m_Components, "m_Component", kComponentsMetaFlags);
-            if (erase_if(m_Components, [](const ComponentPair& pair) { return !pair.component; }))
-                LogWarning("GameObject contains a component type that is not recognized");
+            lacksComponent = erase_if(m_Components, [](const ComponentPair& pair) { return !pair.component; }) > 0;
         }
         FindTransform();
     }
@@ -62,6 +62,8 @@ void GameObject::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Layer, "m_Layer");
     core::string name(m_Name.c_str(), kMemTempAlloc);
     transfer.Transfer(name, "m_Name");
+    if (lacksComponent)
+        LogWarning("GameObject contains a component type that is not recognized\nIt is '%s'", name.c_str());
     if constexpr (TransferFunction::kIsReading)
     {
         constexpr uint32_t kHighestLayer = 31;

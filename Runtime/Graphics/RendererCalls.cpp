@@ -35,12 +35,12 @@ dynamic_array<PPtr<Material>> GetInstantiatedMaterials(Renderer& self)
 
 PPtr<Material> GetSharedMaterial(Renderer& self)
 {
-    return self.GetMaterialCount() > 0 ? self.GetMaterialArray()[0] : PPtr<Material>();
+    return PPtr<Material>(self.GetMaterialCount() > 0 ? self.GetMaterial(0) : 0);
 }
 
 void SetMaterial(Renderer& self, PPtr<Material> material)
 {
-    self.SetMaterialCount(std::max(self.GetMaterialCount(), 1));
+    self.SetMaterialCount(std::max<size_t>(self.GetMaterialArray().size(), 1));
     self.SetMaterial(material.GetInstanceID(), 0);
 }
 

@@ -93,6 +93,9 @@ const JSONValue* FindMember(Field& parent, const char* name)
 JSONRead::JSONRead(core::string_ref text, uint64_t flags)
     : TransferBase(flags), m_Document(std::make_unique_for_overwrite<Document>())
 {
+    constexpr core::string_ref kByteOrderMark = "\xEF\xBB\xBF"; // some editors begin with it
+    if (text.starts_with(kByteOrderMark))
+        text.remove_prefix(kByteOrderMark.size());
     m_Document->result = ParseJSON(text, m_Document->text, m_Document->root);
     m_Document->open.reserve(64);
     m_Document->open.push_back({&m_Document->root, nullptr, kMetaNone});

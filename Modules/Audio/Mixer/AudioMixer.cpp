@@ -9,6 +9,7 @@
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Player/TimeManager.h"
@@ -111,7 +112,8 @@ bool AudioMixer::IsReady()
         return false;
     const bool isReady = EnsureInitialized();
     if (!isReady)
-        LogStringOnce("Mixer is not initialized", kError, GetInstanceID()); // it is asked in each frame
+        LogStringOnce(core::Format("Mixer is not initialized\nIt is '%s'", GetName()), kError,
+                      GetInstanceID()); // it is asked in each frame
     return isReady;
 }
 

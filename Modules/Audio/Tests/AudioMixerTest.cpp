@@ -68,7 +68,7 @@ TEST_F(AudioMixerTest, DamagedMixersDoNothing)
         ReadStored(loaded, damaged.DescribeMixer());
         loaded.WakeUp();
         loaded.WakeUp(); // the log stays small
-        EXPECT_EQ(log.TakeText(), "Mixer is not initialized\n") << &change - kChanges;
+        EXPECT_EQ(log.TakeText(), "Mixer is not initialized\nIt is 'Mixer'\n") << &change - kChanges;
     }
 }
 

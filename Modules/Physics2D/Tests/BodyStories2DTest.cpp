@@ -716,6 +716,8 @@ std::string CompareWithQuestions(const Story& story)
         Tell(level, story,
              [asks](const Level& level)
              {
+                 // Composites are merged with the first question. The solver meets them in another order then.
+                 GetPhysics2DManager()->AutoSyncTransforms();
                  if (!asks)
                      return;
                  const SceneQuery2D query(&GetScene(), {});

@@ -160,7 +160,8 @@ TEST_F(GameObjectTest, LosesUnknownComponents)
     GameData::AddBehaviour(file, lamp, {.classID = 4999, .className = "Unheard"});
     LoadScene();
     EXPECT_EQ(log.TakeText(), "Could not produce class with NULL type.\n"
-                              "GameObject contains a component type that is not recognized\n");
+                              "GameObject contains a component type that is not recognized\n"
+                              "It is 'lamp'\n");
     GameObject& gameObject = Find("lamp");
     ASSERT_EQ(gameObject.GetComponentCount(), 2u);
     EXPECT_EQ(&gameObject.GetComponentPtrAtIndex(0), gameObject.GetTransform());

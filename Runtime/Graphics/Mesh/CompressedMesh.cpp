@@ -156,7 +156,7 @@ bool CompressedMesh::IsSound() const
 void CompressedMesh::Decompress(Mesh& mesh) const
 {
     if (!IsSound())
-        return LogError("Corrupt compressed mesh");
+        return LogError("Corrupt compressed mesh\nIt is '%s'", mesh.GetName());
     SharedMeshData& data = mesh.UnshareMeshData();
     DecompressIndices(data);
 

@@ -31,12 +31,14 @@ public:
     int32_t GetPPtrValue(const BoundCurve& curve) const override
     {
         const auto& renderer = static_cast<Renderer&>(*curve.target);
-        return HasSlot(renderer, curve) ? renderer.GetMaterial(int32_t(curve.propertyIndex)) : 0;
+        return curve.propertyIndex < uint32_t(renderer.GetMaterialCount())
+                   ? renderer.GetMaterial(int32_t(curve.propertyIndex))
+                   : 0;
     }
     void SetPPtrValue(const BoundCurve& curve, int32_t instanceID) const override
     {
         auto& renderer = static_cast<Renderer&>(*curve.target);
-        if (HasSlot(renderer, curve))
+        if (curve.propertyIndex < renderer.GetMaterialArray().size())
             renderer.SetMaterial(instanceID, int32_t(curve.propertyIndex));
     }
 
@@ -58,12 +60,6 @@ public:
 
     core::string PropertyPathToAttribute(Object&, core::string_ref) const override { return {}; }
     core::string AttributeToPropertyPath(const BoundCurve&) const override { return {}; }
-
-private:
-    static bool HasSlot(const Renderer& renderer, const BoundCurve& curve)
-    {
-        return curve.propertyIndex < uint32_t(renderer.GetMaterialCount());
-    }
 };
 
 /// "material._Color.r": a property of all materials of the renderer, through its own sheet.

@@ -43,7 +43,9 @@ void Renderer::SetMaterial(int32_t materialID, int32_t index)
 
 Material* Renderer::GetAndAssignInstantiatedMaterial(int32_t index, bool quiet)
 {
-    Material* source = index < GetMaterialCount() ? static_cast<Material*>(m_Materials[index]) : nullptr;
+    Material* source = size_t(index) < m_Materials.size() ? static_cast<Material*>(m_Materials[index]) : nullptr;
+    if (!source && index < GetMaterialCount())
+        source = PPtr<Material>(GetMaterial(index)); // billboards draw their asset's
     Material* material = Material::InstantiateForOwner(source, *this, quiet);
     if (material == source)
         return material;
@@ -88,12 +90,19 @@ ShaderPropertySheet& Renderer::GetWritableCustomProperties()
     return ShaderPropertySheet::GetWritable(m_CustomProperties, kMemShader);
 }
 
+/// Some renderers draw materials for which they have no slots.
+static ShaderPropertySheet*& MakeRoom(dynamic_array<ShaderPropertySheet*>& sheets, size_t slotCount, uint32_t index)
+{
+    sheets.resize(std::max({sheets.size(), slotCount, size_t(index) + 1}));
+    return sheets[index];
+}
+
 void Renderer::SetPropertyBlockForMaterial(uint32_t index, const ShaderPropertySheet* sheet)
 {
     if (!sheet && m_PropertiesPerMaterial.empty())
         return;
-    m_PropertiesPerMaterial.resize(m_Materials.size());
-    CopyPropertyBlock(m_PropertiesPerMaterial[index], sheet ? CompleteBlock(*this, sheet).Get() : nullptr, kMemShader);
+    CopyPropertyBlock(MakeRoom(m_PropertiesPerMaterial, m_Materials.size(), index),
+                      sheet ? CompleteBlock(*this, sheet).Get() : nullptr, kMemShader);
     if (std::all_of(m_PropertiesPerMaterial.begin(), m_PropertiesPerMaterial.end(),
                     [](const ShaderPropertySheet* other) { return !other; }))
         m_PropertiesPerMaterial.clear();
@@ -115,13 +124,12 @@ void WriteRendererProperties(Renderer& renderer, void (*write)(const Renderer&, 
 
 const ShaderPropertySheet* Renderer::GetPropertyBlockForMaterial(uint32_t index) const
 {
-    return m_PropertiesPerMaterial.empty() ? nullptr : m_PropertiesPerMaterial[index];
+    return index < m_PropertiesPerMaterial.size() ? m_PropertiesPerMaterial[index] : nullptr;
 }
 
 ShaderPropertySheet& Renderer::GetWritablePropertiesForMaterial(uint32_t index)
 {
-    m_PropertiesPerMaterial.resize(m_Materials.size());
-    return ShaderPropertySheet::GetWritable(m_PropertiesPerMaterial[index], kMemShader);
+    return ShaderPropertySheet::GetWritable(MakeRoom(m_PropertiesPerMaterial, m_Materials.size(), index), kMemShader);
 }
 
 void Renderer::ResizePerMaterialProperties()

@@ -189,6 +189,14 @@ TEST(JSONRead, ReadsTextsWhateverTheyHold)
             }
 }
 
+TEST(JSONRead, ReadsFilesOfAnyEditor)
+{
+    JSONRead transfer("\xEF\xBB\xBF{\r\n\t\"v\": 3\r\n}\r\n");
+    int32_t value = 0;
+    transfer.Transfer(value, "v");
+    EXPECT_EQ(value, 3);
+}
+
 TEST(JSONRead, ReadsTheNearestNumberThereIs)
 {
     std::mt19937_64 random(5);

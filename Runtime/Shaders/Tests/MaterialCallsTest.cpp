@@ -33,3 +33,9 @@ TEST_F(MaterialCallsTest, BlocksOfScriptsKnowTheSizeOfTheirTextures)
     AddEngineShader("SpritesDefault");
     RunScript("Game.MaterialCalls", "CheckSizesInBlocks");
 }
+
+TEST_F(MaterialCallsTest, ScriptsFindTheMaterialsOfBillboards)
+{
+    AddEngineShader("SpritesDefault");
+    RunScript("Game.MaterialCalls", "CheckMaterialsOfBillboards");
+}

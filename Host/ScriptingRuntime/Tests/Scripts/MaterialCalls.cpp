@@ -80,8 +80,31 @@ void CheckSizesInBlocks()
     Expect(size.z == 8 && size.w == 4);
 }
 
+/// They draw their asset's, and have no slots.
+void CheckMaterialsOfBillboards()
+{
+    auto* material = New<Material>(Shader::Find("Sprites/Default"));
+    auto* asset = New<BillboardAsset>();
+    CallEngine<"QuarnEngine.BillboardAsset::set_material">(asset, material);
+    auto* fir = New<GameObject>("Fir")->AddComponent<BillboardRenderer>();
+    fir->SetBillboard(asset);
+    Expect(fir->GetSharedMaterial() == material);
+
+    const int32_t cutoff = Shader::PropertyToID("_Cutoff");
+    auto* block = New<MaterialPropertyBlock>();
+    block->SetFloat(cutoff, 3);
+    CallEngine<"QuarnEngine.Renderer::Internal_SetPropertyBlockMaterialIndex">(fir, block, 0);
+    block->Clear();
+    CallEngine<"QuarnEngine.Renderer::Internal_GetPropertyBlockMaterialIndex">(fir, block, 0);
+    Expect(block->GetFloat(cutoff) == 3);
+
+    Material* const copy = fir->GetMaterial();
+    Expect(copy != material && copy == fir->GetMaterial());
+}
+
 const auto s_MaterialCalls = Class<void>("Game.MaterialCalls")
                                  .StaticMethod("CheckMaterials", &CheckMaterials)
                                  .StaticMethod("FillBlock", &FillBlock)
-                                 .StaticMethod("CheckSizesInBlocks", &CheckSizesInBlocks);
+                                 .StaticMethod("CheckSizesInBlocks", &CheckSizesInBlocks)
+                                 .StaticMethod("CheckMaterialsOfBillboards", &CheckMaterialsOfBillboards);
 } // namespace

@@ -135,9 +135,35 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
             GetTimeManager().Update(0);
             EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << frame;
         }
+        for (const float speed : {0.0f, 2.0f}) // many scripts walk, and then let gravity act
+        {
+            controller.Move({speed * frame, 0, 0});
+            EXPECT_TRUE(controller.Move({0, -9.81f * frame * frame, 0}) & CharacterController::kBelow) << frame;
+        }
         DestroyObjectImmediate(&floor);
         GetTimeManager().Update(0);
         EXPECT_FALSE(controller.SimpleMove(Vector3f::kZero)) << frame;
+    }
+}
+
+TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
+{
+    constexpr float kRise = 0.2f, kTread = 0.3f, kWay = 6;
+    for (int i = 0; i < 30; ++i)
+        MakeBox({1 + kTread * float(i), kRise * float(i + 1) / 2, 0}, {kTread, kRise * float(i + 1), 2});
+    MakeBox({-10, 0, 0}, {1, 5, 50});
+    for (const int frames : {60, 10})
+    {
+        const auto run = [&](const Vector3f& start, const Vector3f& way)
+        {
+            controller.GetGameObject().GetTransform()->SetPosition(start);
+            SyncTransforms();
+            for (int i = 0; i < frames; ++i)
+                controller.Move(way / float(frames) - Vector3f(0, 0.1f, 0));
+            return GetPosition();
+        };
+        EXPECT_NEAR(run({0, 1.08f, 0}, {kWay, 0, 0}).x, kWay, 0.01f) << frames;
+        EXPECT_NEAR(run({-8, 1.08f, 0}, {-kWay, 0, kWay}).z, kWay, 0.01f) << frames;
     }
 }
 

@@ -186,7 +186,7 @@ TEST_F(MeshTransferTest, UnpacksCompressedMeshes)
         Field& number = packed[name]["m_NumItems"];
         const uint64_t sound = std::exchange(number.bits, count);
         EXPECT_EQ(Read(stored).GetVertexCount(), 0u) << name;
-        EXPECT_EQ(log.TakeText(), "Corrupt compressed mesh\n") << name;
+        EXPECT_EQ(log.TakeText(), "Corrupt compressed mesh\nIt is 'Sail'\n") << name;
         number.bits = sound;
     }
 }
