@@ -130,7 +130,7 @@ CharacterController& GetComponent(const PxController& controller)
 class ControllerFilter final : public PxControllerFilterCallback
 {
 public:
-    ControllerFilter(const PxCapsuleController& controller, const Vector3f& motion)
+    ControllerFilter(const PxCapsuleController& controller, const Vector3f& motion) : m_Place(controller.getPosition())
     {
         constexpr float kSizesAround = 5; // it may climb a step, or get out of what it overlaps
         m_Reach = kSizesAround * (controller.getHeight() + 2 * controller.getRadius()) + 2 * Magnitude(motion);
@@ -138,7 +138,7 @@ public:
 
     bool filter(const PxController& a, const PxController& b) override
     {
-        const PxVec3 way = b.getPosition() - a.getPosition();
+        const PxVec3 way = b.getPosition() - m_Place;
         const float reach = m_Reach + static_cast<const PxCapsuleController&>(b).getRadius();
         return way.x * way.x + way.z * way.z <= reach * reach && // lifts carry them up and down by any height
                MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
@@ -146,6 +146,7 @@ public:
     }
 
 private:
+    PxExtendedVec3 m_Place;
     float m_Reach;
 };
 
@@ -477,9 +478,6 @@ uint32_t CharacterController::Move(const Vector3f& motion)
 
     const PxFilterData words = m_Shape->getQueryFilterData();
     ObstacleFilter obstacleFilter(*this);
-    ControllerFilter controllerFilter(*m_Controller, motion);
-    PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
-    filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
@@ -489,6 +487,9 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     uint32_t flags;
     {
         const AboardInPhysics aboard(*this);
+        ControllerFilter controllerFilter(*m_Controller, motion);
+        PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
+        filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
         const PxVec3 start = toVec3(m_Controller->getPosition());
         flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);
         if ((flags & kSides) && motion.y <= 0)
