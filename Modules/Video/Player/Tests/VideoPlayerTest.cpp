@@ -346,8 +346,9 @@ TEST_F(VideoPlayerTest, ScriptsAskAndCommand)
     PlayWhile([&] { return player.GetPlayback(); });
     EXPECT_THAT(log.TakeText(), testing::EndsWith("VideoPlayer cannot play url : damaged.webm\n\nCannot read file.\n"));
     player.SetURL("moon");
+    player.Play();
     PlayFrame();
-    EXPECT_EQ(log.TakeText(), "VideoPlayer cannot play url : moon\n");
+    EXPECT_EQ(log.TakeText(), "VideoPlayer cannot play url : moon\n") << "told once";
 }
 
 TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
