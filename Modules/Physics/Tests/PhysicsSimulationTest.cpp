@@ -95,7 +95,7 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
 }
 
 /// Wherever they are when a step begins.
-TEST_F(PhysicsSimulationTest, BallsLeaveEachOtherAndPillarsAtTheRightAngle)
+TEST_F(PhysicsSimulationTest, BallsPinsAndPillarsPartAtTheRightAngle)
 {
     constexpr float kSpeed = 10, kWayInStep = 0.2f, kRadius = 0.25f;
     constexpr int kPairs = 10;
@@ -105,21 +105,31 @@ TEST_F(PhysicsSimulationTest, BallsLeaveEachOtherAndPillarsAtTheRightAngle)
         SetSolver(solver);
         PhysicMaterial& rubber = MakeRubber(1, 0);
         std::vector<Rigidbody*> balls;
-        const auto addBall = [&](const Vector3f& position, float speed)
+        const auto addBody = [&](GameObject& ball, auto& collider, float speed)
         {
-            GameObject& ball = MakeGameObject("Ball", position);
-            auto& collider = Add<SphereCollider>(ball);
             collider.SetRadius(kRadius);
             collider.SetMaterial(&rubber);
             balls.push_back(&Add<Rigidbody>(ball));
             balls.back()->SetUseGravity(false);
             balls.back()->SetVelocity({speed, 0, 0});
         };
+        const auto addBall = [&](const Vector3f& position, float speed)
+        {
+            GameObject& ball = MakeGameObject("Ball", position);
+            addBody(ball, Add<SphereCollider>(ball), speed);
+        };
+        const auto addPin = [&](const Vector3f& position)
+        {
+            GameObject& pin = MakeGameObject("Pin", position);
+            auto& collider = Add<CapsuleCollider>(pin);
+            collider.SetHeight(4 * kRadius);
+            addBody(pin, collider, 0);
+        };
         std::vector<GameObject*> pillars;
         for (int i = 0; i < kPairs; ++i)
         {
             const float x = -1 - kWayInStep * float(i) / kPairs, y = 3 * float(i), z = 2 * kRadius * aside;
-            addBall({0, y, z}, 0);
+            i % 2 ? addPin({0, y, z}) : addBall({0, y, z}, 0);
             addBall({x, y, 0}, kSpeed);
             pillars.push_back(&MakeGameObject("Pillar", {0, y, z + 50}));
             auto& pillar = Add<CapsuleCollider>(*pillars.back());
