@@ -3,10 +3,9 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Rectf.h"
 
-#include <initializer_list>
-
 /// The controls of a script, a window or another container. They are no objects: each has a number, which it gets again
-/// in every pass, also when others come or go:
+/// in every pass, and which stays the same as long as the script asks in the same order. When controls of other kinds
+/// come or go, it keeps its number, too:
 ///
 ///     list.BeginPass();
 ///     int32_t id = list.GetControlID(hint, focusable, nextID);
@@ -17,11 +16,9 @@ class IDList
 public:
     static constexpr int32_t kNoControl = -1;
 
-    /// `heldIDs` are numbers that others have kept from the last pass. They go on to stand for the same controls.
-    void BeginPass(std::initializer_list<int32_t*> heldIDs = {});
+    void BeginPass();
 
-    /// The hint tells controls of different kinds apart. `nextID` is where new numbers come from. In the pass in which
-    /// a new control comes, those behind it may have other numbers.
+    /// The hint tells controls of different kinds apart. `nextID` is where new numbers come from.
     int32_t GetControlID(int32_t hint, bool focusable, uint32_t& nextID);
     /// Sets the rectangle of the control that has got its number last. Nobody in the player asks for it.
     void SetRectOfLastControl(const Rectf& rect);
@@ -46,6 +43,7 @@ private:
     {
         int32_t hint;
         int32_t id;
+        uint32_t lastPass; ///< in which it was asked for
         bool focusable;
         Rectf rect;
     };
@@ -56,12 +54,9 @@ private:
         kBehindKeyboardControl,
     };
 
-    void Realign(std::initializer_list<int32_t*> heldIDs);
-
     dynamic_array<Control> m_Controls;
-    dynamic_array<Control> m_Requests; // of this pass
-    size_t m_KnownCount = 0;           // of the controls, when the pass began
-    size_t m_Index = 0;                // from where the next one is looked for
+    uint32_t m_Pass = 0;
+    size_t m_Index = 0; // from where the next one is looked for
     int32_t m_FirstFocusableID = kNoControl;
     int32_t m_LastFocusableID = kNoControl;
 

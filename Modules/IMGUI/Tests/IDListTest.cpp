@@ -8,14 +8,14 @@
 
 TEST(IDListTest, ControlsKeepTheirNumbersWhenOthersComeAndGo)
 {
-    // Kinds of controls in a pass, and whose numbers they have from its repetition on: '+' is a new one. First, a
-    // button appears above a slider.
+    // Kinds of controls in a pass, and whose numbers they have in the next one: '+' is a new one. First, a button
+    // appears above a slider.
     const struct
     {
         const char *before, *after, *owners;
     } cases[] = {
-        {"sb", "bsb", "+01"},  {"xxb", "txxb", "+012"},          {"bsb", "sb", "12"}, {"sb", "bs", "1+"},
-        {"bxs", "sxb", "2++"}, {"abcabc", "abccabc", "012+345"}, {"", "ab", "++"},
+        {"sb", "bsb", "10+"},  {"xxb", "txxb", "+012"},          {"bsb", "sb", "12"}, {"sb", "bs", "10"},
+        {"bxs", "sxb", "210"}, {"abcabc", "abccabc", "012534+"}, {"", "ab", "++"},
     };
     for (const auto& [before, after, owners] : cases)
     {
@@ -31,7 +31,6 @@ TEST(IDListTest, ControlsKeepTheirNumbersWhenOthersComeAndGo)
             return ids;
         };
         const std::vector<int32_t> old = ask(before);
-        ask(after);
         const std::vector<int32_t> ids = ask(after);
         EXPECT_EQ(ask(after), ids);
         std::string found;
@@ -43,20 +42,4 @@ TEST(IDListTest, ControlsKeepTheirNumbersWhenOthersComeAndGo)
         EXPECT_EQ(found, owners);
         EXPECT_EQ(ask(before), old);
     }
-}
-
-TEST(IDListTest, NumbersThatOthersHoldGoAlong)
-{
-    IDList list;
-    uint32_t nextID = 1;
-    list.BeginPass();
-    const int32_t field = list.GetControlID('x', true, nextID);
-    list.GetControlID('b', true, nextID);
-    list.BeginPass();
-    list.GetControlID('b', true, nextID); // a new button, above the field
-    int32_t keyboardControl = list.GetControlID('x', true, nextID);
-    list.GetControlID('b', true, nextID);
-    EXPECT_NE(keyboardControl, field);
-    list.BeginPass({&keyboardControl});
-    EXPECT_EQ(keyboardControl, field);
 }
