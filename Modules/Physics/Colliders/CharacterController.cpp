@@ -164,6 +164,7 @@ class HitReport final : public PxUserControllerHitReport
 {
 public:
     dynamic_array<Hit> hits{kMemPhysics};
+    bool goesOn = false; ///< in the same move: what has been touched before doesn't count again
 
     void onShapeHit(const PxControllerShapeHit& hit) override { Add(hit, GetCollider(*hit.shape)); }
     void onControllerHit(const PxControllersHit& hit) override { Add(hit, &GetComponent(*hit.other)); }
@@ -172,6 +173,8 @@ public:
 private:
     void Add(const PxControllerHit& hit, Collider* collider)
     {
+        if (goesOn && std::any_of(hits.begin(), hits.end(), [&](const Hit& old) { return old.collider == collider; }))
+            return;
         if (collider && GetComponent(*hit.controller).GetGameObject().WillHandleMessage(kOnControllerColliderHit))
             hits.push_back(
                 {collider, FromPx(toVec3(hit.worldPos)), FromPx(hit.worldNormal), FromPx(hit.dir), hit.length});
@@ -452,6 +455,7 @@ static uint32_t GoOnInStrides(PxController& controller, const PxVec3& way, const
         return PxVec3(rest.x, 0, rest.z);
     };
     PxVec3 rest = getRest();
+    s_HitReport.goesOn = true;
     for (int i = 0; i < kMostStrides && way.magnitude() > stride && rest.magnitude() > minMoveDistance; ++i)
     {
         const float length = rest.magnitude();
@@ -461,6 +465,7 @@ static uint32_t GoOnInStrides(PxController& controller, const PxVec3& way, const
         if (rest.magnitude() > length - minMoveDistance) // a wall
             break;
     }
+    s_HitReport.goesOn = false;
     return flags;
 }
 

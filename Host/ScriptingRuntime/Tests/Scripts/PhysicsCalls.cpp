@@ -420,7 +420,8 @@ void CheckCharacters()
     Expect(hero->Move({0, -1, 0}) == kCollidedBelow && hero->IsGrounded() && bumper->heard == "against floor ");
     bumper->heard.clear();
     Expect(hero->Move({5, 0, 0}) & kCollidedSides);
-    Expect(bumper->heard.find("against wall ") != std::string::npos);
+    const size_t wall = bumper->heard.find("against wall ");
+    Expect(wall != std::string::npos && wall == bumper->heard.rfind("against wall "));
     const float x = hero->GetTransform()->GetPosition().x;
     Expect(x > 1.8f && x < 2);
 
