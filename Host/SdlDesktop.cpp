@@ -260,6 +260,7 @@ void Host::SdlDesktop::DispatchEvents()
     while (SDL_PollEvent(&event))
         Dispatch(event);
     m_EventTicks = 0;
+    m_ModifierFlags = GetModifierFlags();
 }
 
 void Host::SdlDesktop::Dispatch(const SDL_Event& event)
@@ -329,7 +330,7 @@ void Host::SdlDesktop::OnMotion(const SDL_MouseMotionEvent& motion)
                                                    : kMouseMoved;
     event.window = &window->GetWindow();
     event.location = GetCursorLocation(*event.window, window->GetLocation(motion.x, motion.y));
-    event.modifierFlags = GetModifierFlags();
+    event.modifierFlags = m_ModifierFlags;
     const SDL_Point movement = m_Mouse.GetMovement(SDL_GetWindowFromID(motion.windowID), motion);
     event.delta = {double(movement.x), double(movement.y)};
     event.pressure = motion.state ? 1 : 0;
@@ -351,7 +352,7 @@ void Host::SdlDesktop::OnButton(const SDL_MouseButtonEvent& button)
         event = {isDown ? kOtherMouseDown : kOtherMouseUp};
     event.window = &window->GetWindow();
     event.location = GetCursorLocation(*event.window, window->GetLocation(button.x, button.y));
-    event.modifierFlags = GetModifierFlags();
+    event.modifierFlags = m_ModifierFlags;
     event.buttonNumber = button.button == SDL_BUTTON_RIGHT    ? 1
                          : button.button == SDL_BUTTON_MIDDLE ? 2
                                                               : button.button - 1;
@@ -369,13 +370,14 @@ void Host::SdlDesktop::OnWheel(const SDL_MouseWheelEvent& wheel)
     event.type = kScrollWheel;
     event.window = &window->GetWindow();
     event.location = GetCursorLocation(*event.window, window->GetLocation(wheel.mouseX, wheel.mouseY));
-    event.modifierFlags = GetModifierFlags();
+    event.modifierFlags = m_ModifierFlags;
     event.scrollingDelta = {-wheel.preciseX, wheel.preciseY}; // to the left, upwards
     Send(event);
 }
 
 void Host::SdlDesktop::OnKey(const SDL_KeyboardEvent& key)
 {
+    m_ModifierFlags = Host::GetModifierFlags(key.keysym.mod);
     const SdlWindow* window = SdlWindow::Find(key.windowID);
     if (!window)
         return;
@@ -383,7 +385,7 @@ void Host::SdlDesktop::OnKey(const SDL_KeyboardEvent& key)
     event.type = IsModifierKey(key.keysym.scancode) ? kFlagsChanged : key.type == SDL_KEYDOWN ? kKeyDown : kKeyUp;
     event.window = &window->GetWindow();
     event.location = window->GetWindow().GetMouseLocation();
-    event.modifierFlags = Host::GetModifierFlags(key.keysym.mod);
+    event.modifierFlags = m_ModifierFlags;
     event.keyCode = GetKeyCode(key.keysym.scancode);
     event.isRepeat = key.repeat;
     if (event.type != kFlagsChanged)
@@ -430,7 +432,7 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
         event.type = change.event == SDL_WINDOWEVENT_ENTER ? kMouseEntered : kMouseExited;
         event.window = &window->GetWindow();
         event.location = window->GetWindow().GetMouseLocation();
-        event.modifierFlags = GetModifierFlags();
+        event.modifierFlags = m_ModifierFlags;
         return Send(event);
     }
     case SDL_WINDOWEVENT_SIZE_CHANGED:

@@ -78,10 +78,15 @@ static GUIContent* GetTemporaryContent(std::string_view text, std::string_view t
     return s_Content;
 }
 
+/// Draws what is no control, so that it is never pressed and never has the keyboard.
 static void Draw(const Rect& position, std::string_view text, GUIStyle* style)
 {
-    if (Event::GetCurrent()->GetRawType() == EventType::Repaint)
-        style->Draw(position, GetTemporaryContent(text), 0);
+    constexpr bool kIsActive = false, kIsOn = false, kHasKeyboardFocus = false;
+    Event* event = Event::GetCurrent();
+    if (event->GetRawType() == EventType::Repaint)
+        CallEngine<"QuarnEngine.GUIStyle::Internal_Draw_Injected">(style, position, GetTemporaryContent(text),
+                                                                   Contains(position, event->GetMousePosition()),
+                                                                   kIsActive, kIsOn, kHasKeyboardFocus);
 }
 
 void GUI::Label(const Rect& position, std::string_view text)

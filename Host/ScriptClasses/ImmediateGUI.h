@@ -91,6 +91,7 @@ struct GUIStyle : System::Object
     void SetBackground(GUILook look, Texture* texture);
     void SetTextColor(GUILook look, const Color& color);
 
+    /// Draws a control as it is: under the mouse, pressed, or with the keyboard.
     void Draw(const Rect& position, GUIContent* content, int32_t controlID, bool isOn = false)
     {
         CallEngine<CALL "Internal_Draw2_Injected">(this, position, content, controlID, isOn);

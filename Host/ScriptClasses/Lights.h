@@ -267,7 +267,8 @@ enum class ReflectionProbeTimeSlicingMode : int32_t
     kNoTimeSlicing,
 };
 
-/// Shows what is around it to those that reflect.
+/// Shows what is around it to those that reflect. In real time it does so only if the quality level allows it: in the
+/// game's data, each has `realtimeReflectionProbes`.
 ///
 ///     ReflectionProbe* probe = New<GameObject>("mirror")->AddComponent<ReflectionProbe>();
 ///     probe->SetMode(ReflectionProbeMode::kRealtime);

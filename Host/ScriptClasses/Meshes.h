@@ -24,6 +24,8 @@ struct BoneWeight
     int32_t bones[4] = {};
 };
 
+struct CombineInstance;
+
 /// Triangles, lines or points, for MeshFilters to show:
 ///
 ///     const Vector3 corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
@@ -96,6 +98,13 @@ struct Mesh : Object
 
     /// Removes all vertices and triangles. With `keepLayout`, their channels stay for others of the same kind.
     void Clear(bool keepLayout = true) { CallEngine<"QuarnEngine.Mesh::ClearImpl">(this, keepLayout); }
+    /// Makes this mesh what the parts are together. Unless they are merged, each is a sub-mesh. For more than 65,535
+    /// vertices, call SetLargeIndices before.
+    void CombineMeshes(Array<CombineInstance>* parts, bool mergeSubMeshes = true)
+    {
+        constexpr bool kUseMatrices = true, kHasLightmapData = false;
+        CallEngine<"QuarnEngine.Mesh::CombineMeshesImpl">(this, parts, mergeSubMeshes, kUseMatrices, kHasLightmapData);
+    }
     /// Call this for meshes that change in most frames.
     void MarkDynamic() { CallEngine<"QuarnEngine.Mesh::MarkDynamicImpl">(this); }
     /// Sends the mesh to the graphics device now, not at the first draw. Scripts that won't read it again can save its
@@ -169,6 +178,23 @@ private:
         return CallEngine<"QuarnEngine.Mesh::GetAllocArrayFromChannelImpl", Array<T>*>(this, channel, format,
                                                                                        kDimension<T>);
     }
+};
+
+/// A part of a combined mesh:
+///
+///     house->CombineMeshes(Array<CombineInstance>::New({{wall, wallPlace}, {roof, roofPlace}}));
+struct CombineInstance
+{
+    CombineInstance() = default;
+    CombineInstance(Mesh* mesh, const Matrix4x4& place, int32_t part = 0)
+        : meshID(mesh->GetInstanceID()), subMesh(part), transform(place)
+    {
+    }
+
+    int32_t meshID = 0;
+    int32_t subMesh = 0;
+    Matrix4x4 transform;
+    Vector4 lightmapScaleOffset, realtimeLightmapScaleOffset;
 };
 
 } // namespace QuarnEngine

@@ -157,6 +157,7 @@ public:
     {
         CallEngine<CALL "ArcTo_Injected">(m_Painter, corner, target, radius);
     }
+    /// Goes clockwise, or the other way with direction 1. Angles are in radians, from the right.
     void Arc(const Vector2& centre, float radius, float startAngle, float endAngle, int32_t direction = 0)
     {
         CallEngine<CALL "Arc_Injected">(m_Painter, centre, radius, startAngle, endAngle, direction);

@@ -1,6 +1,7 @@
 #include "Host/ScriptClasses/WebRequests.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace QuarnEngine
 {
@@ -10,6 +11,8 @@ Array<uint8_t>* DownloadHandler::GetData()
     int32_t length = 0;
     const auto* const bytes =
         CallEngine<"QuarnEngine.Networking.DownloadHandler::InternalGetByteArray", const uint8_t*>(this, &length);
+    if (!bytes) // a file has them
+        return Array<uint8_t>::New(0);
     Array<uint8_t>* const copy = Array<uint8_t>::New(uintptr_t(length));
     std::copy_n(bytes, length, copy->begin());
     return copy;
@@ -42,7 +45,10 @@ QuarnWebRequest* QuarnWebRequest::MakeUpload(Method method, std::string_view url
 
 std::string QuarnWebRequest::GetError()
 {
-    if (GetResult() == kProtocolError)
+    const Result result = GetResult();
+    if (result == kSuccess) // whoever aborts it afterwards
+        return {};
+    if (result == kProtocolError)
         return "HTTP/1.1 " + std::to_string(GetResponseCode()) + " " +
                CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetHTTPStatusString", std::string>(
                    GetResponseCode());
@@ -69,9 +75,42 @@ static std::string EscapeURL(std::string_view url)
     return escaped;
 }
 
+/// The other way round. A "%" without a number stays.
+static std::string UnescapeURL(std::string_view url)
+{
+    std::string plain;
+    while (!url.empty())
+    {
+        uint8_t letter = 0;
+        const bool isEscaped =
+            url.size() > 2 && url[0] == '%' && std::from_chars(&url[1], &url[1] + 2, letter, 16).ptr == &url[1] + 2;
+        plain += isEscaped ? char(letter) : url[0];
+        url.remove_prefix(isEscaped ? 3 : 1);
+    }
+    return plain;
+}
+
+/// Adds the path "/" to an address that names a server alone, as in "http://localhost:8000".
+static std::string AddMissingPath(std::string url)
+{
+    const size_t scheme = url.find("://");
+    if (scheme == std::string::npos)
+        return url;
+    const size_t server = scheme + 3;
+    const size_t serverEnd = std::min(url.find_first_of("/?#", server), url.size());
+    if (serverEnd > server && (serverEnd == url.size() || url[serverEnd] != '/'))
+        url.insert(serverEnd, 1, '/');
+    return url;
+}
+
 void QuarnWebRequest::SetURL(std::string_view url)
 {
-    Check(CallEngine<"QuarnEngine.Networking.QuarnWebRequest::SetUrl", uint32_t>(this, EscapeURL(url)));
+    constexpr char kSpaces[] = " \t\r\n"; // left over from the file or field that the address comes from
+    url.remove_prefix(std::min(url.find_first_not_of(kSpaces), url.size()));
+    url = url.substr(0, url.find_last_not_of(kSpaces) + 1);
+    const bool isFile = url.starts_with("file://"); // the player opens it by its name as it is
+    const std::string address = isFile ? UnescapeURL(url) : AddMissingPath(EscapeURL(url));
+    Check(CallEngine<"QuarnEngine.Networking.QuarnWebRequest::SetUrl", uint32_t>(this, address));
 }
 
 /// "a/./b/../c" is "a/c".
@@ -101,7 +140,7 @@ static std::string RedirectTo(std::string from, std::string location)
     location = EscapeURL(location);
     const size_t scheme = location.find(':');
     if (scheme != kNone && scheme < location.find_first_of("/?#"))
-        return location;
+        return AddMissingPath(location);
     const size_t host = from.find("://");
     if (host == kNone)
         return location;

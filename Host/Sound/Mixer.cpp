@@ -163,7 +163,8 @@ void Mixer::MixBlock(float* out)
     m_System.m_Streams->Wake();
 }
 
-/// The most important ones, of equally important ones the loudest, and of equally loud ones those that are heard now.
+/// The most important ones, and of equally important ones the loudest. Who is heard now stays until another is clearly
+/// louder: else, of many alike around a listener who moves, others would be heard in each block.
 /// What is silent or out of earshot takes no place from others, however important it is.
 void Mixer::ChooseRealChannels()
 {
@@ -177,9 +178,11 @@ void Mixer::ChooseRealChannels()
         const uint64_t search = NewSearch();
         for (Channel* channel : m_Candidates)
             channel->m_Audibility = channel->ComputeAudibility(search);
-        const auto getRank = [](const Channel* channel) {
-            return std::tuple(channel->m_Audibility == 0, channel->m_Priority, -channel->m_Audibility,
-                              !channel->m_HasGains);
+        constexpr float kClearly = 1.12F; // times as loud: 1 dB
+        const auto getRank = [](const Channel* channel)
+        {
+            const float loudness = channel->m_Audibility * (channel->m_HasGains ? kClearly : 1);
+            return std::tuple(channel->m_Audibility == 0, channel->m_Priority, -loudness);
         };
         std::nth_element(m_Candidates.begin(), m_Candidates.begin() + ptrdiff_t(limit), m_Candidates.end(),
                          [&](const Channel* a, const Channel* b) { return getRank(a) < getRank(b); });

@@ -116,6 +116,19 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     EXPECT_EQ(recorder.events[0].modifierFlags, uint32_t(kShiftFlag | kRightShiftFlag));
     EXPECT_EQ(recorder.events[1].characters, u"\xF700");
 
+    // Shift is released before anybody looks.
+    key.key.keysym = {SDL_SCANCODE_LSHIFT, SDLK_LSHIFT, KMOD_LSHIFT};
+    SDL_PushEvent(&key);
+    SDL_Event click = {.button = {.type = SDL_MOUSEBUTTONDOWN, .windowID = id, .button = SDL_BUTTON_LEFT}};
+    SDL_PushEvent(&click);
+    key.key.keysym.mod = 0;
+    SDL_PushEvent(&key);
+    recorder.events.clear();
+    desktop.DispatchEvents();
+    ASSERT_EQ(recorder.events.size(), 3U);
+    EXPECT_EQ(recorder.events[1].modifierFlags, uint32_t(kShiftFlag | kLeftShiftFlag));
+    recorder.events.clear();
+
     // An accent was pressed before.
     key.key.keysym = {SDL_SCANCODE_E, SDLK_e, 0};
     SDL_PushEvent(&key);
@@ -123,9 +136,9 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     text = {.text = {.type = SDL_TEXTINPUT, .windowID = id, .text = "\xC3\xA9"}};
     SDL_PushEvent(&text);
     desktop.DispatchEvents();
-    ASSERT_EQ(recorder.events.size(), 4U);
-    EXPECT_EQ(recorder.events[2].characters, u"");
-    EXPECT_EQ(recorder.events[3].characters, u"\u00E9");
+    ASSERT_EQ(recorder.events.size(), 2U);
+    EXPECT_EQ(recorder.events[0].characters, u"");
+    EXPECT_EQ(recorder.events[1].characters, u"\u00E9");
 
     const std::string longText(40, 'n');
     SDL_Event composed = {.edit = {.type = SDL_TEXTEDITING, .windowID = id, .text = "ni"}};

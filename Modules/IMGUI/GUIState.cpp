@@ -80,7 +80,7 @@ void GUIState::BeginOnGUI(std::shared_ptr<IDList> list)
     isInsideList = false;
     depth = 1;
     if (idList)
-        idList->BeginPass();
+        idList->BeginPass({&keyboardControl, &GUIGlobalState::Get().hotControl});
     ++onGUIDepth;
 }
 

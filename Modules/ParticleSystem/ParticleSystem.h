@@ -116,7 +116,11 @@ public:
     void UpdateEmitterTransforms(const TransformAccess& own);
     /// Looks for the body that carries the emitter, and measures it.
     void UpdateEmitterBodyVelocity();
-    void ForgetBody() { m_State.bodyKind = ParticleSystemBodyKind::kUnknown; }
+    void ForgetBody()
+    {
+        m_State.bodyKind = ParticleSystemBodyKind::kUnknown;
+        m_State.bodyInstanceID = 0;
+    }
 
     // --- What the particles need ---
 

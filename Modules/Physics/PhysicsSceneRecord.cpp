@@ -195,18 +195,33 @@ void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
     m_WokenStep = m_StepCount;
 }
 
+/// Kinematic bodies never sleep, and some games have no others.
+bool PhysicsSceneRecord::HasBodiesThatSleep() const
+{
+    const auto hasDynamicOnes = [](const dynamic_array<Rigidbody*>& bodies) {
+        return std::any_of(bodies.begin(), bodies.end(), [](const Rigidbody* body) { return !body->GetIsKinematic(); });
+    };
+    return m_Scene->getNbArticulations() > 0 || std::any_of(std::begin(m_Bodies), std::end(m_Bodies), hasDynamicOnes);
+}
+
 /// Boxes that follow each other are often parts of one figure, with nobody near: then one look is enough for them.
 PhysicsSceneRecord::LateWaking::~LateWaking()
 {
     constexpr size_t kMostTogether = 16;
     s_Current = m_Outer;
+    PhysicsSceneRecord* scene = nullptr;
+    bool hasSleepers = false;
     for (size_t first = 0, end; first < m_Boxes.size(); first = end)
     {
-        PhysicsSceneRecord* const scene = m_Boxes[first].first;
+        if (scene != m_Boxes[first].first)
+        {
+            scene = m_Boxes[first].first;
+            hasSleepers = scene->HasBodiesThatSleep();
+        }
         MinMaxAABB all;
         for (end = first; end < std::min(first + kMostTogether, m_Boxes.size()) && m_Boxes[end].first == scene; ++end)
             all.Encapsulate(MinMaxAABB(m_Boxes[end].second));
-        if (MayHaveSleepers(*scene->m_Scene, all.ToAABB()))
+        if (hasSleepers && MayHaveSleepers(*scene->m_Scene, all.ToAABB()))
             for (size_t i = first; i < end; ++i)
                 scene->WakeBodiesIn(m_Boxes[i].second);
     }

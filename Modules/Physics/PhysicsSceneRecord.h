@@ -116,6 +116,7 @@ public:
     dynamic_array<BrokenJoint> brokenJoints{kMemPhysics};
 
 private:
+    bool HasBodiesThatSleep() const;
     bool HasLittleToDo() const;
 
     const uint32_t m_Handle;

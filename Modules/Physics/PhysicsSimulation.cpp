@@ -63,6 +63,7 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                                 entry.position = FromPx(pose.p);
                                 entry.rotation = FromPx(pose.q);
                             }
+                            entry.wasMoved = entry.isStartKnown;
                             entry.isRestarted = entry.isStartKnown = entry.isShown = false;
                         }
                     });

@@ -289,7 +289,9 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY && !isPushed))
         return false;
     const Vector2f position = ToVector2(to) - (isPushed ? lead : Vector2f::kZero);
-    const Quaternionf rotation = Normalize(state.current.rotation * Conjugate(ahead.rotation) * shown.rotation);
+    // One that still turns goes on from there as it was. One that has been stopped is to stand just there.
+    const bool isTurning = m_Body->angularVelocity != 0 || state.wasTurned;
+    const Quaternionf turn = shown.rotation * Conjugate(state.shown.rotation);
     for (Pose2D* pose : {&state.previous, &state.current})
     {
         if (isPushedAlongX)
@@ -297,7 +299,7 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
         if (isPushedAlongY)
             pose->position.y = position.y;
         if (hasTurned)
-            pose->rotation = rotation;
+            pose->rotation = isTurning ? Normalize(turn * pose->rotation) : shown.rotation;
     }
     if (hasTurned)
         FinishMoveRotation();
@@ -439,6 +441,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     }
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
+    m_MovementState.wasTurned = wasMovingRotation;
     const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
     if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
@@ -472,10 +475,12 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
         return;
     const float angle = GetAngle2D(motion->targetRotation);
+    // The last move may still wait for its step, and the transform doesn't show it yet. It counts also when a script
+    // has turned the transform meanwhile.
+    const float waiting = m_MovementState.isMovingRotation ? m_MovementState.targetAngle - m_Body->GetAngle() : 0;
     const auto turn = [&]
     {
-        // The last move may still wait for its step, and the transform doesn't show it yet.
-        const float from = m_MovementState.isMovingRotation ? m_MovementState.targetAngle : m_Body->GetAngle();
+        const float from = m_Body->GetAngle() + waiting;
         const float seen = GetAngle2D(GetGameObject().GetTransform()->GetRotation());
         MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
     };

@@ -345,6 +345,7 @@ bool SpriteMask::FinishNode(RenderNode& node, End end, RenderNodeMemory& memory)
     node.worldMatrix.SetPosition(SnapToPixelSpacing(node.worldMatrix.GetPosition()));
     node.sortingKey = m_SortingEntries[end].key;
     node.sortingGroup = m_SortingEntries[end].group;
+    node.order = UINT16_MAX; // after all that have the same sorting order, whichever is newer
     node.drawData = draw;
     node.draw = &DrawMaskNode;
     node.ClearLightingData();

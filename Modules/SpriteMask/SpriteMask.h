@@ -45,7 +45,8 @@ public:
     SpriteSortPoint GetSpriteSortPoint() const { return m_SpriteSortPoint; }
     void SetSpriteSortPoint(SpriteSortPoint point);
 
-    // These choose the range. A back that would be drawn after the front is moved to it.
+    // These choose the range. A back that would be drawn after the front is moved to it. What has the front's sorting
+    // order is masked, and what has the back's isn't.
 
     bool IsCustomRangeActive() const { return m_IsCustomRangeActive; }
     void SetCustomRangeActive(bool isActive);

@@ -193,6 +193,7 @@ private:
     void PlaceOnScreen(RectTransform& transform, const Vector2f& size, float scale);
     void OnPlaneDistanceChanged();
 
+    bool IsAnythingOpaque() const;
     void ForgetDestroyedTextures();
     bool UpdateOwnBatches();
     void RebuildInstructions();

@@ -180,7 +180,7 @@ bool VideoPlayback::GetTexture(Texture* target, int64_t& frameIndex, bool* shoul
         const bool hasBegunAnew = GetLoop() && GetTime() * GetFrameRate() < double(last) - 0.5;
         const bool isLastShown = m_IsLastFrameKnown && m_LastFrameIndex == last && !hasBegunAnew;
         if (shouldWait && m_Clock.IsSourceClockStepping() && GetStatus() == kVideoNoError)
-            *shouldWait = m_Clock.m_IsSeeking || (!HasFrameAfter(GetTime()) && !isLastShown);
+            *shouldWait = m_Clock.m_IsSeeking || (!HasFrameAfter(m_Clock.GetTime()) && !isLastShown);
         return false;
     }
     frameIndex = index;

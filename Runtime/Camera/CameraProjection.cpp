@@ -220,6 +220,20 @@ Matrix4x4f Camera::GetClipToWorldMatrix()
     return InvertedOrZero(GetWorldToClipMatrix());
 }
 
+void Camera::GetConversionMatrices(StereoEye eye, Matrix4x4f& cameraToWorld, Matrix4x4f& worldToClip)
+{
+    if (eye == kStereoEyeMono)
+    {
+        worldToClip = GetWorldToClipMatrix();
+        cameraToWorld = InvertedOrZero(m_WorldToCameraMatrix); // which the line above has brought up to date
+    }
+    else
+    {
+        worldToClip = GetStereoViewProjectionMatrix(eye);
+        Matrix4x4f::Invert3DAffine(m_StereoViewMatrices[eye], cameraToWorld);
+    }
+}
+
 const Matrix4x4f& Camera::GetCullingMatrix()
 {
     if (m_ImplicitCullingMatrix)

@@ -163,20 +163,6 @@ CameraProjectionCache Camera::GetProjectionCache(StereoEye eye, bool isScaled)
     return cache;
 }
 
-void Camera::GetConversionMatrices(StereoEye eye, Matrix4x4f& cameraToWorld, Matrix4x4f& worldToClip)
-{
-    if (eye == kStereoEyeMono)
-    {
-        cameraToWorld = GetCameraToWorldMatrix();
-        worldToClip = GetWorldToClipMatrix();
-    }
-    else
-    {
-        worldToClip = GetStereoViewProjectionMatrix(eye);
-        Matrix4x4f::Invert3DAffine(m_StereoViewMatrices[eye], cameraToWorld);
-    }
-}
-
 static Vector3f ToScreen(const CameraProjectionCache& cache, const Vector3f& world, bool* isInFront)
 {
     Vector3f screen;

@@ -3,8 +3,10 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Rectf.h"
 
+#include <initializer_list>
+
 /// The controls of a script, a window or another container. They are no objects: each has a number, which it gets again
-/// in every pass, and which stays the same as long as the script asks in the same order:
+/// in every pass, also when others come or go:
 ///
 ///     list.BeginPass();
 ///     int32_t id = list.GetControlID(hint, focusable, nextID);
@@ -15,9 +17,11 @@ class IDList
 public:
     static constexpr int32_t kNoControl = -1;
 
-    void BeginPass();
+    /// `heldIDs` are numbers that others have kept from the last pass. They go on to stand for the same controls.
+    void BeginPass(std::initializer_list<int32_t*> heldIDs = {});
 
-    /// The hint tells controls of different kinds apart. `nextID` is where new numbers come from.
+    /// The hint tells controls of different kinds apart. `nextID` is where new numbers come from. In the pass in which
+    /// a new control comes, those behind it may have other numbers.
     int32_t GetControlID(int32_t hint, bool focusable, uint32_t& nextID);
     /// Sets the rectangle of the control that has got its number last. Nobody in the player asks for it.
     void SetRectOfLastControl(const Rectf& rect);
@@ -52,8 +56,12 @@ private:
         kBehindKeyboardControl,
     };
 
+    void Realign(std::initializer_list<int32_t*> heldIDs);
+
     dynamic_array<Control> m_Controls;
-    size_t m_Index = 0; // from where the next one is looked for
+    dynamic_array<Control> m_Requests; // of this pass
+    size_t m_KnownCount = 0;           // of the controls, when the pass began
+    size_t m_Index = 0;                // from where the next one is looked for
     int32_t m_FirstFocusableID = kNoControl;
     int32_t m_LastFocusableID = kNoControl;
 

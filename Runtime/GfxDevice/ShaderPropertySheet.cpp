@@ -274,6 +274,17 @@ void ShaderPropertySheet::CopyProperty(const ShaderPropertySheet& source, FastPr
     descriptor.isCompanion |= property.isCompanion;
 }
 
+/// Whether the vector tells how large one of the sheet's textures is, or how its colours are decoded.
+static bool TellsOfTexture(const ShaderPropertySheet& sheet, FastPropertyName vector)
+{
+    for (uint32_t i = 0; i < sheet.GetPropertyCount(kShaderPropTexture); ++i)
+        if (const void* const data = sheet.GetProperty(i, kShaderPropTexture).data)
+            if (const auto& texture = *static_cast<const TexturePropertyValue*>(data);
+                texture.texelSize == vector || texture.decodeValues == vector)
+                return true;
+    return false;
+}
+
 void ShaderPropertySheet::LerpProperties(const ShaderPropertySheet& a, const ShaderPropertySheet& b, float t)
 {
     // Colours are mixed as they are stored, linear.
@@ -293,7 +304,7 @@ void ShaderPropertySheet::LerpProperties(const ShaderPropertySheet& a, const Sha
     for (uint32_t i = 0; i < a.GetPropertyCount(kShaderPropVector); ++i)
     {
         const ShaderProperty from = a.GetProperty(i, kShaderPropVector);
-        if (!from)
+        if (!from || (from.isCompanion && TellsOfTexture(*this, from.name)))
             continue;
         const ShaderProperty to = b.FindProperty(from.name, kShaderPropVector);
         Vector4f value = *static_cast<const Vector4f*>(from.data) * (1 - t);

@@ -405,7 +405,7 @@ void BindMeshCalls()
     BindInternalCall<&Mesh::RecalculateUVDistributionMetrics>(MESH "::RecalculateUVDistributionMetricsImpl");
     BindInternalCall<&Mesh::GetUVDistributionMetric>(MESH "::GetUVDistributionMetric");
 
-    BindInternalCall<&CombineAllStaticBatches>(MESH "::CombineMeshesImpl");
+    BindInternalCall<&CombineMeshes>(MESH "::CombineMeshesImpl");
     BindInternalCall<&OptimizeMesh>(MESH "::OptimizeImpl");
     BindInternalCall<&OptimizeIndexBuffers>(MESH "::OptimizeIndexBuffersImpl");
     BindInternalCall<&OptimizeReorderVertexBuffer>(MESH "::OptimizeReorderVertexBufferImpl");

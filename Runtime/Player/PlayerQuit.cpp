@@ -74,6 +74,7 @@ bool PlayerCleanup(bool force)
     DestroyPreloadManager();
     PlayerPrefs::Sync();
     CleanupEngine();
+    PlayerPrefs::Sync(); // what scripts have set in OnDisable and OnDestroy
     CleanupPersistentManager();
     // Scripts may have used these to the last. The preload manager comes back when it is asked for.
     ShutdownPlayerLoop();

@@ -98,6 +98,8 @@ void AwakeFromLoadQueue::PrepareTransformHierarchies()
 
 void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
 {
+    if (m_Queues[queue].empty())
+        return; // nearly always, where a single game object awakes
     // Objects that awake from a file may clone what lies in a later queue, and is not checked yet.
     static int s_FilesAwaking = 0;
     const bool isChecked = queue == kGameObjectQueue || queue == kTransformQueue;

@@ -315,6 +315,7 @@ void main()
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
+#define PLACE_ALONE
 #pragma include LitVertex.glsl
 #pragma include ../../Resources/Shaders/ShadowVertex.glsl
 in vec3 in_POSITION0, in_NORMAL0;

@@ -1,4 +1,5 @@
-// What vertices of lit surfaces have in common. They may be drawn many at once, and for both eyes at once.
+// What vertices of lit surfaces have in common. They may be drawn many at once, and for both eyes at once. A pass that
+// only asks where they are defines PLACE_ALONE before: then each takes less room.
 #pragma include ../../Resources/Shaders/StereoVertex.glsl
 #pragma include ../../Resources/Shaders/ImagePlace.glsl
 #ifdef INSTANCING_ON
@@ -8,7 +9,9 @@
 struct Instance
 {
     mat4 quarn_ObjectToWorldArray, quarn_WorldToObjectArray;
+#ifndef PLACE_ALONE
     vec4 quarn_SHArArray, quarn_SHAgArray, quarn_SHAbArray, quarn_LightmapSTArray, quarn_DynamicLightmapSTArray, _Color;
+#endif
 };
 layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
 uniform int quarn_BaseInstanceID;

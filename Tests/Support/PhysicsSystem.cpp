@@ -7,6 +7,8 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Vehicles/VehiclesModule.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/StoredObjects.h"
 
 void StartPhysics()
 {
@@ -35,6 +37,14 @@ PhysicsSystem::~PhysicsSystem()
 {
     DestroyAllObjects();
     StopPhysics();
+}
+
+void PhysicsSystem::SetSolver(int32_t type)
+{
+    GameData::StoredObject stored = GameData::DefaultPhysicsManager();
+    stored["m_SolverType"] = type;
+    ReadStored(GetPhysicsManager(), stored);
+    GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
 }
 
 void PhysicsSystem::Step(int count)

@@ -232,7 +232,8 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     EXPECT_EQ(system.PlaySound(*sound, false, &none), kNoFreeChannel);
 }
 
-/// It doesn't matter which of several equal sounds are heard, but it must not change with every shot.
+/// It doesn't matter which of several equal sounds are heard, but it must not change with every shot, nor with every
+/// step among them.
 TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
 {
     system.SetSoftwareChannels(8);
@@ -253,6 +254,8 @@ TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
     {
         shots.push_back(PlayLevel());
         shots.back()->SetVolume(0.5f);
+        for (size_t voice = 0; voice < voices.size(); ++voice)
+            voices[voice]->SetVolume(1 - 0.02f * float((voice + size_t(i)) % 3));
         Render(1);
         EXPECT_EQ(getHeard(), before) << i;
     }

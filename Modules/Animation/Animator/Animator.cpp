@@ -280,7 +280,7 @@ void Animator::SetSpeed(float speed)
     if (AnimatorControllerPlayable* playable = GetOwnControllerPlayable())
     {
         playable->SetHeld(IsPlayingBack());
-        playable->SetAnimatorSpeed(m_Speed);
+        playable->SetAnimatorSpeed(IsPlayingBack() ? 1 : m_Speed); // recorded times have the speed in them
     }
 }
 

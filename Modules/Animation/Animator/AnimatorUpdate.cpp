@@ -241,8 +241,9 @@ void AnimatorUpdate::PrepareMotion(Job& job)
     animator.PrepareJobs();
     if (animator.IsPlayingBack())
     {
-        if (animator.m_RecorderMode == kRecorderRecord) // backwards
-            animator.SeekRecorder(animator.m_Recorder.GetCurrentTime() + job.input.deltaTime * animator.m_Speed);
+        if (animator.m_RecorderMode == kRecorderRecord) // backwards, maybe from between two frames
+            animator.SeekRecorder(std::max(animator.m_Recorder.GetCurrentTime(), animator.m_PlaybackTime) +
+                                  job.input.deltaTime * animator.m_Speed);
         job.input.deltaTime = std::exchange(animator.m_PlaybackDelta, 0);
         if (AnimatorControllerPlayable* playable = animator.GetOwnControllerPlayable())
             playable->Advance(job.input.deltaTime);
@@ -535,7 +536,10 @@ void AnimatorUpdate::WriteProperties(const Job& job)
     const float deltaTime = animator.m_Rig->avatar.input.deltaTime;
     const AnimatorControllerPlayable* playable = animator.GetOwnControllerPlayable();
     if (playable && animator.m_RecorderMode == kRecorderRecord && animator.m_Speed >= 0)
+    {
         animator.m_Recorder.RecordFrame(memory, playable->GetControllerMemory(), deltaTime * animator.m_Speed);
+        animator.m_PlaybackTime = 0;
+    }
     memory.isFirstEvaluation &= deltaTime == 0;
 }
 

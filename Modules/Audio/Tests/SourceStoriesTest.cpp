@@ -107,8 +107,13 @@ const Setting kSettings[] = {
     {"curve of its loudness", [](AudioSource& source, const World&, int choice)
      { source.SetCustomCurve(AudioSource::kRolloffCurve, MakeSlope(1, 0.3F * float(choice))); }},
     {"filter", [](AudioSource& source, const World&, int choice) { GetFilter(source).SetEnabled(choice % 2); }},
-    {"cutoff", [](AudioSource& source, const World&, int choice)
-     { GetFilter(source).SetCutoffFrequency(400 * float(1 + 3 * choice)); }},
+    {"cutoff",
+     [](AudioSource& source, const World&, int choice)
+     {
+         if (choice < 3)
+             return GetFilter(source).SetCutoffFrequency(400 * float(1 + 3 * choice));
+         GetFilter(source).SetCustomLowpassLevelCurve(MakeSlope(0.5F, 0.01F));
+     }},
 };
 using Choices = std::array<int, std::size(kSettings)>; // -1: as it was made
 

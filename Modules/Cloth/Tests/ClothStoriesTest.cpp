@@ -146,6 +146,7 @@ const StoryProperty<Cloth> kProperties[] = {
      }},
     {"weight", 2, [](Cloth& c, int v) { c.SetUseGravity(v == 0); }},
     {"frequency", 2, [](Cloth& c, int v) { Set<&ClothSettings::solverFrequency>(c, v, 120.0f, 60.0f); }},
+    {"virtual particles", 2, [](Cloth& c, int v) { c.SetUseVirtualParticles(v == 0); }},
     {"tethers", 2, [](Cloth& c, int v) { Set<&ClothSettings::useTethers>(c, v, true, false); }},
     {"ball", 3,
      [](Cloth& c, int v) {

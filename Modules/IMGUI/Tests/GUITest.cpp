@@ -43,6 +43,18 @@ TEST_F(GUITest, ControlsAreSeenAndClicked)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(GUITest, BoxesAreNeverPressed)
+{
+    RunScript("Game.GUITests", "ShowNotice");
+    for (const Vector2f mouse : {Vector2f(40, 40), Vector2f(200, 100)})
+    {
+        Send(InputEvent::kMouseMove, mouse);
+        Repaint();
+        EXPECT_EQ(window.GetPixel(30, 170)[0], 0) << mouse.x;
+        EXPECT_EQ(window.GetPixel(30, 170)[1], 255) << mouse.x;
+    }
+}
+
 TEST_F(GUITest, SlidersFollowTheMouse)
 {
     RunScript("Game.GUITests", "ShowLoudness");

@@ -271,3 +271,18 @@ TEST_F(ParticlePhysicsTest, SparksWithoutTimeScaleInheritHowFastTheirBodyLooks)
     }
     GetTimeManager().SetTimeScale(1);
 }
+
+TEST_F(ParticlePhysicsTest, SparksInheritTheSpeedOfWhoeverCarriesThem)
+{
+    ParticleSystem& system = MakeSystem();
+    for (const float speed : {10.0f, 3.0f})
+    {
+        GameObject& carrier = MakeGameObject("carrier", {0, 0, 0});
+        Add<Rigidbody>(carrier).SetVelocity({speed, 0, 0});
+        system.GetGameObject().GetTransform()->SetParent(carrier.GetTransform());
+        GetTimeManager().Update(0);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        ParticleSystemManager::Get().EndUpdateAll();
+        EXPECT_NEAR(system.GetState().emitterVelocity.x, speed, 0.001f);
+    }
+}

@@ -160,7 +160,10 @@ bool ArticulationBody::IsRefused(bool isFinite) const
 
 void ArticulationBody::SetMass(float mass)
 {
-    Store(m_Mass, ClampMass(mass));
+    mass = ClampMass(mass);
+    if (m_Mass != mass)
+        WakeUp(); // the arm that holds it may sink
+    Store(m_Mass, mass);
     if (!m_Link)
         return;
     if (m_ImplicitTensor)
@@ -211,6 +214,8 @@ void ArticulationBody::SetAutomaticCenterOfMass(bool automatic)
 {
     if (m_Link && !automatic && m_ImplicitCom)
         Store(m_CenterOfMass, GetCenterOfMass());
+    if (m_ImplicitCom != automatic)
+        WakeUp();
     Store(m_ImplicitCom, automatic);
     UpdateMassAndInertia();
 }
@@ -230,6 +235,8 @@ void ArticulationBody::SetCenterOfMass(const Vector3f& center)
 {
     if (IsRefused(IsFinite(center)))
         return;
+    if (GetCenterOfMass() != center)
+        WakeUp();
     Store(m_CenterOfMass, center);
     Store(m_ImplicitCom, false);
     if (!m_Link)
@@ -322,10 +329,11 @@ bool ArticulationBody::GetUseGravity() const
 
 void ArticulationBody::SetUseGravity(bool useGravity)
 {
+    const bool hasChanged = m_UseGravity != useGravity;
     Store(m_UseGravity, useGravity);
     if (!m_Link)
         return;
-    if (useGravity)
+    if (useGravity || hasChanged)
         WakeUp();
     m_Link->setActorFlag(PxActorFlag::eDISABLE_GRAVITY, !useGravity);
 }

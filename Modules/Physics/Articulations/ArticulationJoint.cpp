@@ -70,6 +70,7 @@ void ArticulationBody::SetAnchor(T& anchor, const T& value)
     m_LastJoint = {};
     SyncBatchQueries();
     UpdateJointFrames();
+    WakeUp();
 }
 template void ArticulationBody::SetAnchor(Vector3f&, const Vector3f&);
 template void ArticulationBody::SetAnchor(Quaternionf&, const Quaternionf&);

@@ -14,6 +14,7 @@ struct InterpolationEntry
     bool isRestarted = true;
     /// Whether the pose is that before the next step already: a script has moved the body since, in FixedUpdate.
     bool isStartKnown = false;
+    bool wasMoved = false; ///< the same before the last step
 
     // The place to which the transform was brought between steps, if it was
     bool isShown = false;

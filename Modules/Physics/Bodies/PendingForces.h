@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector3f.h"
 
 #include <cstdint>
@@ -42,4 +43,6 @@ struct PendingForces
     Vector3f angularAcceleration = Vector3f::kZero;
     Vector3f angularVelocityChange = Vector3f::kZero;
     Vector3f lift = Vector3f::kZero; ///< the part of the force by which an animation bears the body
+    /// How far animations have turned the body meanwhile, at once. Its transform shows it after the step.
+    Quaternionf turn = Quaternionf::kIdentity;
 };

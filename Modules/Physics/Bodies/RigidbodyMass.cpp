@@ -335,10 +335,11 @@ bool Rigidbody::GetUseGravity() const
 void Rigidbody::SetUseGravity(bool useGravity)
 {
     SyncBatchQueries();
+    const bool hasChanged = m_UseGravity != useGravity;
     Store(*this, m_UseGravity, useGravity);
     if (!m_Actor)
         return;
-    if (useGravity)
+    if (useGravity || hasChanged)
         WakeUp();
     m_Actor->setActorFlag(PxActorFlag::eDISABLE_GRAVITY, !useGravity);
 }

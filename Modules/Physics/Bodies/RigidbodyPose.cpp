@@ -111,13 +111,24 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
     {
-        // It is shown on its way as before.
-        pose.q = (m_Actor->getGlobalPose().q * GetPoseAhead().q.getConjugate() * pose.q).getNormalized();
-        entry->rotation = entry->shownRotation = rotation;
+        if (entry->isShown && (entry->wasMoved || !m_Actor->getAngularVelocity().isZero()))
+        {
+            // It still turns, and goes on from there as it was.
+            const PxQuat turn = pose.q * ToPx(entry->shownRotation).getConjugate();
+            pose.q = (turn * m_Actor->getGlobalPose().q).getNormalized();
+            entry->rotation = FromPx((turn * ToPx(entry->rotation)).getNormalized());
+        }
+        else
+        {
+            entry->rotation = rotation;
+        }
+        entry->shownRotation = rotation;
     }
     else if (!m_IsKinematic || teleport)
     {
         RestartInterpolation();
+        if (followsTransform && !m_IsKinematic && m_InScene)
+            pose.q = (ToPx(GetPendingForces().turn) * pose.q).getNormalized();
     }
     if (teleport)
         m_Actor->setGlobalPose(pose);
@@ -531,5 +542,9 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
         GetPendingForces().lift = lift;
     }
     SetVelocity(FromPx(pose.q.rotate(velocity)));
-    MoveRotation(turn(GetSettledPose().q));
+    const PxQuat from = GetSettledPose().q;
+    const Quaternionf to = turn(from);
+    MoveRotation(to);
+    if (m_InScene)
+        GetPendingForces().turn = Normalize(to * Conjugate(FromPx(from)) * GetPendingForces().turn);
 }

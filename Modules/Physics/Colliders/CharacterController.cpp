@@ -125,13 +125,29 @@ CharacterController& GetComponent(const PxController& controller)
     return *static_cast<CharacterController*>(static_cast<Object*>(controller.getUserData()));
 }
 
+/// Chooses the other characters that are in its way. PhysX asks about each in the scene at each move: in a crowd, most
+/// are too far away to matter.
 class ControllerFilter final : public PxControllerFilterCallback
 {
+public:
+    ControllerFilter(const PxCapsuleController& controller, const Vector3f& motion) : m_Place(controller.getPosition())
+    {
+        constexpr float kSizesAround = 5; // it may climb a step, or get out of what it overlaps
+        m_Reach = kSizesAround * (controller.getHeight() + 2 * controller.getRadius()) + 2 * Magnitude(motion);
+    }
+
     bool filter(const PxController& a, const PxController& b) override
     {
-        return MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
+        const PxVec3 way = b.getPosition() - m_Place;
+        const float reach = m_Reach + static_cast<const PxCapsuleController&>(b).getRadius();
+        return way.x * way.x + way.z * way.z <= reach * reach && // lifts carry them up and down by any height
+               MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
                         GetComponent(b).GetShape()->getQueryFilterData());
     }
+
+private:
+    PxExtendedVec3 m_Place;
+    float m_Reach;
 };
 
 struct Hit
@@ -163,7 +179,6 @@ private:
 };
 
 HitReport s_HitReport;
-ControllerFilter s_ControllerFilter;
 
 /// The script object of a hit, field by field.
 struct ControllerColliderHitData
@@ -424,6 +439,31 @@ static bool CanMoveBy(const CharacterController& controller, const Vector3f& mot
     return IsPlace(motion);
 }
 
+/// Stairs stop who crosses several steps at once: together, these are too high. So in a long frame, the rest of the way
+/// is gone in strides as short as those of other frames. Returns the flags of the whole move.
+static uint32_t GoOnInStrides(PxController& controller, const PxVec3& way, const PxVec3& start, uint32_t flags,
+                              float minMoveDistance, const PxControllerFilters& filters)
+{
+    constexpr int kMostStrides = 8;
+    const float stride = 0.3f * controller.getStepOffset();
+    const auto getRest = [&]
+    {
+        const PxVec3 rest = way - (toVec3(controller.getPosition()) - start);
+        return PxVec3(rest.x, 0, rest.z);
+    };
+    PxVec3 rest = getRest();
+    for (int i = 0; i < kMostStrides && way.magnitude() > stride && rest.magnitude() > minMoveDistance; ++i)
+    {
+        const float length = rest.magnitude();
+        flags &= ~CharacterController::kSides;
+        flags |= uint32_t(controller.move(rest * std::min(stride / length, 1.0f), minMoveDistance, 0, filters));
+        rest = getRest();
+        if (rest.magnitude() > length - minMoveDistance) // a wall
+            break;
+    }
+    return flags;
+}
+
 uint32_t CharacterController::Move(const Vector3f& motion)
 {
     if (!m_Controller)
@@ -438,18 +478,23 @@ uint32_t CharacterController::Move(const Vector3f& motion)
 
     const PxFilterData words = m_Shape->getQueryFilterData();
     ObstacleFilter obstacleFilter(*this);
-    PxControllerFilters filters(&words, &obstacleFilter, &s_ControllerFilter);
-    filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. A character that stands makes it, to know whether it still
-    // does.
-    const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
+    // In a short frame, gravity alone is too short a move. It is made all the same, to know whether the character
+    // stands.
+    const bool isGravity = motion.x == 0 && motion.z == 0 && motion.y < 0;
     uint32_t flags;
     {
         const AboardInPhysics aboard(*this);
-        flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
+        ControllerFilter controllerFilter(*m_Controller, motion);
+        PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
+        filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
+        const PxVec3 start = toVec3(m_Controller->getPosition());
+        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);
+        if ((flags & kSides) && motion.y <= 0)
+            flags =
+                GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, m_MinMoveDistance, filters);
     }
 
     Transform& transform = *GetGameObject().GetTransform();

@@ -67,11 +67,13 @@ private:
     dynamic_array<FarContact> m_Far{kMemTempJobAlloc};
 };
 
-/// Scripts write into the contacts themselves. PhysX looks at these two values only where its own functions have set
-/// them.
+/// Scripts write into the contacts themselves. PhysX looks at these values only where its own functions have set them:
+/// at normals, friction and bounciness as soon as one of them has been set for any contact of the pair.
 void TakeOverModifiedContacts(PxContactModifyPair* pairs, uint32_t count)
 {
     for (PxContactModifyPair& pair : std::span(pairs, count))
+    {
+        pair.contacts.setNormal(0, pair.contacts.getNormal(0));
         for (uint32_t i = 0; i < pair.contacts.size(); ++i)
         {
             if (const float impulse = pair.contacts.getMaxImpulse(i); impulse < PX_MAX_REAL)
@@ -79,6 +81,7 @@ void TakeOverModifiedContacts(PxContactModifyPair* pairs, uint32_t count)
             if (const PxVec3 velocity = pair.contacts.getTargetVelocity(i); !velocity.isZero())
                 pair.contacts.setTargetVelocity(i, velocity);
         }
+    }
 }
 } // namespace
 

@@ -3,18 +3,23 @@
 
 #include <gtest/gtest.h>
 
-struct PhysicsCallsTest : testing::TestWithParam<const char*>, JobThreads, PhysicsSystem
+struct PhysicsCallsTest : testing::TestWithParam<std::tuple<const char*, int32_t>>, JobThreads, PhysicsSystem
 {
 };
 
 TEST_P(PhysicsCallsTest, ScriptsUseThePhysics)
 {
-    RunScript("Game.PhysicsCalls", GetParam());
+    const auto [check, solver] = GetParam();
+    SetSolver(solver);
+    RunScript("Game.PhysicsCalls", check);
 }
 
-INSTANTIATE_TEST_SUITE_P(, PhysicsCallsTest,
-                         testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckScenes",
-                                         "CheckEndOfScene", "CheckModifiedContacts", "CheckQueries", "CheckBatches",
-                                         "CheckCharacters", "CheckMaterials", "CheckJoints", "CheckArticulations",
-                                         "CheckWheels"),
-                         [](const auto& info) { return std::string(info.param); });
+INSTANTIATE_TEST_SUITE_P(
+    , PhysicsCallsTest,
+    testing::Combine(testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckScenes",
+                                     "CheckEndOfScene", "CheckModifiedContacts", "CheckQueries", "CheckBatches",
+                                     "CheckCharacters", "CheckMaterials", "CheckJoints", "CheckArticulations",
+                                     "CheckWheels"),
+                     testing::Values(0, 1)),
+    [](const auto& info)
+    { return std::string(std::get<0>(info.param)) + (std::get<1>(info.param) ? "WithTheOtherSolver" : ""); });

@@ -29,6 +29,19 @@ struct PhysicsSimulationTest : testing::Test, PhysicsSystem
     {
         return component.GetGameObject().GetTransform()->GetPosition().y;
     }
+    /// Whatever it meets.
+    static PhysicMaterial& MakeRubber(float bounciness, float friction)
+    {
+        auto& rubber = *MakeObject<PhysicMaterial>();
+        rubber.Reset();
+        rubber.AwakeFromLoad(kAwakeDefault);
+        rubber.SetBounciness(bounciness);
+        rubber.SetBounceCombine(PhysicMaterial::kMaximum);
+        rubber.SetStaticFriction(friction);
+        rubber.SetDynamicFriction(friction);
+        rubber.SetFrictionCombine(PhysicMaterial::kMinimum);
+        return rubber;
+    }
 };
 
 TEST_F(PhysicsSimulationTest, BoxesFallOnTheFloor)
@@ -61,11 +74,7 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
         ReadStored(GetPhysicsManager(), stored);
         GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
 
-        auto& rubber = *MakeObject<PhysicMaterial>();
-        rubber.Reset();
-        rubber.AwakeFromLoad(kAwakeDefault);
-        rubber.SetBounciness(1);
-        rubber.SetBounceCombine(PhysicMaterial::kMaximum);
+        PhysicMaterial& rubber = MakeRubber(1, 0);
         GameObject& wall = MakeGameObject("Wall", {0, -0.5f, 0});
         Add<BoxCollider>(wall).SetSize({100, 1, 1});
         std::vector<Rigidbody*> balls;
@@ -82,6 +91,63 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
         for (const Rigidbody* ball : balls)
             DestroyObjectImmediate(&ball->GetGameObject());
         DestroyObjectImmediate(&wall);
+    }
+}
+
+/// Wherever they are when a step begins.
+TEST_F(PhysicsSimulationTest, BallsPinsAndPillarsPartAtTheRightAngle)
+{
+    constexpr float kSpeed = 10, kWayInStep = 0.2f, kRadius = 0.25f;
+    constexpr int kPairs = 10;
+    const std::pair<int, float> cases[] = {{0, 0.3f}, {0, 0.6f}, {0, 0.8f}, {1, 0.3f}, {1, 0.6f}, {1, 0.8f}};
+    for (const auto& [solver, aside] : cases)
+    {
+        SetSolver(solver);
+        PhysicMaterial& rubber = MakeRubber(1, 0);
+        std::vector<Rigidbody*> balls;
+        const auto addBody = [&](GameObject& ball, auto& collider, float speed)
+        {
+            collider.SetRadius(kRadius);
+            collider.SetMaterial(&rubber);
+            balls.push_back(&Add<Rigidbody>(ball));
+            balls.back()->SetUseGravity(false);
+            balls.back()->SetVelocity({speed, 0, 0});
+        };
+        const auto addBall = [&](const Vector3f& position, float speed)
+        {
+            GameObject& ball = MakeGameObject("Ball", position);
+            addBody(ball, Add<SphereCollider>(ball), speed);
+        };
+        const auto addPin = [&](const Vector3f& position)
+        {
+            GameObject& pin = MakeGameObject("Pin", position);
+            auto& collider = Add<CapsuleCollider>(pin);
+            collider.SetHeight(4 * kRadius);
+            addBody(pin, collider, 0);
+        };
+        std::vector<GameObject*> pillars;
+        for (int i = 0; i < kPairs; ++i)
+        {
+            const float x = -1 - kWayInStep * float(i) / kPairs, y = 3 * float(i), z = 2 * kRadius * aside;
+            i % 2 ? addPin({0, y, z}) : addBall({0, y, z}, 0);
+            addBall({x, y, 0}, kSpeed);
+            pillars.push_back(&MakeGameObject("Pillar", {0, y, z + 50}));
+            auto& pillar = Add<CapsuleCollider>(*pillars.back());
+            pillar.SetRadius(kRadius);
+            pillar.SetHeight(2);
+            addBall({x, y, 50}, kSpeed);
+        }
+        Step(10);
+        for (int i = 0; i < kPairs; ++i)
+        {
+            SCOPED_TRACE("solver " + std::to_string(solver) + ", pair " + std::to_string(i));
+            const Vector3f velocity = balls[3 * i]->GetVelocity();
+            EXPECT_NEAR(velocity.z / Magnitude(velocity), aside, 0.001f);
+            EXPECT_NEAR(balls[3 * i + 2]->GetVelocity().x / kSpeed, 2 * aside * aside - 1, 0.001f);
+            DestroyObjectImmediate(pillars[i]);
+        }
+        for (const Rigidbody* ball : balls)
+            DestroyObjectImmediate(&ball->GetGameObject());
     }
 }
 
@@ -253,15 +319,32 @@ TEST_F(PhysicsSimulationTest, LyingCapsulesSlideFromMeshToMesh)
     }
 }
 
+TEST_F(PhysicsSimulationTest, WhatFallsFlatBouncesWithoutSpinning)
+{
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
+        Add<BoxCollider>(floor).SetSize({20, 1, 20});
+        GameObject& barrel = MakeGameObject("Barrel", {0, 3, 0});
+        auto& capsule = Add<CapsuleCollider>(barrel);
+        capsule.SetHeight(2);
+        capsule.SetDirection(0);
+        capsule.SetMaterial(&MakeRubber(0.5f, 0.6f));
+        auto& body = Add<Rigidbody>(barrel);
+        Step(45);
+        EXPECT_GT(body.GetVelocity().y, 1) << "solver " << solver;
+        EXPECT_LT(Magnitude(body.GetAngularVelocity()), 0.1f) << "solver " << solver;
+        for (GameObject* const each : {&floor, &barrel})
+            DestroyObjectImmediate(each);
+    }
+}
+
 TEST_F(PhysicsSimulationTest, NobodyIsPressedThroughTheGround)
 {
     for (const int solverType : {0, 1})
     {
-        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
-        stored["m_SolverType"] = solverType;
-        ReadStored(GetPhysicsManager(), stored);
-        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
-
+        SetSolver(solverType);
         GameObject& floor = MakeGameObject("Floor", {0, -0.1f, 0});
         Add<BoxCollider>(floor).SetSize({100, 0.2f, 100});
         GameObject& crate = MakeGameObject("Crate", {-1, 0.5f, 0});

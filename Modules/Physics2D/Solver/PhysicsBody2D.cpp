@@ -229,12 +229,14 @@ void PhysicsBody2D::SetTransform(const Vector2f& position, float angle)
     sweep.a0 = sweep.a = angle;
     for (PhysicsFixture2D* fixture = fixtures; fixture; fixture = fixture->next)
         fixture->Synchronize(world.GetBroadPhase(), transform, transform);
-    if (!IsStatic())
+    if (!IsStatic() || !(flags & kActive))
         return;
     // It never moves by itself: only others notice that it is somewhere else.
     for (const ContactEdge2D* edge = contacts; edge; edge = edge->next)
         if (edge->contact->HasFlags(PhysicsContact2D::kTouching))
             edge->other->WakeUp();
+    for (const JointEdge2D* edge = joints; edge; edge = edge->next)
+        edge->other->WakeUp();
 }
 
 Transform2D PhysicsBody2D::GetStartTransform() const
@@ -277,11 +279,9 @@ void PhysicsBody2D::SetActive(bool active)
         return;
     SetFlag(kActive, active);
     if (!active)
-    {
         world.GetContactManager().DestroyBodyContacts(*this);
-        for (const JointEdge2D* edge = joints; edge; edge = edge->next)
-            edge->other->WakeUp();
-    }
+    for (const JointEdge2D* edge = joints; edge; edge = edge->next) // it lets them go, or pulls again
+        edge->other->WakeUp();
     for (PhysicsFixture2D* fixture = fixtures; fixture; fixture = fixture->next)
     {
         if (active)

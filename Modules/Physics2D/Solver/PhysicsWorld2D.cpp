@@ -162,7 +162,7 @@ void PhysicsWorld2D::Step(float dt, int32_t velocityIterations, int32_t position
     }
     m_IsLocked = true;
     TimeStep2D step;
-    step.dt = dt;
+    step.dt = step.fullDt = dt;
     step.inverseDt = dt > 0 ? 1 / dt : 0;
     step.dtRatio = m_PreviousInverseDt * dt;
     step.velocityIterations = velocityIterations;

@@ -7,7 +7,8 @@
 /// The settings of one step of a world, for everything that takes part in solving it.
 struct TimeStep2D
 {
-    float dt = 0;
+    float dt = 0;        ///< after an impact, what is left of the step
+    float fullDt = 0;    ///< of the whole step
     float inverseDt = 0; ///< 0 when dt is
     float dtRatio = 1;   ///< relative to the step before, by which impulses from there are scaled
     int32_t velocityIterations = 0;

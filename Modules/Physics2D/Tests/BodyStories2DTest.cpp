@@ -617,6 +617,15 @@ std::map<std::string, std::string> DescribeContacts()
     return contacts;
 }
 
+/// Whether it lies below something that falls for ever, which may be interpolated and takes it along.
+bool IsBelowFalling(const Rigidbody2D& body)
+{
+    const Transform* parent = body.GetGameObject().GetTransform()->GetParent();
+    while (parent && parent->GetPosition().y > -20)
+        parent = parent->GetParent();
+    return parent;
+}
+
 /// Whoever has come to rest has a reason for it, and is seen there.
 std::string FindWhoHangs(const Story& story)
 {
@@ -629,7 +638,7 @@ std::string FindWhoHangs(const Story& story)
     const Poses rest = GetPoses(level);
     for (const Rigidbody2D* body : level.FindAll<Rigidbody2D>())
         if (const Vector3f seen = body->GetGameObject().GetTransform()->GetPosition();
-            body->GetSimulated() && rest.contains(body->GetName()) &&
+            body->GetSimulated() && rest.contains(body->GetName()) && !IsBelowFalling(*body) &&
             Magnitude(Vector2f(seen.x, seen.y) - body->GetPosition()) > 1e-3F)
             return core::Format("%s is at %g, %g, but seen at %g, %g", body->GetName(), body->GetPosition().x,
                                 body->GetPosition().y, seen.x, seen.y)
@@ -716,6 +725,8 @@ std::string CompareWithQuestions(const Story& story)
         Tell(level, story,
              [asks](const Level& level)
              {
+                 // Composites are merged with the first question. The solver meets them in another order then.
+                 GetPhysics2DManager()->AutoSyncTransforms();
                  if (!asks)
                      return;
                  const SceneQuery2D query(&GetScene(), {});

@@ -3,6 +3,7 @@
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -53,6 +54,39 @@ TEST_F(Physics2DTest, ABallFallsOnABox)
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
     EXPECT_NEAR(GetHeight(body), 0.51F, 0.006F);
+}
+
+/// Wherever they are when a step begins.
+TEST_F(Physics2DTest, BallsPartAlongTheLineThroughTheirCentres)
+{
+    constexpr float kSpeed = 10, kWayInStep = 0.2F, kRadius = 0.25F;
+    constexpr int kPairs = 10;
+    auto& ice = *MakeObject<PhysicsMaterial2D>();
+    ice.SetFriction(0);
+    const auto addBall = [&](const Vector3f& position, float speed, CollisionDetectionMode2D detection) -> Rigidbody2D&
+    {
+        GameObject& ball = MakeGameObject("Ball", position);
+        auto& collider = Add<CircleCollider2D>(ball);
+        collider.SetRadius(kRadius);
+        collider.SetSharedMaterial(&ice);
+        auto& body = Add<Rigidbody2D>(ball);
+        body.SetGravityScale(0);
+        body.SetCollisionDetectionMode(detection);
+        body.SetVelocity({speed, 0});
+        return body;
+    };
+    float y = 0;
+    for (const CollisionDetectionMode2D detection : {kDetectDiscrete2D, kDetectContinuous2D})
+        for (const float aside : {0.3F, 0.6F, 0.8F})
+            for (int i = 0; i < kPairs; ++i)
+            {
+                const Rigidbody2D& hit = addBall({0, y + 2 * kRadius * aside, 0}, 0, detection);
+                addBall({-1 - kWayInStep * float(i) / kPairs, y, 0}, kSpeed, detection);
+                Step(10);
+                const Vector2f velocity = hit.GetVelocity();
+                EXPECT_NEAR(velocity.y / Magnitude(velocity), aside, 0.001F) << detection << ' ' << i;
+                y += 10;
+            }
 }
 
 TEST_F(Physics2DTest, InterpolatedBodiesAreSeenWhereTheySleep)

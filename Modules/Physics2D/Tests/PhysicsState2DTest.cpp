@@ -26,6 +26,7 @@
 #include "Tests/Support/StateDescription.h"
 #include "Tests/Support/StoryCast.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 // Whatever happens to a hierarchy of 2D bodies, colliders and joints, the solver has of it in the end what it has of a
@@ -51,12 +52,37 @@ std::vector<AABB2D> GetChildBoxes(const PhysicsFixture2D& shape)
     return boxes;
 }
 
+/// What the polygons that fill an outline cover together. Where two ways to divide it are equally good, rounding picks
+/// one.
+struct Area2D
+{
+    void Add(const PhysicsFixture2D& polygon)
+    {
+        const MassData2D mass = polygon.shape->ComputeMass(1);
+        const Vector2f place = polygon.body->transform.Apply(mass.center);
+        size += mass.area;
+        moment += place * mass.area;
+        secondMoment += mass.I + mass.area * (Dot(place, place) - Dot(mass.center, mass.center));
+    }
+
+    float size = 0;
+    Vector2f moment = Vector2f::kZero;
+    float secondMoment = 0;
+};
+
 void Describe(StateDescription& text, const Collider2D& collider)
 {
     text.Add(collider.GetType().className);
     text.Add(uint32_t(collider.GetErrorState()));
+    Area2D area;
+    bool isFirstPolygon = true;
     for (const PhysicsFixture2D* shape : collider.GetShapes())
     {
+        const bool isPolygon = shape->shape->type == Shape2D::kPolygon;
+        if (isPolygon)
+            area.Add(*shape);
+        if (isPolygon && !std::exchange(isFirstPolygon, false))
+            continue;
         text.Add(GetNameOf(*shape->body));
         text.Add(shape->proxyCount > 0 ? "touches" : "rests");
         text.Add(shape->isSensor ? "trigger" : "solid");
@@ -68,16 +94,17 @@ void Describe(StateDescription& text, const Collider2D& collider)
             text.Add(layers);
         text.Add(uint32_t(shape->shape->type));
         text.Add(shape->shape->radius);
-        const MassData2D mass = shape->shape->ComputeMass(1);
-        text.Add(mass.area);
-        text.Add(shape->body->transform.Apply(mass.center));
-        text.Add(mass.I);
+        if (isPolygon)
+            continue;
         for (const AABB2D& box : GetChildBoxes(*shape))
         {
             text.Add(box.lowerBound);
             text.Add(box.upperBound);
         }
     }
+    text.Add(area.size);
+    text.Add(area.moment);
+    text.Add(area.secondMoment);
 }
 
 void Describe(StateDescription& text, const Rigidbody2D& rigidbody)
@@ -92,7 +119,7 @@ void Describe(StateDescription& text, const Rigidbody2D& rigidbody)
     text.Add(Vector2f(body.transform.rotation.c, body.transform.rotation.s));
     text.Add(body.mass);
     text.Add(body.inverseMass);
-    text.Add(body.inverseInertia);
+    text.Add(std::sqrt(body.inverseInertia)); // small shapes far from their body leave much to rounding
     text.Add(body.GetWorldCenter());
     text.Add(body.linearFactors);
     text.Add(body.linearDamping);
@@ -166,6 +193,8 @@ constexpr StorySetting<B> kBodySettings[] = {
     {"detection", [](B& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode2D(v % 2)); }},
     {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 2)); }}, // copies never start asleep
     {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation2D(v % 3)); }},
+    {"centre of mass", [](B& b, int v) { b.SetCenterOfMass(ToVector(v)); }},
+    {"inertia", [](B& b, int v) { b.SetInertia(0.5f + float(v)); }},
 };
 
 using C = Collider2D;
@@ -236,6 +265,7 @@ constexpr StorySetting<C> kShapeSettings[] = {
     {"neighbour", &SetIf<EdgeCollider2D,
                          [](EdgeCollider2D& c, int v) {
                              c.SetAdjacentStart({.point = {-2, float(v)}, .isUsed = (v > 0)});
+                             c.SetAdjacentEnd({.point = {4, float(v)}, .isUsed = (v > 1)});
                          }>},
     {"shapes", &SetIf<CustomCollider2D,
                       [](CustomCollider2D& c, int v)
@@ -502,7 +532,7 @@ StateDescription DescribeAll(const GameObject& root, Scope scope)
 /// Whom rays meet, each its own, and who is there.
 RayMeetings CastRays()
 {
-    constexpr float kFirst = -5.87f, kNext = 0.53f; // not along edges
+    constexpr float kFirst = -5.8713f, kNext = 0.5317f; // not along edges
     const Physics2DManager& manager = *GetPhysics2DManager();
     const SceneQuery2D query(manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()), {.includeTriggers = true});
     RayMeetings met;
@@ -541,8 +571,18 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
         copy.SetName(root.GetName());
         return copy;
     }
-    /// The solver takes them one after the other. Where several pull, it matters who comes first, and copies have an
-    /// order of their own.
+    // The solver takes joints one after the other, and finds them by their bodies. Where several pull, it matters who
+    // comes first, and copies have an order of their own.
+    static void ReorderBodies(const GameObject& root)
+    {
+        for (uint32_t i = root.GetTransform()->GetChildCount(); i-- > 0;)
+        {
+            GameObject& child = root.GetTransform()->GetChild(i).GetGameObject();
+            const bool isActive = child.IsSelfActive();
+            child.SetActive(false);
+            child.SetActive(isActive);
+        }
+    }
     static void ReorderJoints(const GameObject& root)
     {
         std::vector<Joint2D*> joints;
@@ -563,15 +603,18 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     }
     static std::string CompareWithCopyAfterSteps(GameObject& root)
     {
-        GameObject &copy = Copy(root), &reordered = Copy(root);
-        ReorderJoints(reordered);
+        GameObject &copy = Copy(root), &byJoints = Copy(root), &byBodies = Copy(root);
+        ReorderBodies(byBodies);
+        for (const GameObject* const reordered : {&byJoints, &byBodies})
+            ReorderJoints(*reordered);
         Step(5);
         const StateDescription end = DescribeAll(copy, Scope::kAll);
         std::string difference = DescribeAll(root, Scope::kAll).FindDifference(end);
-        if (!end.FindDifference(DescribeAll(reordered, Scope::kAll)).empty())
-            difference.clear();
-        DestroyObjectImmediate(&copy);
-        DestroyObjectImmediate(&reordered);
+        for (GameObject* const reordered : {&byJoints, &byBodies})
+            if (!end.FindDifference(DescribeAll(*reordered, Scope::kAll)).empty())
+                difference.clear();
+        for (GameObject* const each : {&copy, &byJoints, &byBodies})
+            DestroyObjectImmediate(each);
         return difference.empty() ? "" : "a copy, later: " + difference;
     }
     static std::string CompareWithItselfAfterPause(GameObject& root)

@@ -78,6 +78,33 @@ TEST_F(SpriteMaskTest, HidesAndShows)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(SpriteMaskTest, AnOwnRangeEndsWithTheFrontsOrder)
+{
+    // Older and newer than the mask, with the orders of its back and of its front
+    constexpr float kHidden = -1, kShown = 1;
+    AddWall({kHidden, 0.7F}, kSpriteVisibleInsideMask, kYellow, 4);
+    AddWall({kShown, 0.7F}, kSpriteVisibleInsideMask, kYellow, 6);
+    for (const float x : {kHidden, kShown})
+        for (const float y : {-0.7F, 0.7F})
+        {
+            SpriteMask& mask = AddMask({x, y});
+            mask.SetCustomRangeActive(true);
+            mask.SetSortingOrder(SpriteMask::kFront, 6);
+            mask.SetSortingOrder(SpriteMask::kBack, 4);
+        }
+    AddWall({kHidden, -0.7F}, kSpriteVisibleInsideMask, kYellow, 4);
+    AddWall({kShown, -0.7F}, kSpriteVisibleInsideMask, kYellow, 6);
+    RenderFrame();
+    const Picture picture = window.GetPicture();
+    const auto isYellow = [&](float x, float y)
+    {
+        const auto column = size_t(100 + 50 * x), row = size_t(75 - 50 * y);
+        return picture.rows[(row * picture.width + column) * 4] > 200;
+    };
+    for (const float y : {-0.7F, 0.7F})
+        EXPECT_TRUE(!isYellow(kHidden, y) && isYellow(kShown, y)) << y;
+}
+
 TEST_F(SpriteMaskTest, LinesThatIgnoreItAreSeenWhole)
 {
     AddMask({0, 0});

@@ -66,6 +66,20 @@ void Canvas::ForgetDestroyedTextures()
         m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
 }
 
+/// Whether groups leave anything to be seen. One that hides the canvas spares what lies in groups that ignore it.
+bool Canvas::IsAnythingOpaque() const
+{
+    bool isCut = false;
+    if (CanvasGroup::GetAlphaAbove(GetTransform(), nullptr, isCut) > 0)
+        return true;
+    const auto isSpared = [](const CanvasRendererHandle* handle)
+    {
+        return handle && !handle->isHidden && handle->instruction.inheritedAlpha > 0 &&
+               !(handle->instruction.flags & CanvasRenderInstruction::kNestedCanvas);
+    };
+    return std::ranges::any_of(m_BatchData.handles, isSpared);
+}
+
 /// Whether other instructions are seen than before, here or in a nested canvas.
 bool Canvas::UpdateOwnBatches()
 {
@@ -80,14 +94,12 @@ bool Canvas::UpdateOwnBatches()
 
     if (m_BatchData.flags & CanvasBatchData::kRebatch)
     {
-        bool isCut = false;
-        const float alpha = CanvasGroup::GetAlphaAbove(GetTransform(), nullptr, isCut);
         ScheduleCanvasBatching(m_BatchData,
                                {.isOnScreen = GetRenderMode() != kWorldSpace,
                                 .isAlwaysGamma = m_VertexColorAlwaysGammaSpace,
                                 .shaderChannels = m_AdditionalShaderChannels,
                                 .texCoordDimension = m_TexCoordDimension},
-                               alpha > 0);
+                               IsAnythingOpaque());
         MarkBoundsDirtyUpwards();
     }
     m_BatchData.flags = 0;

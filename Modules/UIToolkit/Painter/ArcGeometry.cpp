@@ -10,9 +10,16 @@ static float ReduceAngle(float angle)
     return angle >= 0.0F ? reduced : kFullTurn - reduced;
 }
 
+/// From 90 to 450 degrees is a full turn, whatever the angles have lost to rounding.
+static bool IsFullTurn(float startAngle, float endAngle)
+{
+    constexpr float kRounding = 2.5e-7F; // of both angles, which scripts convert from degrees
+    return std::abs(endAngle - startAngle) >= kFullTurn - kRounding * (std::abs(startAngle) + std::abs(endAngle));
+}
+
 ArcSweep::ArcSweep(float startAngle, float endAngle, bool isDescending)
 {
-    const bool isFull = std::abs(endAngle - startAngle) >= kFullTurn;
+    const bool isFull = IsFullTurn(startAngle, endAngle);
     start = isFull ? 0.0F : ReduceAngle(startAngle);
     end = isFull ? kFullTurn : ReduceAngle(endAngle);
     sweep = 0.0F;

@@ -224,6 +224,19 @@ TEST_F(PainterTest, ImmenseCirclesThatCrossAreFilledInTime)
     }
 }
 
+TEST_F(PainterTest, FullTurnsBeginAtAnyAngle)
+{
+    for (int degrees = 0; degrees < 360; ++degrees)
+        for (const int turn : {360, -360})
+        {
+            SCOPED_TRACE(degrees + turn);
+            painter.BeginPath();
+            painter.Arc({50, 50}, 40, float(degrees) * kPi / 180, float(degrees + turn) * kPi / 180, turn < 0);
+            EXPECT_EQ(GetTypes(), std::vector<int>{PathCommand::kArc}) << "has caps";
+            EXPECT_EQ(Look(painter.Fill(0), 53, 57).count, 1);
+        }
+}
+
 // No line crosses another here.
 TEST_F(PainterTest, RoundShapesAreFilledOnce)
 {

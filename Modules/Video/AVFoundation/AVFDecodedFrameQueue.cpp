@@ -105,16 +105,21 @@ bool AVFDecodedFrameQueue::HasSplitAlpha() const
     return m_Media.GetInfo().alphaLayout == kVideoSplitAlpha;
 }
 
-/// Takes a frame and leaves out those before it. Returns false when it is not in the queue.
+/// Takes the newest frame up to that one, and leaves out those before it. Returns false while a newer one may be on its
+/// way.
 bool AVFDecodedFrameQueue::TakeFrame(int64_t index, Frame& frame)
 {
     const Mutex::AutoLock lock(m_Mutex);
-    while (CountPresentFrames() > 0 && m_Frames[m_First].index <= index)
-    {
-        frame = std::move(m_Frames[m_First]);
+    while (CountPresentFrames() > 1 && m_Frames[(m_First + 1) % kCapacity].index <= index)
         DropFirstFrame();
-    }
-    return frame.picture && frame.index == index;
+    const uint32_t count = CountPresentFrames();
+    const Frame& first = m_Frames[m_First];
+    const bool isNewest = first.index == index || count > 1 || m_IsAtEnd;
+    if (count == 0 || first.index > index || !isNewest)
+        return false;
+    frame = std::move(m_Frames[m_First]);
+    DropFirstFrame();
+    return true;
 }
 
 bool AVFDecodedFrameQueue::PresentNativeFrame(Texture* target, bool toLinear, double seconds, int64_t& frameIndex)

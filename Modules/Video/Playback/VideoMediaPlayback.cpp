@@ -156,9 +156,11 @@ double VideoMediaPlayback::GetTime() const
 void VideoMediaPlayback::SetLoop(bool loop)
 {
     const double time = GetTime();
-    if (std::exchange(m_Loop, loop) == loop || loop || !m_IsOpen)
+    if (std::exchange(m_Loop, loop) == loop || !m_IsOpen)
         return;
     const double clockTime = m_Clock.GetTime();
+    if (loop) // one that has ended is at its end, however far the clock went beyond it
+        return m_Clock.Shift(std::min(GetDuration() - clockTime, 0.0));
     if (m_Seek && !m_Seek->isNear)
         return m_Clock.Shift(time - clockTime); // the output restarts
     const double loops = m_Output->DropWrappedFrames(m_SkipOnDrop ? clockTime : 0);

@@ -73,7 +73,14 @@ void VideoPlayer::ReportError(VideoError error)
         message += "clip : " + clip->GetOriginalPath();
     if (error != kVideoNoError)
         message += "\n\n" + GetVideoErrorText(error);
-    Queue({&Classes::VideoPlayer_InvokeErrorReceivedCallback_Internal, message});
+    const bool isQueued = std::ranges::any_of(m_Events,
+                                              [&](const VideoPlayerEvent& event)
+                                              {
+                                                  const auto* text = std::get_if<core::string>(&event.argument);
+                                                  return text && *text == message;
+                                              });
+    if (!isQueued) // setting the film and Play may both have tried
+        Queue({&Classes::VideoPlayer_InvokeErrorReceivedCallback_Internal, message});
 }
 
 // --- Playing ---

@@ -7,9 +7,11 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Screens/HDROutputSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
@@ -211,19 +213,47 @@ bool Graphics::IsTonemapped(const RenderTexture* destination)
     return GetTonemapping(destination) != nullptr;
 }
 
+RenderTexture* Graphics::BorrowCameraImage()
+{
+    Camera* camera = GetRenderManager().GetCurrentCamera();
+    const RectInt rect = camera ? RectfToRectInt(camera->GetRenderRectangle()) : GetGfxDevice()->GetViewport();
+    const RenderTexture* active = RenderTexture::GetActive();
+    const GraphicsFormat format =
+        active ? active->GetColorFormat() : GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatLDR);
+    RenderTexture* image = RenderBufferManager::Get()->GetTempBuffer(rect.width, rect.height, kFormatNone, format);
+    if (!image)
+        return nullptr;
+    image->GrabPixels(rect.x, rect.y, rect.width, rect.height);
+    if (!active)
+        image->SetTexelHeightSign(false);
+    return image;
+}
+
+static void CopyCameraImage(RenderTexture& destination)
+{
+    const int32_t width = destination.GetDataWidth(), height = destination.GetDataHeight();
+    Camera* camera = GetRenderManager().GetCurrentCamera();
+    const RectInt rect = camera ? RectfToRectInt(camera->GetRenderRectangle()) : RectInt(0, 0, width, height);
+    // Pixels are grabbed as they are, one for one. Some devices have the window upside down.
+    const RenderTexture* active = RenderTexture::GetActive();
+    const bool isSRGB = active ? active->GetSRGB() : GetActiveColorSpace() == kLinearColorSpace;
+    const bool isUpright = active || GetGraphicsCaps().m_UVStartsAtBottom;
+    if (rect.width == width && rect.height == height && destination.GetSRGB() == isSRGB && isUpright)
+        return destination.GrabPixels(rect.x, rect.y, rect.width, rect.height);
+    if (RenderTexture* image = Graphics::BorrowCameraImage())
+    {
+        Graphics::BlitCopy(image, &destination);
+        RenderBufferManager::Get()->ReleaseTempBuffer(image);
+    }
+}
+
 void Graphics::BlitCopy(const Texture* source, RenderTexture* destination, int32_t sourceSlice,
                         const BlitOptions& options)
 {
     if (source == destination)
         return;
     if (!source)
-    {
-        Camera* camera = GetRenderManager().GetCurrentCamera();
-        const RectInt rect = camera ? RectfToRectInt(camera->GetRenderRectangle())
-                                    : RectInt(0, 0, destination->GetDataWidth(), destination->GetDataHeight());
-        destination->GrabPixels(rect.x, rect.y, rect.width, rect.height);
-        return;
-    }
+        return CopyCameraImage(*destination);
 
     const bool isFromSlice = sourceSlice >= 0 && source->GetDimension() == kTexDim2DArray;
     const bool isToSlice = destination && options.destinationSlice > 0 && destination->GetDimension() == kTexDim2DArray;

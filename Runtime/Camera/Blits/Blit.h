@@ -43,6 +43,10 @@ void Blit(const Texture* source, RenderTexture* destination, Material& material,
 void BlitCopy(const Texture* source, RenderTexture* destination, int32_t sourceSlice = kAllSlices,
               const BlitOptions& options = {});
 
+/// Returns a copy of what the present camera has drawn so far, for a blit with a material. RenderBufferManager wants it
+/// back. Null if the device can't make it.
+RenderTexture* BorrowCameraImage();
+
 /// Whether BlitCopy makes the colours fit a display that shows more than others. Null is the back buffer.
 bool IsTonemapped(const RenderTexture* destination);
 

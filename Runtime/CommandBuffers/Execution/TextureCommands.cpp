@@ -144,13 +144,19 @@ void CommandBufferExecution::Execute(const Blit& command)
     else if (command.destination.type == kBuiltinRTCurrentActive)
         options.destinationSlice = m_Device.GetActiveDepthSlice();
     // Without a texture, the camera's image can only be taken from what is drawn into.
-    if (!source && command.source.type == kBuiltinRTCameraTarget && m_HasChangedTargets)
+    const bool isCameraImage = !source && (command.source.type == kBuiltinRTCameraTarget ||
+                                           (command.source.type == kBuiltinRTCurrentActive && material));
+    if (isCameraImage && m_HasChangedTargets)
         m_Saved.targets.Restore();
     m_HasChangedTargets = true;
+    RenderTexture* const image = isCameraImage && material ? Graphics::BorrowCameraImage() : nullptr;
+    if (image)
+        source = image;
     if (!material)
         Graphics::BlitCopy(source, destination, sourceSlice, options);
     else if (Graphics::IsTonemapped(destination))
         BlitTonemapped(source, destination, *material, options);
     else
         Graphics::Blit(source, destination, *material, options);
+    RenderBufferManager::Get()->ReleaseTempBuffer(image);
 }

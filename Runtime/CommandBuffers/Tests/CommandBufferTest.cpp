@@ -271,16 +271,22 @@ TEST_F(CommandBufferTest, TexturesAreBorrowedAndEverythingIsPutBack)
     EXPECT_THAT(GetQuarters(), testing::ElementsAre(kRed, kGreen, kRed, kGreen));
     EXPECT_EQ(log.TakeText(), "");
 
-    // The camera's image is what was drawn into before.
-    window.Activate();
-    m_Buffer.Clear();
-    m_Buffer.AddClearRenderTarget(kGfxClearColor, {0, 0, 1, 1}, 1, 0);
-    m_Buffer.AddGetTemporaryRT(s_Scratch, small, kTexFilterPoint, true);
-    m_Buffer.AddSetRenderTarget(Borrowed(s_Scratch), {}, {});
-    m_Buffer.AddBlit({kBuiltinRTCameraTarget}, Of(picture), nullptr, -1, {1, 1}, {0, 0}, 0, 0);
-    Run();
-    ShowTexture(picture);
-    EXPECT_THAT(GetQuarters(), testing::Each(kBlue));
+    // The camera's image is what was drawn into before, also for a material.
+    const Material* const copy = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
+    for (const Material* const material : {static_cast<const Material*>(nullptr), copy})
+        for (const int32_t source : {kBuiltinRTCameraTarget, kBuiltinRTCurrentActive})
+        {
+            window.Activate();
+            m_Buffer.Clear();
+            m_Buffer.AddClearRenderTarget(kGfxClearColor, {0, 0, 1, 1}, 1, 0);
+            m_Buffer.AddGetTemporaryRT(s_Scratch, small, kTexFilterPoint, true);
+            if (source == int32_t(kBuiltinRTCameraTarget))
+                m_Buffer.AddSetRenderTarget(Borrowed(s_Scratch), {}, {});
+            m_Buffer.AddBlit({source}, Of(picture), material, -1, {1, 1}, {0, 0}, 0, 0);
+            Run();
+            ShowTexture(picture);
+            EXPECT_THAT(GetQuarters(), testing::Each(kBlue)) << source << ' ' << (material != nullptr);
+        }
     EXPECT_TRUE(m_Buffer.UsesCameraTarget());
 
     // Several buffers may share what they have borrowed. The first of a name counts.

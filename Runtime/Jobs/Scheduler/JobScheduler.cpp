@@ -126,8 +126,13 @@ JobScheduler::JobScheduler(core::string_ref name, uint32_t workerCount, uint64_t
     FreeRecords freeRecords(m_Records, m_FreeRecords, FreeRecords::GetChainLength(m_ContextCount));
     for (uint32_t i = 0; i < m_ContextCount; ++i)
         new (&m_Contexts[i]) JobThreadContext(*this, uint16_t(i), freeRecords);
+    static std::atomic<uint32_t> s_SchedulerCount{0}; // fences of the last scheduler name no job of this one
+    const uint32_t firstVersion = (s_SchedulerCount++ << 20) + 1;
     for (uint32_t i = 0; i < kJobRecordCount; ++i)
+    {
+        m_Records[i].state = firstVersion;
         freeRecords.Return(i);
+    }
     freeRecords.ShareAll();
 
     for (uint32_t i = 0; i < m_MaxWorkerCount; ++i)

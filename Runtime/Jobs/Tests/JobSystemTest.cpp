@@ -174,6 +174,19 @@ TEST(JobSystem, RunsJobsAtOnceWhileThereIsNone)
     SyncFence(fence);
 }
 
+/// Some fences are kept for as long as the process lives.
+TEST(JobSystem, KnowsThatJobsOfTheLastOneAreDone)
+{
+    std::atomic<int> count{0};
+    JobFence fence;
+    {
+        RunningJobSystem jobs;
+        fence = ScheduleJob(&Increment, &count);
+    }
+    RunningJobSystem jobs;
+    EXPECT_TRUE(IsFenceDone(fence));
+}
+
 TEST(JobFence, ManualFencesHoldTheirDependents)
 {
     RunningJobSystem jobs({"-job-worker-count", "2"});

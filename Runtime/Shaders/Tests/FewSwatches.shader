@@ -5,5 +5,6 @@
 #pragma property _MainTex texture grey
 #pragma property _Channels float 15
 #pragma tag QUEUE Transparent
+#pragma alternative QUEUE AlphaTest
 #define FEW
 #pragma include Swatches.glsl

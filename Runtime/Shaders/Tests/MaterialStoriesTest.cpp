@@ -15,7 +15,7 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
-#include "Tests/Support/ToldStory.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <array>
 
@@ -48,6 +48,12 @@ Texture* GetStoredTexture()
 }
 
 void SetShader(Stage& stage, Material& material, int value);
+/// A value that no shader declares. It hides what is global, and can't be taken away.
+void SetSun(Stage&, Material& material, int value)
+{
+    if (value)
+        material.SetVector(FastPropertyName("_Sun"), {0, 0, 0.3F * float(value), 1});
+}
 template <int kSlot>
 void SetTexture(Stage& stage, Material& material, int value);
 
@@ -59,16 +65,7 @@ void SetKeyword(Material& material, const char* name, int value)
         material.DisableKeyword(name);
 }
 
-enum : size_t
-{
-    kShader,
-    kQueue,
-    kRenderType,
-    kFirstTexture,
-    kSecondTexture
-};
-
-const Property kProperties[] = {
+constexpr Property kProperties[] = {
     {"shader", 2, &SetShader},
     {"queue", 3,
      [](Stage&, Material& material, int value) { material.SetCustomRenderQueue(value ? value * 1000 : -1); }},
@@ -81,9 +78,11 @@ const Property kProperties[] = {
          material.SetColor(FastPropertyName("_Color"), {0.2F + 0.3F * float(value), 0.4F, 0.6F, 1});
      }},
     {"wind", 3,
-     [](Stage&, Material& material, int value) {
-         material.SetColor(FastPropertyName("_Wind"), {0.1F, 0.2F + 0.3F * float(value), 0.3F, 0.4F});
-     }},
+     [](Stage&, Material& material, int value)
+     { material.SetColorComponent(FastPropertyName("_Wind"), 1, 0.2F + 0.3F * float(value)); }},
+    {"blue of the wind", 3,
+     [](Stage&, Material& material, int value)
+     { material.SetColorComponent(FastPropertyName("_Wind"), 2, 0.3F + 0.2F * float(value)); }},
     {"glow", 3,
      [](Stage&, Material& material, int value)
      { material.SetFloat(FastPropertyName("_Glow"), 0.3F + 0.2F * float(value)); }},
@@ -92,18 +91,39 @@ const Property kProperties[] = {
      [](Stage&, Material& material, int value)
      { material.SetFloat(FastPropertyName("_Channels"), float(15 - value)); }},
     {"tiling", 3,
-     [](Stage&, Material& material, int value) {
-         material.SetTextureScale(FastPropertyName("_MainTex"), {1 + float(value), 1});
+     [](Stage&, Material& material, int value)
+     {
+         const FastPropertyName texture("_MainTex");
+         material.SetTextureScale(texture, {1 + float(value), material.GetTextureScaleAndOffset(texture).y});
      }},
     {"offset", 3,
      [](Stage&, Material& material, int value) {
          material.SetTextureOffset(FastPropertyName("_MainTex"), {0, float(value)});
      }},
+    {"height", 3,
+     [](Stage&, Material& material, int value)
+     { material.SetTextureScaleOffsetComponent(FastPropertyName("_MainTex"), 1, 1 + 0.5F * float(value)); }},
     {"BRIGHT", 2, [](Stage&, Material& material, int value) { SetKeyword(material, "BRIGHT", value); }},
     {"FROST", 2, [](Stage&, Material& material, int value) { SetKeyword(material, "FROST", value); }},
     {"OTHER", 2, [](Stage&, Material& material, int value) { SetKeyword(material, "OTHER", value); }},
     {"instancing", 2, [](Stage&, Material& material, int value) { material.SetEnableInstancingVariants(value != 0); }},
+    {"passes", 2,
+     [](Stage&, Material& material, int value) { material.SetShaderPassEnabled(GetShaderTagID("Lamp"), value == 0); }},
+    {"baked light", 3,
+     [](Stage&, Material& material, int value)
+     {
+         material.SetLightmapFlags(uint32_t(4 - value));
+         material.SetDoubleSidedGI(value == 1);
+     }},
+    {"own sun", 3, &SetSun},
 };
+
+constexpr size_t kShader = FindProperty(kProperties, "shader"), kQueue = FindProperty(kProperties, "queue"),
+                 kRenderType = FindProperty(kProperties, "render type"),
+                 kFirstTexture = FindProperty(kProperties, "texture"),
+                 kSecondTexture = FindProperty(kProperties, "cover"),
+                 kFirstNumber = FindProperty(kProperties, "colour"), kLastNumber = FindProperty(kProperties, "height"),
+                 kPasses = FindProperty(kProperties, "passes"), kSun = FindProperty(kProperties, "own sun");
 
 struct Member
 {
@@ -117,8 +137,12 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
     {
         GameData::SerializedFile file;
         for (const char* name : {"Swatches", "FewSwatches"})
-            file.Add(GameData::Shader(GameData::ReadShaderFile(
-                std::string(TEST_SOURCE_FOLDER "/Runtime/Shaders/Tests/") + name + ".shader")));
+        {
+            GameData::StoredObject shader = GameData::Shader(
+                GameData::ReadShaderFile(std::string(TEST_SOURCE_FOLDER "/Runtime/Shaders/Tests/") + name + ".shader"));
+            shader["m_ParsedForm"]["m_SubShaders"][size_t(0)]["m_LOD"] = 200; // the plain one is behind it
+            file.Add(shader);
+        }
         file.Add(GameData::Texture2D({.name = "Stored", .width = 1, .height = 1, .pixels = "\x30\x60\x90\xC0"}));
         folder.Write("assets", file.Bytes());
     }
@@ -132,6 +156,7 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
         members = {};
         for (size_t i = 0; i < textures.size(); ++i)
             MakeTexture(i, 8);
+        Shader::SetGlobalMaximumLOD(INT32_MAX);
         GetGlobalShaderProperties().sheet.Clear();
         GetGlobalKeywordSpace().DisableKeyword("FROST", GetGlobalShaderProperties().keywords);
         GetGlobalKeywordSpace().DisableKeyword("SOFT", GetGlobalShaderProperties().keywords);
@@ -206,7 +231,8 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
         std::sort(keywords.begin(), keywords.end());
         for (const core::string& keyword : keywords)
             text += std::string(" ") + keyword.c_str();
-        return text;
+        return text + (material.GetShaderPassEnabled(GetShaderTagID("Lamp")) ? ", all passes" : ", no lamp") +
+               core::Format(", baked %d %d", int(material.GetLightmapFlags()), material.GetDoubleSidedGI()).c_str();
     }
     std::string FindDifference();
 
@@ -233,12 +259,12 @@ void MaterialStoriesTest::Change(ToldStory& story)
 {
     const int index = story.Pick(int(members.size()));
     const size_t property = size_t(story.Pick(int(std::size(kProperties))));
-    const int value = story.Pick(kProperties[property].count);
+    const int value = std::max(story.Pick(kProperties[property].count), int(property == kSun));
     story.Tell("%s of material %d becomes %d", kProperties[property].name, index, value);
     Member& member = members[size_t(index)];
     member.values[property] = value;
     if (property == kShader) // which brings its own
-        member.values[kQueue] = member.values[kRenderType] = 0;
+        member.values[kQueue] = member.values[kRenderType] = member.values[kSun] = 0;
     kProperties[property].set(*this, *member.material, value);
 }
 
@@ -247,7 +273,7 @@ void MaterialStoriesTest::ChangeWhatAllShare(ToldStory& story)
     static const FastPropertyName s_Weather("_Weather"), s_Sun("_Sun"), s_Color("_Color");
     GlobalShaderProperties& global = GetGlobalShaderProperties();
     const size_t texture = size_t(story.Pick(int(textures.size())));
-    switch (story.Pick(9))
+    switch (story.Pick(10))
     {
     case 0:
     {
@@ -291,6 +317,12 @@ void MaterialStoriesTest::ChangeWhatAllShare(ToldStory& story)
         story.Tell("the stored texture is unloaded");
         return UnloadAsset(GetStoredTexture());
     case 7:
+    {
+        const bool isPlain = story.Toss();
+        story.Tell("all shaders are %s", isPlain ? "plain" : "at their best");
+        return Shader::SetGlobalMaximumLOD(isPlain ? 100 : INT32_MAX);
+    }
+    case 8:
         story.Tell("a frame is drawn");
         for (Member& member : members)
             member.material->AcquireSharedMaterialData()->Release();
@@ -319,11 +351,31 @@ std::string MaterialStoriesTest::FindDifference()
         };
         compare("it, a second time,", material);
         compare("one that is made anew", MakeAnew(member));
-        compare("its clone", *CloneObject(material));
-        compare("its copy", *Material::CreateMaterialCopy(material, 0));
+        compare("what a renderer has as its own",
+                *Material::InstantiateForOwner(&material, *material.GetShader(), true));
+        Material &clone = *CloneObject(material), &copy = *Material::CreateMaterialCopy(material, 0),
+                 &mixed = *Material::CreateMaterialCopy(material, 0);
+        for (Material* const saved : {&clone, &copy, &mixed})
+            SetSun(*this, *saved, member.values[kSun]);
+        compare("its clone", clone);
+        compare("its copy", copy);
+        const Member& partner = members[&member == &members[0]];
+        if (member.values[kSun] != 0 || partner.values[kSun] == 0)
+            mixed.Lerp(*partner.material, *partner.material, 0.5F);
+        mixed.SetColor(FastPropertyName("_Wind"), {0.1F, 0, 0, 0.4F}); // the properties are its other two numbers
+        for (size_t i = kFirstNumber; i <= kLastNumber; ++i)
+            kProperties[i].set(*this, mixed, member.values[i]);
+        SetSun(*this, mixed, member.values[kSun]);
+        compare("one that was like another for a moment", mixed);
         Material& other = *Material::CreateMaterial(*material.GetShader(), 0);
         other.CopyPropertiesFromMaterial(material);
         compare("one that takes over its properties", other);
+        Material& similar = *Material::CreateMaterial(*material.GetShader(), 0);
+        similar.EnableKeyword("BRIGHT");
+        similar.CopyMatchingPropertiesFromMaterial(material);
+        for (const size_t own : {kRenderType, kPasses, kSun}) // which are no such properties
+            kProperties[own].set(*this, similar, member.values[own]);
+        compare("one that takes over what it has, too,", similar);
     }
     return difference;
 }

@@ -59,6 +59,9 @@ vec4 getSwatch(int strip)
 #ifdef FROST
     keywords.b = 1.0;
 #endif
+#ifdef AlphaTest // the plain subshader
+    keywords.a = 0.5;
+#endif
     return keywords;
 }
 void main()

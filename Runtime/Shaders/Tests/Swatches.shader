@@ -8,4 +8,5 @@
 #pragma property _Cover texture black
 #pragma property _Channels float 15
 #pragma tag RENDERTYPE Opaque
+#pragma alternative QUEUE AlphaTest
 #pragma include Swatches.glsl

@@ -49,11 +49,13 @@ struct SideMenu : Menu
 {
 };
 
-/// Tells of each change.
+/// Tells of each change. The first one brings up a button.
 struct Loudness : MonoBehaviour
 {
     void OnGUI()
     {
+        if (m_Loudness != 5 && GUI::Button({10, 100, 112, 20}, "Usual"))
+            m_Loudness = 5;
         const float loudness = GUI::HorizontalSlider({10, 10, 112, 20}, m_Loudness, 0, 10);
         if (loudness != m_Loudness)
             Debug::Log(std::to_string(int(loudness)));
@@ -176,6 +178,34 @@ private:
     GUIStyle* m_Style = New<GUIStyle>();
 };
 
+/// A green box, whose style would be red for a control that is pressed or has the keyboard.
+struct Notice : MonoBehaviour
+{
+    void Start()
+    {
+        const auto setColor = [&](GUILook look, const Color& color)
+        {
+            auto* texture = New<Texture2D>(1, 1);
+            texture->SetPixel(0, 0, color);
+            texture->Apply();
+            m_Skin->box->SetBackground(look, texture);
+        };
+        m_Skin = ScriptableObject::CreateInstance<GUISkin>();
+        setColor(GUILook::Normal, {0, 1, 0, 1});
+        setColor(GUILook::Active, {1, 0, 0, 1});
+        setColor(GUILook::Focused, {1, 0, 0, 1});
+    }
+
+    void OnGUI()
+    {
+        GUI::SetSkin(m_Skin);
+        GUI::Box({20, 20, 60, 40}, "");
+    }
+
+private:
+    GUISkin* m_Skin = nullptr;
+};
+
 /// A thousand buttons, to measure how long they take.
 struct ButtonWall : MonoBehaviour
 {
@@ -201,12 +231,14 @@ const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor");
 const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive");
 const auto s_Desk = Class<Desk, MonoBehaviour>("Game.Desk");
 const auto s_SignBoard = Class<SignBoard, MonoBehaviour>("Game.SignBoard");
+const auto s_Notice = Class<Notice, MonoBehaviour>("Game.Notice");
 const auto s_ButtonWall = Class<ButtonWall, MonoBehaviour>("Game.ButtonWall");
 const auto s_GUITests = Class<void>("Game.GUITests")
                             .StaticMethod("ShowButtonWall", &Show<ButtonWall>)
                             .StaticMethod("ShowDesk", &Show<Desk>)
                             .StaticMethod("ShowSignBoard", &Show<SignBoard>)
                             .StaticMethod("ShowMenu", &Show<Menu>)
+                            .StaticMethod("ShowNotice", &Show<Notice>)
                             .StaticMethod("ShowSideMenu", &Show<SideMenu>)
                             .StaticMethod("ShowLoudness", &Show<Loudness>)
                             .StaticMethod("ShowTrapdoor", &Show<Trapdoor>)

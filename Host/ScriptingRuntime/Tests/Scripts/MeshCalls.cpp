@@ -56,6 +56,16 @@ void CheckGeometry()
     own->Clear();
     Expect(own != square && own->GetVertexCount() == 0 && square->GetVertexCount() == 4);
 
+    Matrix4x4 above;
+    above.m[13] = 2;
+    auto* tower = New<Mesh>("Tower");
+    for (const bool merges : {true, false})
+    {
+        tower->CombineMeshes(Array<CombineInstance>::New({{square, {}}, {square, above}}), merges);
+        Expect(tower->GetVertexCount() == 8 && tower->GetBounds().extents == Vector3{1, 2, 0});
+        Expect(tower->GetSubMeshCount() == (merges ? 1 : 2));
+    }
+
     Object::DestroyImmediate(square);
     ExpectThrows<System::NullReferenceException>([=] { square->GetVertexCount(); });
 }

@@ -208,10 +208,6 @@ void CheckTouches()
     Expect(Meddler::s_Messages > 1000 && Meddler::s_Mistakes == 0);
 }
 
-std::atomic<int32_t> s_ModifiedCollider;
-std::atomic<bool> s_IsAnyContactFar;
-std::atomic<float> s_MostImpulse; // of modified contacts
-
 void UnloadScene(const Scene& scene) // at once
 {
     static InternalCall<bool(const Scene*, int32_t)> s_Unload(
@@ -309,12 +305,16 @@ void CheckEndOfScene()
     }
 }
 
+std::atomic<int32_t> s_ModifiedCollider;
+std::atomic<bool> s_IsAnyContactFar;
+std::atomic<void (*)(ModifiableContactPair::Contact&)> s_ModifyContact;
+
 void CheckModifiedContacts()
 {
     BoxCollider* floor = MakeFloor();
-    auto* ghost = Make<SphereCollider>("ghost", {10.05f, 0.508f, 0}); // just above the edge
-    auto* body = ghost->GetGameObject()->AddComponent<Rigidbody>();
-    ghost->SetHasModifiableContacts(true);
+    auto* ball = Make<SphereCollider>("ball", {});
+    auto* body = ball->GetGameObject()->AddComponent<Rigidbody>();
+    ball->SetHasModifiableContacts(true);
     Physics::SetContactModifier(
         [](PhysicsScene, ModifiableContactPair* pairs, int32_t count)
         {
@@ -323,20 +323,47 @@ void CheckModifiedContacts()
                 s_ModifiedCollider = pair.GetColliderInstanceID() ^ pair.GetOtherColliderInstanceID();
                 for (ModifiableContactPair::Contact& contact : std::span(pair.contacts, pair.contactCount))
                 {
-                    contact.maxImpulse = s_MostImpulse;
                     s_IsAnyContactFar = s_IsAnyContactFar || contact.separation > 1;
+                    s_ModifyContact.load()(contact);
                 }
             }
         });
-    Simulate(100);
-    Expect(body->GetPosition().y < -5);
-    s_MostImpulse = 0.001f; // to hold it, the floor would need 0.2
-    body->SetPosition({5, 0.6f, 0});
-    body->SetVelocity({});
-    Simulate(100);
-    Expect(body->GetPosition().y < -5);
+    using Contact = ModifiableContactPair::Contact;
+    const struct
+    {
+        const char* floor;
+        void (*modify)(Contact&);
+        Vector3 start, velocity, end;
+    } cases[] = {
+        {"of air", [](Contact& contact) { contact.maxImpulse = 0; }, {10.05f, 0.508f, 0}, {}, {10.05f, -5.5f, 0}},
+        // It would need 0.2 to hold the ball.
+        {"of paper", [](Contact& contact) { contact.maxImpulse = 0.001f; }, {5, 0.6f, 0}, {}, {5, -5.4f, 0}},
+        {"of ice",
+         [](Contact& contact) { contact.staticFriction = contact.dynamicFriction = 0; },
+         {0, 0.5f, 0},
+         {3, 0, 0},
+         {3.3f, 0.5f, 0}},
+        {"of rubber", [](Contact& contact) { contact.bounciness = 1; }, {0, 2, 0}, {}, {0, 2.1f, 0}},
+        {"that moves",
+         [](Contact& contact) {
+             contact.targetVelocity = {7, 0, 0};
+         },
+         {0, 0.5f, 0},
+         {},
+         {1.9f, 0.5f, 0}},
+    };
+    for (const auto& each : cases)
+    {
+        s_ModifyContact = each.modify;
+        body->SetPosition(each.start);
+        body->SetVelocity(each.velocity);
+        body->SetAngularVelocity({});
+        Simulate(55);
+        if ((body->GetPosition() - each.end).Length() > 0.1f)
+            Throw<System::InvalidOperationException>(std::string("not so: a floor ") + each.floor);
+    }
     Physics::SetContactModifier(nullptr);
-    Expect(s_ModifiedCollider == (floor->GetInstanceID() ^ ghost->GetInstanceID()));
+    Expect(s_ModifiedCollider == (floor->GetInstanceID() ^ ball->GetInstanceID()));
     Expect(!s_IsAnyContactFar);
 }
 

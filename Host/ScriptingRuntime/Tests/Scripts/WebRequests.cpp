@@ -90,6 +90,7 @@ IEnumerator* WriteFile()
         request->Send();
         while (request->GetResult() == QuarnWebRequest::kInProgress)
             co_yield nullptr;
+        Expect(file->GetText().empty());
         const bool isThere = access("file", F_OK) == 0;
         Expect(isThere == (request->GetResult() == QuarnWebRequest::kSuccess));
         request->Dispose();
@@ -110,7 +111,18 @@ IEnumerator* WriteFile()
         const uintmax_t oldSize = std::exchange(size, std::filesystem::file_size("grown"));
         Expect(size > 0 && (oldSize == 0 || size == oldSize));
     }
-    std::filesystem::remove("grown");
+
+    std::filesystem::rename("grown", "100% grown");
+    const std::string folder = "file://" + std::filesystem::current_path().string();
+    for (const char* name : {"/100% grown", "/100%25%20grown"})
+    {
+        QuarnWebRequest* request = QuarnWebRequest::Get(folder + name);
+        request->Send();
+        while (request->GetResult() == QuarnWebRequest::kInProgress)
+            co_yield nullptr;
+        Expect(request->GetDownloadHandler()->GetData()->Length() == size);
+    }
+    std::filesystem::remove("100% grown");
 }
 
 /// The server answers with what it hears: "POST text/plain good news".
@@ -164,6 +176,8 @@ IEnumerator* SendData()
         co_yield nullptr;
     Expect(request->GetDownloadHandler()->GetText() ==
            "PUT application/octet-stream " + std::string(data->Length(), 'x'));
+    request->Abort(); // too late
+    Expect(request->GetError().empty());
 }
 
 /// Sends "one two three" in pieces, while a request that nobody feeds waits.
@@ -247,6 +261,9 @@ IEnumerator* SendMany()
 
 void AskBeforeAndAfter()
 {
+    Expect(QuarnWebRequest::Get(" " + GetServer() + "\r\n")->GetURL() == GetServer() + "/");
+    Expect(QuarnWebRequest::Get(GetServer() + "?q=a b")->GetURL() == GetServer() + "/?q=a%20b");
+
     auto* request = QuarnWebRequest::Get(GetServer() + "/text");
     Expect(request->GetResult() == QuarnWebRequest::kInProgress && request->GetResponseCode() == 0);
     Expect(request->GetDownloadProgress() == 0 && request->GetError().empty());

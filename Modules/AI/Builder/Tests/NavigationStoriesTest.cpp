@@ -227,6 +227,15 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
                 story.Tell("a crate is %s", crate.GetEnabled() ? "off" : "on");
                 return crate.SetEnabled(!crate.GetEnabled());
             }
+            if (const int kind = story.Pick(6); kind < 3)
+            {
+                const bool isOn = story.Toss();
+                constexpr const char* kKinds[] = {"round", "patient", "carving"};
+                story.Tell("a crate is %s%s", isOn ? "" : "not ", kKinds[kind]);
+                return kind == 0   ? crate.SetShape(isOn ? kObstacleShapeCapsule : kObstacleShapeBox)
+                       : kind == 1 ? crate.SetCarveOnlyStationary(isOn)
+                                   : crate.SetCarving(isOn);
+            }
             const Vector3f place(pickPlace(), pickStorey() + 0.5F, pickPlace());
             story.Tell("a crate moves to %g %g", place.x, place.z);
             crate.GetGameObject().GetTransform()->SetPosition(place);
@@ -270,7 +279,7 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
 
 void NavigationStoriesTest::ChangeLadder(ToldStory& story, OffMeshLink& ladder)
 {
-    switch (story.Pick(5))
+    switch (story.Pick(6))
     {
     case 0:
         story.Tell("a ladder is %s", ladder.GetActivated() ? "closed" : "open");
@@ -285,6 +294,9 @@ void NavigationStoriesTest::ChangeLadder(ToldStory& story, OffMeshLink& ladder)
         ladder.SetBiDirectional(!ladder.GetBiDirectional());
         story.Tell("a ladder leads %s", ladder.GetBiDirectional() ? "up and down" : "up");
         return ladder.UpdatePositions();
+    case 4:
+        ladder.SetCostOverride(float(story.Pick(3)) * 3 - 1);
+        return story.Tell("a ladder costs %g", ladder.GetCostOverride());
     default:
     {
         Transform& foot = *ladder.GetStartTransform();
@@ -416,7 +428,7 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
     const auto pickPlace = [&]
     { return Vector3f(float(story.Pick(23)) - 11, story.Toss() ? kStorey : 0, float(story.Pick(23)) - 11); };
     const auto send = [&] { journey.isOnItsWay = walker->IsOnNavMesh() && walker->SetDestination(journey.target); };
-    switch (story.Pick(12))
+    switch (story.Pick(16))
     {
     default:
         journey.target = pickPlace();
@@ -469,6 +481,24 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
         const Vector3f place = pickPlace();
         story.Tell("it is moved towards %g %g %g", place.x, place.y, place.z);
         return walker->GetGameObject().GetTransform()->SetPosition(place);
+    }
+    case 8:
+        walker->Set(&NavMeshAgent::Settings::speed, float(1 + 3 * story.Pick(4)));
+        walker->Set(&NavMeshAgent::Settings::acceleration, float(2 + 20 * story.Pick(3)));
+        walker->Set(&NavMeshAgent::Settings::autoBraking, story.Toss());
+        return story.Tell("it walks at %g m/s", walker->GetSettings().speed);
+    case 9:
+        story.Tell("it walks in mind only, for a moment");
+        walker->SetUpdates(NavMeshAgent::kUpdatePosition, false);
+        RunFrames(story.Pick(20));
+        return walker->SetUpdates(NavMeshAgent::kUpdatePosition, true);
+    case 10:
+    {
+        story.Tell("it gets a path");
+        NavMeshPath path;
+        if (walker->IsOnNavMesh() && walker->CalculatePath(journey.target, path) && path.m_Status == kPathComplete)
+            journey.isOnItsWay = walker->SetPath(path);
+        return;
     }
     }
 }

@@ -318,24 +318,44 @@ TEST_F(AnimatedBodiesTest, DancersTurnAsFastAtAnyFrameRate)
             }
 }
 
-/// One who steers himself has both turns.
+/// One who steers himself has both turns, at any frame rate.
 TEST_F(AnimatedBodiesTest, DancersTurnWhileScriptsTurnTheirTransforms)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.02F);
-    for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate})
-    {
-        GameObject& dancer = MakeGameObject("dancer", Vector3f::kZero);
-        auto& body = Add<Rigidbody>(dancer);
-        body.SetUseGravity(false);
-        body.SetInterpolation(interpolation);
-        LetTurn(dancer, kAnimatorFollowsFrames, {0, 90, 0});
-        constexpr float kTurn = 1 * kDegreesToRadians;
-        Transform& transform = *dancer.GetTransform();
-        for (int i = 0; i < 40; ++i)
-            RunFrame([&] { transform.SetRotation(transform.GetRotation() * EulerToQuaternion({0, kTurn, 0})); });
-        const Vector3f front = RotateVectorByQuat(transform.GetRotation(), Vector3f::kZAxis);
-        EXPECT_NEAR(std::atan2(front.x, front.z), 40 * (kTurn + 0.02F * 90 * kDegreesToRadians), 0.08F);
-    }
+    for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+        for (const int framesInStep : {1, 4})
+            for (const bool isInterpolated : {false, true})
+            {
+                SCOPED_TRACE(
+                    core::Format("mode %d, %d frames in a step, %d", mode, framesInStep, isInterpolated).c_str());
+                GetTimeManager().SetCaptureDeltaTime(0.02F / float(framesInStep));
+                GameObject &dancer = MakeGameObject("dancer", Vector3f::kZero),
+                           &dancer2D = MakeGameObject("dancer", Vector3f::kZero);
+                auto& body = Add<Rigidbody>(dancer);
+                body.SetUseGravity(false);
+                body.SetInterpolation(isInterpolated ? kInterpolate : kDontInterpolate);
+                LetTurn(dancer, mode, {0, 90, 0});
+                auto& body2D = Add<Rigidbody2D>(dancer2D);
+                body2D.SetGravityScale(0);
+                body2D.SetInterpolation(isInterpolated ? kInterpolate2D : kDontInterpolate2D);
+                LetTurn(dancer2D, mode, {0, 0, 90});
+
+                const float turn = 1 * kDegreesToRadians / float(framesInStep);
+                Transform &transform = *dancer.GetTransform(), &transform2D = *dancer2D.GetTransform();
+                for (int i = 0; i < 40 * framesInStep; ++i)
+                    RunFrame(
+                        [&]
+                        {
+                            transform.SetRotation(transform.GetRotation() * EulerToQuaternion({0, turn, 0}));
+                            transform2D.SetRotation(transform2D.GetRotation() * EulerToQuaternion({0, 0, turn}));
+                        });
+                const float expected = 40 * (1 + 0.02F * 90) * kDegreesToRadians;
+                const Vector3f front = RotateVectorByQuat(transform.GetRotation(), Vector3f::kZAxis);
+                EXPECT_NEAR(std::atan2(front.x, front.z), expected, 0.08F);
+                const Vector3f right = RotateVectorByQuat(transform2D.GetRotation(), Vector3f::kXAxis);
+                EXPECT_NEAR(std::atan2(right.y, right.x), expected, 0.08F);
+                DestroyObjectImmediate(&dancer);
+                DestroyObjectImmediate(&dancer2D);
+            }
 }
 
 /// One follows the physics, one doesn't. Both have a clip, or a state machine that begins anew half-way.

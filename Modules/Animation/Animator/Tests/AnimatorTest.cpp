@@ -999,6 +999,36 @@ TEST_F(AnimatorTest, ShowsRecordings)
     EXPECT_FLOAT_EQ(GetWay(4).back(), 10) << "bound anew, it plays no recording any more";
 }
 
+TEST_F(AnimatorTest, RecordingsOfFastAndSlowFiguresGoOnEvenly)
+{
+    AnimatorController& controller = MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10));
+    for (const float speed : {0.5F, 2.0F})
+    {
+        SCOPED_TRACE(speed);
+        puppet.SetRuntimeAnimatorController(&controller);
+        puppet.SetSpeed(speed);
+        puppet.StartRecording(0);
+        const float first = GetWay(4)[0];
+        puppet.StopRecording();
+        puppet.StartPlayback();
+        for (const float part : {0.2F, 1.5F, 2.75F}) // of a frame
+        {
+            puppet.SetPlaybackTime(part * 0.1F * speed);
+            EXPECT_THAT(GetWay(1), Are({first + part * 0.2F * speed}));
+        }
+        puppet.StopRecording();
+        puppet.SetRuntimeAnimatorController(nullptr);
+    }
+
+    // Rewound slowly, while it records.
+    puppet.SetRuntimeAnimatorController(&controller);
+    puppet.SetSpeed(1);
+    puppet.StartRecording(0);
+    const float last = GetWay(5)[4];
+    puppet.SetSpeed(-0.3F);
+    EXPECT_THAT(GetWay(4), Are({last - 0.06F, last - 0.12F, last - 0.18F, last - 0.24F}));
+}
+
 TEST_F(AnimatorTest, RecordingsAreForTheirControllerAlone)
 {
     puppet.SetRuntimeAnimatorController(

@@ -15,6 +15,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 // Transforms that constraints tie to each other, while everything about them changes. In each frame they come to where
 // their copies do, which know nothing of what was before.
 
@@ -102,8 +104,22 @@ void Mobile::ChangeConstraint(ToldStory& story, int index, IConstraint& constrai
     auto* parent = dynamic_object_cast<ParentConstraint>(&constraint);
     auto* aim = dynamic_object_cast<AimConstraint>(&constraint);
     auto* lookAt = dynamic_object_cast<LookAtConstraint>(&constraint);
-    switch (story.Pick(11))
+    switch (story.Pick(12))
     {
+    case 11:
+    {
+        tell("all sources");
+        std::vector<ConstraintSource> sources;
+        while (index > 0 && int(sources.size()) < value)
+            sources.push_back({PPtr<Transform>(PickSource(story, index)), float(story.Pick(4)) / 3});
+        constraint.SetSources(sources);
+        if (!parent)
+            return;
+        std::vector<Vector3f> offsets(size_t(story.Pick(4))); // too many, or too few
+        std::ranges::generate(offsets, [&] { return PickVector(story); });
+        parent->SetTranslationOffsets(offsets);
+        return parent->SetRotationOffsets(offsets);
+    }
     case 9:
         tell("own directions");
         if (aim)

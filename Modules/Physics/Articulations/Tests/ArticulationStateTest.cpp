@@ -35,9 +35,15 @@ void Describe(StateDescription& text, const ArticulationBody& body)
     text.Add(link->getCMassLocalPose().p);
     text.Add(link->getLinearDamping());
     text.Add(link->getAngularDamping());
+    text.Add(PxVec3(link->getMaxLinearVelocity(), link->getMaxAngularVelocity(), link->getMaxDepenetrationVelocity()));
     const auto& articulation = static_cast<PxArticulationReducedCoordinate&>(link->getArticulation());
     text.Add(uint32_t(articulation.getArticulationFlags()));
     text.Add(articulation.getNbLinks());
+    text.Add(articulation.getSleepThreshold());
+    PxU32 positionIterations, velocityIterations;
+    articulation.getSolverIterationCounts(positionIterations, velocityIterations);
+    text.Add(positionIterations);
+    text.Add(velocityIterations);
     if (auto* joint = static_cast<PxArticulationJointReducedCoordinate*>(link->getInboundJoint()))
     {
         text.Add(GetNameOf(joint->getParentArticulationLink()));
@@ -99,6 +105,16 @@ constexpr StorySetting<B> kJointSettings[] = {
          b.SetAnchorRotation(EulerToQuaternion({0, float(v) / 2, 0}));
      }},
 };
+/// Copies don't know them.
+constexpr StorySetting<B> kPassingSettings[] = {
+    {"speed of the joint", [](B& b, int v) { b.SetMaxJointVelocity(1 + float(v)); }},
+    {"speed", [](B& b, int v) { b.SetMaxLinearVelocity(1 + float(v)); }},
+    {"speed of turns", [](B& b, int v) { b.SetMaxAngularVelocity(1 + float(v)); }},
+    {"speed out of others", [](B& b, int v) { b.SetMaxDepenetrationVelocity(1 + float(v)); }},
+    {"threshold of sleep", [](B& b, int v) { b.SetSleepThreshold(1 + float(v)); }},
+    {"iterations", [](B& b, int v) { b.SetSolverIterations(4 + v); }},
+    {"iterations for velocities", [](B& b, int v) { b.SetSolverVelocityIterations(1 + v); }},
+};
 constexpr StorySetting<B> kSettings[] = {
     {"x drive", &SetDrive<&S::xDrive>},
     {"y drive", &SetDrive<&S::yDrive>},
@@ -148,7 +164,7 @@ struct Robot
         const int index = story.Pick(int(parts.size())), value = story.Pick(4);
         GameObject& part = *parts[size_t(index)];
         auto& body = *part.GetComponent<ArticulationBody>();
-        switch (story.Pick(10))
+        switch (story.Pick(11))
         {
         case 0:
             story.Tell("%s is %s", part.GetName(), value ? "on" : "off");
@@ -170,6 +186,9 @@ struct Robot
         case 5:
         case 6:
             return hasMoved ? void() : ChangeOneOf(kJointSettings, body, story);
+        case 7:
+            hasPassingSettings = true;
+            return ChangeOneOf(kPassingSettings, body, story);
         default:
             return ChangeOneOf(kSettings, body, story);
         }
@@ -178,6 +197,7 @@ struct Robot
     GameObject* root;
     std::vector<GameObject*> parts;
     bool hasMoved = false; // copies count angles from where they are
+    bool hasPassingSettings = false;
 };
 
 void DescribeBelow(StateDescription& text, const Transform& transform)
@@ -208,6 +228,6 @@ TEST_F(ArticulationStateTest, ItDoesNotMatterHowRobotsCameAbout)
                     Robot robot;
                     while (story.NextStep())
                         robot.Change(story);
-                    return FindTraceOfPast(*robot.root, !robot.hasMoved, &DescribeAll);
+                    return FindTraceOfPast(*robot.root, !robot.hasMoved && !robot.hasPassingSettings, &DescribeAll);
                 });
 }

@@ -524,6 +524,16 @@ TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
     EXPECT_TRUE(child.IsSleeping());
     GetPhysicsManager().SetGravity({0, -1, 0});
     EXPECT_FALSE(child.IsSleeping());
+    for (void (*change)(ArticulationBody&) : {+[](ArticulationBody& body) { body.SetMass(20); }, // its arm sinks
+                                              +[](ArticulationBody& body) { body.SetCenterOfMass(Vector3f::kOne); },
+                                              +[](ArticulationBody& body) { body.SetAnchorPosition(Vector3f::kOne); },
+                                              +[](ArticulationBody& body) { body.SetUseGravity(true); },
+                                              +[](ArticulationBody& body) { body.SetUseGravity(false); }})
+    {
+        root.Sleep();
+        change(child);
+        EXPECT_FALSE(child.IsSleeping());
+    }
 
     const ArticulationBody* last = &child;
     for (int i = 2; i < 64; ++i)

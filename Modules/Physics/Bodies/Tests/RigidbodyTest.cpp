@@ -577,6 +577,7 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
                                            },
                                            [&] { body.WakeUp(); },
                                            [&] { body.SetUseGravity(true); },
+                                           [&] { body.SetUseGravity(false); }, // it may hang from a spring
                                            [&] { body.SetMass(2); },
                                            [&] {
                                                body.SetCenterOfMass({1, 0, 0});

@@ -135,9 +135,35 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
             GetTimeManager().Update(0);
             EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << frame;
         }
+        for (const float speed : {0.0f, 2.0f}) // many scripts walk, and then let gravity act
+        {
+            controller.Move({speed * frame, 0, 0});
+            EXPECT_TRUE(controller.Move({0, -9.81f * frame * frame, 0}) & CharacterController::kBelow) << frame;
+        }
         DestroyObjectImmediate(&floor);
         GetTimeManager().Update(0);
         EXPECT_FALSE(controller.SimpleMove(Vector3f::kZero)) << frame;
+    }
+}
+
+TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
+{
+    constexpr float kRise = 0.2f, kTread = 0.3f, kWay = 6;
+    for (int i = 0; i < 30; ++i)
+        MakeBox({1 + kTread * float(i), kRise * float(i + 1) / 2, 0}, {kTread, kRise * float(i + 1), 2});
+    MakeBox({-10, 0, 0}, {1, 5, 50});
+    for (const int frames : {60, 10})
+    {
+        const auto run = [&](const Vector3f& start, const Vector3f& way)
+        {
+            controller.GetGameObject().GetTransform()->SetPosition(start);
+            SyncTransforms();
+            for (int i = 0; i < frames; ++i)
+                controller.Move(way / float(frames) - Vector3f(0, 0.1f, 0));
+            return GetPosition();
+        };
+        EXPECT_NEAR(run({0, 1.08f, 0}, {kWay, 0, 0}).x, kWay, 0.01f) << frames;
+        EXPECT_NEAR(run({-8, 1.08f, 0}, {-kWay, 0, kWay}).z, kWay, 0.01f) << frames;
     }
 }
 
@@ -238,6 +264,22 @@ TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
     ball.SetVelocity({5, 0, 0});
     Step(100);
     EXPECT_GT(ball.GetPosition().x, 1);
+}
+
+TEST_F(CharacterControllerTest, StopsAtOthersHoweverFarTheyAre)
+{
+    for (const float radius : {0.3f, 6.0f})
+    {
+        auto& other = Add<CharacterController>(MakeGameObject("Other", {20, 1.2f, 0}));
+        other.SetHeight(4 * radius);
+        other.SetRadius(radius);
+        controller.GetGameObject().GetTransform()->SetPosition({0, 1.2f, 0});
+        SyncTransforms();
+        EXPECT_TRUE(controller.Move({40, 0, 0}) & CharacterController::kSides);
+        EXPECT_GT(GetPosition().x, 5);
+        EXPECT_LT(GetPosition().x, 20 - radius);
+        other.SetEnabled(false);
+    }
 }
 
 TEST_F(CharacterControllerTest, ReportsContactsAlsoWhenItWasOff)

@@ -6,7 +6,6 @@
 #include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
-#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -16,9 +15,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
-#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -37,15 +34,6 @@ struct JointTest : testing::Test, PhysicsSystem
     static T& MakeJoint(const Vector3f& position = Vector3f::kZero)
     {
         return Add<T>(MakeBody(position).GetGameObject());
-    }
-
-    /// As in a project's settings, before anything is in the scene.
-    static void SetSolver(int32_t type)
-    {
-        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
-        stored["m_SolverType"] = type;
-        ReadStored(GetPhysicsManager(), stored);
-        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
     }
 
     static Rigidbody& GetBody(const Component& component)
@@ -113,6 +101,39 @@ TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
         EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition() - start), kLink * (kLinks + 0.5f), 0.5f);
         for (const Rigidbody* body : bodies)
             DestroyObjectImmediate(&body->GetGameObject());
+    }
+}
+
+TEST_F(JointTest, WhatHangsOnSpringsCalmsDown)
+{
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        Rigidbody& trampoline = MakeBody();
+        for (const Vector3f& corner : {Vector3f(-1, 0, -1), Vector3f(-1, 0, 1), Vector3f(1, 0, -1), Vector3f(1, 0, 1)})
+        {
+            auto& joint = Add<SpringJoint>(trampoline.GetGameObject());
+            joint.SetAnchor(corner);
+            joint.SetSpring(100);
+        }
+        Rigidbody& lamp = MakeBody({10, 0, 0});
+        auto& joint = Add<ConfigurableJoint>(lamp.GetGameObject());
+        using S = ConfigurableJointSettings;
+        for (auto axis : {&S::xMotion, &S::yMotion, &S::zMotion})
+            joint.SetMotion(axis, kMotionLimited);
+        joint.SetLinearLimit({.limit = 0.01f});
+        joint.SetLimitSpring(&S::linearLimitSpring, {.spring = 400, .damper = 1});
+        for (Rigidbody* body : {&trampoline, &lamp})
+        {
+            body->SetUseGravity(true);
+            body->SetVelocity({1, 0, 0.3f});
+        }
+        Step(200);
+        for (Rigidbody* body : {&trampoline, &lamp})
+        {
+            EXPECT_LT(Magnitude(body->GetVelocity()), 0.9f) << "solver " << solver;
+            DestroyObjectImmediate(&body->GetGameObject());
+        }
     }
 }
 

@@ -102,6 +102,22 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
 }
 
+TEST_F(WheelColliderTest, BrakesStopCarsOnHills)
+{
+    const Quaternionf slope = EulerToQuaternion({0.4f, 0, 0});
+    const auto onSlope = [&](const Vector3f& v) { return RotateVectorByQuat(slope, v); };
+    GameObject& hill = MakeGameObject("Hill", onSlope({0, -0.5f, 0}));
+    hill.GetTransform()->SetRotation(slope);
+    Add<BoxCollider>(hill).SetSize({20, 1, 200});
+    const Car car = MakeCar(onSlope({0, 0.65f, 0}));
+    car.body->SetRotation(slope);
+    car.body->SetVelocity(onSlope({0, 0, 2}));
+    for (WheelCollider* wheel : car.wheels)
+        wheel->SetBrakeTorque(2000);
+    Step(200);
+    EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.01f);
+}
+
 TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
 {
     MakeFloor();

@@ -154,6 +154,30 @@ TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
     EXPECT_NEAR(lamp.GetPosition().x, 8, 0.01F);
 }
 
+TEST_F(Joint2DTest, WhatHangsAsleepFollowsItsHook)
+{
+    Rigidbody2D& hook = MakeBody({0, 5, 0});
+    hook.SetBodyType(kStaticRigidbody);
+    Rigidbody2D& lamp = MakeBody({0, 4, 0});
+    Join<FixedJoint2D>(lamp, &hook);
+    Step(100);
+    ASSERT_TRUE(lamp.IsSleeping());
+    hook.SetPosition({3, 5});
+    Step(50);
+    EXPECT_NEAR(lamp.GetPosition().x, 3, 0.05F);
+
+    // It falls asleep again, though the hook goes along with a parent.
+    hook.GetGameObject().GetTransform()->SetParent(MakeGameObject("Ship", {}).GetTransform());
+    hook.SetSimulated(false);
+    lamp.SetGravityScale(0);
+    lamp.SetPosition({3, 0});
+    Step(200);
+    EXPECT_TRUE(lamp.IsSleeping());
+    hook.SetSimulated(true);
+    Step(50);
+    EXPECT_NEAR(lamp.GetPosition().y, 4, 0.05F);
+}
+
 /// They don't measure anew what hangs on them when it, or its hook, is off for a moment.
 TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
 {

@@ -327,6 +327,26 @@ TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
 }
 
 /// The textures of fonts grow, and outlines count in texels. Texts make their meshes anew only then.
+TEST_F(CanvasDrawingTest, GroupsThatIgnoreAHiddenCanvasStay)
+{
+    Canvas& canvas = MakeOverlay("canvas");
+    auto& all = *static_cast<CanvasGroup*>(AddComponentByName(canvas.GetGameObject(), "CanvasGroup"));
+    CanvasGroup& wheel = *Make("wheel", {"RectTransform", "CanvasGroup"}, &canvas).GetComponent<CanvasGroup>();
+    MakeImage(canvas, {-50, 0}, {50, 50}, ColorRGBAf(1, 0, 0, 1));
+    MakeImage(wheel, {50, 0}, {50, 50}, ColorRGBAf(0, 1, 0, 1));
+    wheel.SetIgnoreParentGroups(true);
+    for (const bool isHidden : {true, false, true})
+    {
+        all.SetAlpha(isHidden ? 0 : 1);
+        RenderAll();
+        EXPECT_EQ(window.GetPixel(50, 50)[0], isHidden ? 0 : 255);
+        EXPECT_EQ(window.GetPixel(150, 50)[1], 255);
+    }
+    wheel.SetIgnoreParentGroups(false);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(150, 50)[1], 0);
+}
+
 TEST_F(CanvasDrawingTest, ShadersKnowHowFarATextureHasGrown)
 {
     Texture2D& letters = MakeTexture({255, 0, 0, 255}, {255, 0, 0, 255});

@@ -346,8 +346,9 @@ TEST_F(VideoPlayerTest, ScriptsAskAndCommand)
     PlayWhile([&] { return player.GetPlayback(); });
     EXPECT_THAT(log.TakeText(), testing::EndsWith("VideoPlayer cannot play url : damaged.webm\n\nCannot read file.\n"));
     player.SetURL("moon");
+    player.Play();
     PlayFrame();
-    EXPECT_EQ(log.TakeText(), "VideoPlayer cannot play url : moon\n");
+    EXPECT_EQ(log.TakeText(), "VideoPlayer cannot play url : moon\n") << "told once";
 }
 
 TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
@@ -426,14 +427,34 @@ TEST_F(VideoPlayerTest, FilmsEndAlikeWhetherOrNotTheySkipFrames)
     }
 }
 
-TEST_F(VideoPlayerTest, RecordedFilmsEndWithTheirLastFrame)
+TEST_F(VideoPlayerTest, RecordedFilmsShowTheFrameOfTheirTimeAtAnySpeed)
 {
-    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
-    player.SetTimeUpdateMode(kVideoGameTime);
-    player.SetPlaybackSpeed(7); // steps over it
-    player.SetClip(&MakeClip());
-    PlayWhile([&] { return player.GetFrame() < 7 || player.IsPlaying(); });
-    EXPECT_EQ(player.GetFrame(), kFrameCount - 1);
+    constexpr int kShort = 12;
+    const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
+    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
+    std::vector<std::string> films = {folder.Write("film.webm", GameData::Film(description))};
+    if (!platformFilm.empty()) // the machine has the libraries
+        films.push_back(folder.Write("film.mp4", platformFilm));
+    for (const std::string& film : films)
+        for (const int speed : {3, 5, 7})
+            for (const bool loops : {false, true})
+            {
+                SCOPED_TRACE(film + ", " + std::to_string(speed) + (loops ? ", loops" : ""));
+                VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+                player.SetTimeUpdateMode(kVideoGameTime);
+                player.SetLooping(loops);
+                player.SetURL(film.c_str());
+                player.Play();
+                PlayUntil(player, 1);
+                player.SetPlaybackSpeed(float(speed));
+                for (int frame = 1 + speed; frame < 5 * kShort; frame += speed)
+                {
+                    PlayFrame();
+                    ASSERT_EQ(player.GetFrame(), loops ? frame % kShort : std::min(frame, kShort - 1));
+                }
+                EXPECT_EQ(player.IsPlaying(), loops);
+                DestroyObjectImmediate(&player.GetGameObject());
+            }
 }
 
 /// As by a script that divides by 0.
@@ -459,25 +480,33 @@ TEST_F(VideoPlayerTest, FilmsGoOnAfterAnEndlessTime)
     PlayUntil(player, 5);
 }
 
-TEST_F(VideoPlayerTest, WhoLoopsAfterTheLastFrameIsPutAtTheFirst)
+TEST_F(VideoPlayerTest, WhoLoopsAfterTheLastFrameIsPutWhereItIsTold)
 {
     constexpr int kShort = 12;
     const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
     const std::string film = GameData::PlatformFilm(description, "mp4", "libx264");
     if (film.empty())
         GTEST_SKIP() << "the machine lacks the libraries";
-    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
-    player.SetTimeUpdateMode(kVideoGameTime);
-    player.SetURL(folder.Write("film.mp4", film).c_str());
-    player.Play();
-    PlayWhile([&] { return player.GetFrame() < 1; });
-    for (int i = 0; i < kShort + 3; ++i)
-        PlayFrame();
-    player.SetLooping(true);
-    player.SetFrame(0);
-    PlayFrame();
-    PlayFrame();
-    EXPECT_LT(player.GetFrame(), kShort - 1);
+    const std::string path = folder.Write("film.mp4", film);
+    for (const float speed : {1.0F, 7.0F}) // the last step leads far beyond the end
+        for (const int frame : {0, 2})
+        {
+            VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+            player.SetTimeUpdateMode(kVideoGameTime);
+            player.SetURL(path.c_str());
+            player.SetPlaybackSpeed(speed);
+            player.Play();
+            PlayWhile([&] { return player.GetFrame() < 1; });
+            for (int i = 0; i < kShort + 3; ++i)
+                PlayFrame();
+            player.SetPlaybackSpeed(1);
+            player.SetLooping(true);
+            player.SetFrame(frame);
+            PlayFrame();
+            PlayFrame();
+            EXPECT_LT(player.GetFrame(), kShort - 1) << speed << ", " << frame;
+            player.Stop();
+        }
 }
 
 TEST_F(VideoPlayerTest, WhoIsPutAtTheLastFrameAgainBeginsAnew)

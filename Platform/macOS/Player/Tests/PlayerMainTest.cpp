@@ -74,9 +74,12 @@ TEST_F(PlayerMainTest, ServersSaveWhenTheirMachineEnds)
 {
     GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Server"), data.AddScript("Server", "Game"), {});
-    EXPECT_EQ(Play(), 0) << output;
-    EXPECT_THAT(output, HasSubstr("saved after 3 frames\n"));
-    EXPECT_THAT(output, HasSubstr("archived in /")) << "a thread that OnDestroy waits for";
+    for (const int run : {0, 1}) // counted by OnDestroy
+    {
+        EXPECT_EQ(Play(), 0) << output;
+        EXPECT_THAT(output, HasSubstr("saved after 3 frames of run " + std::to_string(run)));
+        EXPECT_THAT(output, HasSubstr("archived in /")) << "a thread that OnDestroy waits for";
+    }
 }
 
 TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)

@@ -165,6 +165,20 @@ TEST_F(BlitsTest, DrawsTexturesIntoEachOther)
     EXPECT_EQ(log.TakeText(), "Invalid pass number (1) for Graphics.Blit (Material \"Effect\" with 1 passes)\n");
 }
 
+/// As a command buffer does with a part of the camera's size, to blur what lies behind a menu.
+TEST_F(BlitsTest, CopiesTheWholeImageOfACameraIntoAnySize)
+{
+    CreateActiveGameObjectWithComponents("Camera", {"Transform", "Camera"});
+    RenderFrame();
+    for (const int size : {2, 64, 128})
+    {
+        Graphics::BlitCopy(&MakeFourColors(), nullptr);
+        RenderTexture& copy = MakeTarget(size);
+        Graphics::BlitCopy(nullptr, &copy);
+        EXPECT_THAT(Show(copy), ElementsAre(kRed, kGreen, kBlue, kBlack)) << size;
+    }
+}
+
 TEST_F(BlitsTest, DrawsIntoSlices)
 {
     AddEngineShader("BlitTexArraySlice");

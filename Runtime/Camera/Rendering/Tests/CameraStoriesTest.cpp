@@ -28,6 +28,8 @@
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
 
 // Cameras change while they show the window and two textures. In the end they show what cameras show that have been
@@ -155,7 +157,26 @@ constexpr StoryProperty<Camera> kProperties[] = {
          else
              camera.ResetWorldToCameraMatrix();
      }},
-    {"order of glass", 3, [](Camera& camera, int value) { camera.SetTransparencySortMode(value); }},
+    {"order of glass", 4,
+     [](Camera& camera, int value)
+     {
+         camera.SetTransparencySortAxis({0, value == 3 ? 1.0F : 0.0F, 1}); // counts in the last mode
+         camera.SetTransparencySortMode(value);
+     }},
+    {"own culling", 2,
+     [](Camera& camera, int value)
+     {
+         Matrix4x4f everything;
+         everything.SetOrtho(-50, 50, -50, 50, -50, 50);
+         if (value)
+             camera.SetCullingMatrix(everything);
+         else
+             camera.ResetCullingMatrix();
+     }},
+    {"shape of its sight", 2, [](Camera& camera, int value) { camera.m_LayerCullSpherical = value != 0; }},
+    {"turn", 3,
+     [](Camera& camera, int value) { camera.SetDepth(std::fmod(camera.m_Depth, 10.0F) + 10 * float(value)); }},
+    {"one sample", 2, [](Camera& camera, int value) { camera.SetAllowMSAA(value == 0); }},
     {"effect", 3, &SetEffect},
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
@@ -164,10 +185,11 @@ constexpr size_t kTarget = FindProperty(kProperties, "target"), kClearing = Find
                  kPath = FindProperty(kProperties, "path"), kLayers = FindProperty(kProperties, "layers"),
                  kNearPlane = FindProperty(kProperties, "near plane"),
                  kOwnProjection = FindProperty(kProperties, "own projection"),
+                 kOneSample = FindProperty(kProperties, "one sample"),
                  kDisabled = FindProperty(kProperties, "disabled");
-constexpr std::string_view kNotStored[] = {"aspect",      "effect",           "depth texture",
-                                           "replacement", "sight of a layer", "own projection",
-                                           "own view",    "order of glass"}; ///< scripts set them again
+constexpr std::string_view kNotStored[] = {
+    "aspect",         "effect",   "depth texture",  "replacement", "sight of a layer",
+    "own projection", "own view", "order of glass", "own culling", "shape of its sight"}; ///< scripts set them again
 
 struct CameraStoriesTest : testing::Test, RenderingSystem
 {
@@ -424,22 +446,30 @@ std::string CameraStoriesTest::FindDifference()
     // One by one, as scripts ask for it: first those for textures. Only cameras of one stack see what is below them.
     const bool isAnyLayered =
         std::ranges::any_of(cameras.members, [](const auto& member) { return member.values[kClearing] >= 2; });
+    std::vector<const decltype(cameras)::Member*> inTurn;
     for (const auto& member : cameras.members)
+    {
         member.owner->SetEnabled(false);
+        inTurn.push_back(&member);
+    }
+    std::ranges::sort(inTurn, {}, [](const auto* member) { return member->owner->m_Depth; });
     const bool isSameAlone = seen.LooksLike(Look(
         [&]
         {
             for (const bool isForWindow : {false, true})
-                for (const auto& member : cameras.members)
-                    if (member.values[kDisabled] == 0 && (member.values[kTarget] == 0) == isForWindow)
-                        member.owner->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+                for (const auto* const member : inTurn)
+                    if (member->values[kDisabled] == 0 && (member->values[kTarget] == 0) == isForWindow)
+                        member->owner->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
         }));
     for (const auto& member : cameras.members)
         member.owner->SetEnabled(member.values[kDisabled] == 0);
     // A deferred camera has no more than one sample, and so have those that draw into the same picture.
-    const bool isAnyRough = GetQualitySettings().GetCurrent().antiAliasing > 1 &&
-                            std::ranges::any_of(cameras.members, [](const auto& member)
-                                                { return kPaths[member.values[kPath]] == kRenderPathDeferred; });
+    const bool isAnyRough =
+        GetQualitySettings().GetCurrent().antiAliasing > 1 &&
+        std::ranges::any_of(cameras.members,
+                            [](const auto& member) {
+                                return member.values[kOneSample] || kPaths[member.values[kPath]] == kRenderPathDeferred;
+                            });
     if (!isSameAlone && !isAnyLayered && !isAnyRough)
         return "it looks different when the cameras render one by one";
 

@@ -136,6 +136,12 @@ struct Tested
     }
 };
 
+/// Mesa's rasterizer threads may still be drawing what is read or copied.
+void FinishDrawing()
+{
+    GetGfxDevice()->FinishRendering();
+}
+
 /// Asked for now, looked at later.
 struct Awaited
 {
@@ -143,7 +149,7 @@ struct Awaited
     Awaited(const Tested& tested, int mip, const Level& level, const TestedFormat& format)
         : expected(level.bytes), destination(expected.size(), '?')
     {
-        GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
+        FinishDrawing();
         data.Init(expected.size(), kMemTempJobAlloc, destination.data());
         data.RequestTexture(*tested.texture, TextureRegion::OfLevel(*tested.texture, uint32_t(mip)), format.format);
     }
@@ -299,7 +305,10 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         const int x = story.Pick(level.width), y = story.Pick(level.height);
         const Paint paint(story);
         story.Tell("set a pixel of %d", world.GetNumber(tested));
-        tested.GetPainted().SetPixel(0, 0, x + level.width, y - level.height, paint.GetColor()); // which repeats
+        const GLTextureSettings& settings = tested.texture->GetSettings();
+        const bool repeats = settings.m_WrapU == kTexWrapRepeat && settings.m_WrapV == kTexWrapRepeat;
+        tested.GetPainted().SetPixel(0, 0, x + (repeats ? level.width : 0), y - (repeats ? level.height : 0),
+                                     paint.GetColor());
         level.SetPixel(x, y, paint.GetBytes(*tested.format));
     },
     [](TextureWorld& world, ToldStory& story)
@@ -332,6 +341,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
             size.height != to.device[0].height)
             return;
         story.Tell("copy %d to %d", world.GetNumber(from), world.GetNumber(to));
+        FinishDrawing();
         Graphics::CopyTexture(from.texture, to.texture);
         if (from.IsPainted() && to.IsPainted())
             to.memory = from.memory;
@@ -350,6 +360,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         const int y = story.Pick(destination.height - rect.height + 1);
         story.Tell("copy a part of %d, level %d, to %d, level %d", world.GetNumber(from), fromMip, world.GetNumber(to),
                    toMip);
+        FinishDrawing();
         Graphics::CopyTextureRegion({from.texture, 0, fromMip}, rect, {to.texture, 0, toMip}, x, y);
         to.device[toMip].Copy(Level(source), rect, x, y);
         if (from.IsPainted() && to.IsPainted())
@@ -404,6 +415,18 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         story.Tell("filter %d, anisotropy %d", filter, anisotropy);
         texture.SetFilterMode(TextureFilterMode(filter));
         texture.SetAnisoLevel(anisotropy);
+        texture.SetWrapModeU(TextureWrapMode(story.Pick(4)));
+        texture.SetWrapModeV(TextureWrapMode(story.Pick(4)));
+    },
+    [](TextureWorld& world, ToldStory& story)
+    {
+        Tested& tested = world.PickPainted(story);
+        const bool hasAll = story.Toss();
+        story.Tell("%d has %s levels", world.GetNumber(tested), hasAll ? "all its" : "only those allowed");
+        const int first = tested.GetFirstLevelOnDevice();
+        tested.GetPainted().ChangeIgnoreMipmapLimit(hasAll);
+        if (tested.GetFirstLevelOnDevice() != first)
+            tested.device = tested.memory; // it was uploaded again
     },
     [](TextureWorld& world, ToldStory& story)
     {
@@ -421,7 +444,8 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
             return;
         Texture::SetMipmapLimitSettings(limit, {}, {});
         for (Tested& tested : world.textures)
-            if (tested.texture && tested.IsPainted() && tested.device.size() > 1)
+            if (tested.texture && tested.IsPainted() && tested.device.size() > 1 &&
+                !tested.texture->IgnoreMipmapLimit())
                 tested.device = tested.memory; // it was uploaded again
     },
     [](TextureWorld& world, ToldStory& story)

@@ -76,7 +76,11 @@ constexpr StoryProperty<ReflectionProbe> kProbeProperties[] = {
     {"inactive", 2, [](ReflectionProbe& probe, int value) { probe.GetGameObject().SetActive(value == 0); }},
 };
 
+PPtr<Transform> s_Anchors[2];
+
 constexpr StoryProperty<MeshRenderer> kMirrorProperties[] = {
+    {"anchor", int(std::size(s_Anchors)) + 1,
+     [](MeshRenderer& mirror, int value) { mirror.SetProbeAnchor(value ? s_Anchors[value - 1].GetInstanceID() : 0); }},
     {"place", 6,
      [](MeshRenderer& mirror, int value)
      { SetPlace(mirror, float(value % 3) * 0.9F - 0.9F, float(value / 3) * 0.8F); }},
@@ -170,6 +174,8 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
         camera.SetBackgroundColor(ColorRGBAf::kBlack);
         camera.SetFov(40);
         scene.members[0].owner = &camera;
+        for (const int i : {0, 1})
+            s_Anchors[i] = MakeGameObject("Anchor", {float(i) - 0.7F, 0.3F, 0}).GetTransform();
         Look();
         log.TakeText(); // there are no scripts
     }
@@ -277,6 +283,13 @@ void ProbeStoriesTest::Change(ToldStory& story)
         mirrors.Change(story);
     else if (who < 9)
         scene.Change(story);
+    else if (story.Pick(4) == 0)
+    {
+        const int anchor = story.Pick(int(std::size(s_Anchors)));
+        const float height = 0.4F * float(story.Pick(4));
+        story.Tell("anchor %d stands at %g", anchor, height);
+        SetPlace(*s_Anchors[anchor], float(anchor) - 0.7F, height);
+    }
     else
         SeeFrame(
             story, [this] { Look(); }, [&] { Change(story); });

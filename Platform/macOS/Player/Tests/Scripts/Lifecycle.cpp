@@ -85,9 +85,10 @@ struct Server : MonoBehaviour
         if (++m_Frame == 3)
             raise(SIGTERM);
     }
-    void OnApplicationQuit() { printf("saved after %d frames\n", m_Frame); }
+    void OnApplicationQuit() { printf("saved after %d frames of run %d\n", m_Frame, PlayerPrefs::GetInt("runs")); }
     void OnDestroy()
     {
+        PlayerPrefs::SetInt("runs", PlayerPrefs::GetInt("runs") + 1);
         m_IsClosing = true;
         m_Archivist.join();
     }

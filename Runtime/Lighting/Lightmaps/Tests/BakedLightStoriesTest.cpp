@@ -1,0 +1,318 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/LightProbeProxyVolume.h"
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
+#include "Runtime/Lighting/LightProbes/LightProbes.h"
+#include "Runtime/Lighting/LightProbes/LightProbesManager.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderTags.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/SeenFrame.h"
+#include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/StoryCast.h"
+
+// Walls with baked light, and others that find theirs in light probes or volumes of them. Everything about them
+// changes, and so does the light. In the end all looks as if it had been made like that.
+
+namespace
+{
+Transform& GetTransform(Component& component)
+{
+    return *component.GetGameObject().GetTransform();
+}
+
+PPtr<Material> s_Materials[2]; // the second is instanced
+PPtr<GameObject> s_Cloud;      // a volume of its own
+
+constexpr StoryProperty<MeshRenderer> kWallProperties[] = {
+    {"lightmap", 4,
+     [](MeshRenderer& wall, int value)
+     { wall.SetLightmapIndex(value - 1, kStaticLightmap); }}, // not all of them are always there
+    {"place in its lightmap", 3,
+     [](MeshRenderer& wall, int value)
+     { wall.SetLightmapST(value ? Vector4f(0.5F, 0.5F, 0.5F * float(value - 1), 0.5F) : Vector4f(1, 1, 0, 0), kStaticLightmap); }},
+    {"material", 2, [](MeshRenderer& wall, int value) { wall.SetMaterial(s_Materials[value].GetInstanceID(), 0); }},
+    {"place", 6,
+     [](MeshRenderer& wall, int value)
+     {
+         const float depth = GetTransform(wall).GetLocalPosition().z; // each has its own
+         GetTransform(wall).SetLocalPosition(
+             {0.9F * float(value % 3) - 0.9F + 0.9F * depth, 0.8F * float(value / 3) + 0.1F * depth, depth});
+     }},
+    {"angle", 3,
+     [](MeshRenderer& wall, int value) {
+         GetTransform(wall).SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
+     }},
+    {"size", 3,
+     [](MeshRenderer& wall, int value)
+     {
+         constexpr Vector3f kSizes[] = {{0.8F, 0.8F, 0.8F}, {1.5F, 0.5F, 0.6F}, {-0.8F, 1, 0.8F}};
+         GetTransform(wall).SetLocalScale(kSizes[value]);
+     }},
+    {"light probes", 4,
+     [](MeshRenderer& wall, int value)
+     {
+         constexpr uint32_t kUsages[] = {kLightProbesBlend, kLightProbesProxyVolume, kLightProbesOff,
+                                         kLightProbesProxyVolume};
+         wall.SetLightProbeUsage(kUsages[value]);
+         wall.SetLightProbeVolumeOverride(value == 3 ? s_Cloud : PPtr<GameObject>());
+     }},
+    {"disabled", 2, [](MeshRenderer& wall, int value) { wall.SetEnabled(value == 0); }},
+};
+
+using Volume = LightProbeProxyVolume;
+constexpr StoryProperty<Volume> kVolumeProperties[] = {
+    {"resolution", 3,
+     [](Volume& volume, int value)
+     {
+         volume.Set(&Volume::m_ResolutionMode, value ? 1 : 0);
+         volume.Set(&Volume::m_ResolutionX, 1U << value);
+         volume.Set(&Volume::m_ResolutionY, 2U);
+     }},
+    {"probes by the metre", 2,
+     [](Volume& volume, int value) { volume.Set(&Volume::m_ResolutionProbesPerUnit, value ? 2.0F : 0.5F); }},
+    {"kind of box", 3, [](Volume& volume, int value) { volume.Set(&Volume::m_BoundingBoxMode, value); }},
+    {"box", 3,
+     [](Volume& volume, int value)
+     {
+         volume.Set(&Volume::m_BoundingBoxSize, Vector3f::kOne * (1 + float(value)));
+         volume.Set(&Volume::m_BoundingBoxOrigin, {0.3F * float(value), 0, 0});
+     }},
+    {"places of its probes", 2,
+     [](Volume& volume, int value) { volume.Set(&Volume::m_ProbePositionMode, value); }},
+    {"quality", 2, [](Volume& volume, int value) { volume.Set(&Volume::m_QualityMode, 1 - value); }},
+    {"disabled", 2, [](Volume& volume, int value) { volume.SetEnabled(value == 0); }},
+};
+
+PPtr<LightProbes> s_LightProbes[2];
+PPtr<Texture2D> s_Lightmaps[3];
+
+/// Scenes come and go with their light probes.
+template <int kIndex>
+void SetLightProbes(Camera&, int isGone)
+{
+    static bool s_IsGone = true;
+    if (std::exchange(s_IsGone, isGone != 0) == (isGone != 0))
+        return;
+    LightProbes& probes = *s_LightProbes[kIndex];
+    if (isGone)
+        GetCurrentLightProbes().RemoveLightProbes(ComputeLightProbesHash(probes));
+    else
+        GetCurrentLightProbes().AddLightProbes(probes);
+    TetrahedralizeCurrentLightProbes(false);
+}
+
+constexpr StoryProperty<Camera> kSceneProperties[] = {
+    {"lightmaps", 4,
+     [](Camera&, int value)
+     {
+         dynamic_array<LightmapData> lightmaps;
+         if (value < 3)
+             lightmaps.push_back({.m_Lightmap = s_Lightmaps[value % 2]});
+         if (value == 2)
+             lightmaps.push_back({.m_Lightmap = s_Lightmaps[2]});
+         GetLightmapSettings().SetLightmaps(lightmaps);
+     }},
+    {"light probes", 2, &SetLightProbes<0>},
+    {"more light probes", 2, &SetLightProbes<1>},
+    {"surroundings", 3,
+     [](Camera&, int value) {
+         GetRenderSettings().SetAmbientSkyColor({0.2F, 0.1F * float(value), 0.3F, 1});
+     }},
+    {"path", 2,
+     [](Camera& camera, int value) { camera.SetRenderingPath(value ? kRenderPathDeferred : kRenderPathForward); }},
+};
+constexpr size_t kPath = FindProperty(kSceneProperties, "path");
+
+struct BakedLightStoriesTest : testing::Test, RenderingSystem
+{
+    BakedLightStoriesTest() : RenderingSystem(96, 72)
+    {
+        SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
+        GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+        for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
+            tier.enableLPPV = true;
+        Shader& shader = AddShaderFile("Samples/Shaders/Lit.shader");
+        for (PPtr<Material>& material : s_Materials)
+            material = Material::CreateMaterial(shader, 0);
+        s_Materials[1]->SetEnableInstancingVariants(true);
+        for (size_t i = 0; i < std::size(s_Lightmaps); ++i)
+            PaintLightmap(i, uint32_t(i));
+        for (const int i : {0, 1})
+        {
+            const float x = i ? 0.5F : -2.5F;
+            GameData::StoredObject stored =
+                GameData::LightProbes({{x, -2, -2}, {x + 2, 3, -2}, {x, -2, 3}, {x, 3, 3}});
+            GameData::Field& set = stored["m_Data"]["m_ProbeSets"].Append();
+            set["m_Hash"]["bytes[0]"] = i + 1;
+            set["m_Size"] = 4;
+            for (const float light : {0.2F, 0.5F, 0.9F, 1.5F})
+                stored["m_BakedCoefficients"].Append()[i ? "sh[ 0]" : "sh[ 9]"] = light;
+            LightProbes& probes = *MakeObject<LightProbes>();
+            ReadStored(probes, stored);
+            s_LightProbes[i] = &probes;
+        }
+        cloud = &Add<Volume>(MakeGameObject("Cloud", {0.2F, 0, 0}));
+        s_Cloud = &cloud->GetGameObject();
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(ColorRGBAf::kBlack);
+        camera.SetFov(40);
+        scene.members[0].owner = &camera;
+        Look();
+        log.TakeText(); // there are no scripts
+    }
+    ~BakedLightStoriesTest() override
+    {
+        SetLightProbes<0>(camera, true);
+        SetLightProbes<1>(camera, true);
+    }
+
+    static void PaintLightmap(size_t index, uint32_t color)
+    {
+        constexpr uint32_t kColors[] = {0xFF2040FF, 0xFF20FF40, 0xFFFF8020, 0xFFFFFFFF};
+        if (!s_Lightmaps[index])
+            s_Lightmaps[index] = MakeObject<Texture2D>();
+        Texture2D* const lightmap = s_Lightmaps[index];
+        lightmap->InitTexture(2, 2, kTextureFormatRGBA32);
+        const uint32_t pixels[] = {kColors[color], 0xFF404040, 0xFF808080, kColors[color]};
+        memcpy(lightmap->GetElementData(0, Texture::kToWrite).data, pixels, sizeof(pixels));
+        lightmap->UploadToGfxDevice();
+    }
+
+    template <class Cast>
+    static void DestroyAll(const Cast& cast)
+    {
+        for (const auto& member : cast.members)
+            if (Component* const owner = member.owner)
+                DestroyObjectHighLevel(&owner->GetGameObject());
+    }
+    void MakeAll()
+    {
+        DestroyAll(walls);
+        float depth = -1;
+        walls.MakeAll([&]() -> MeshRenderer&
+                      { return AddMeshObject(cube, *s_Materials[0], {0, 0, depth += 0.5F}, {1, 1, 1}); });
+        for (size_t i = 0; i < volumes.members.size(); ++i)
+            volumes.members[i].owner = i ? &Add<Volume>(walls.members[i].owner->GetGameObject()) : cloud;
+        volumes.SetAll();
+        scene.SetAll();
+    }
+    void Change(ToldStory& story);
+    Picture Look()
+    {
+        GetLightProbeProxyVolumeList().Update();
+        RenderFrame();
+        return window.GetPicture();
+    }
+    /// With a render pipeline of the game's own.
+    Picture LookAsAPipeline(bool inBatches, uint32_t flags);
+    std::string FindDifference();
+
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    Camera& camera = Add<Camera>(MakeGameObject("Eye", {0, 0.4F, -5}));
+    Volume* cloud;
+    StoryCast<MeshRenderer, std::size(kWallProperties)> walls{"wall", kWallProperties, 4};
+    StoryCast<Volume, std::size(kVolumeProperties)> volumes{"volume", kVolumeProperties, 3};
+    StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
+};
+
+Picture BakedLightStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
+{
+    GraphicsSettings::SetUseSRPBatching(inBatches);
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+    const ScriptableCullResults* const seen = context.Cull(parameters);
+    window.Activate();
+    GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+    context.SetupCameraProperties(camera);
+    RendererDrawingSettings drawing = {.perObjectData =
+                                           kPerObjectLightProbe | kPerObjectProbeVolume | kPerObjectLightmaps,
+                                       .flags = flags};
+    drawing.passNames[0] = kShaderTagForwardBase;
+    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
+    drawing.sorting.cameraPosition = camera.GetPosition();
+    context.DrawRenderers({seen, drawing, {}});
+    context.Submit();
+    GraphicsSettings::SetUseSRPBatching(false);
+    return window.GetPicture();
+}
+
+std::string BakedLightStoriesTest::FindDifference()
+{
+    const Picture seen = Look();
+    const auto isSame = [&] { return seen.LooksLike(Look()); };
+    if (!isSame())
+        return "it looks different a frame later";
+    if (scene.members[0].values[kPath] == 0)
+    {
+        if (!seen.LooksLike(LookAsAPipeline(false, 0)))
+            return "a pipeline shows something else";
+        if (!seen.LooksLike(LookAsAPipeline(false, RendererDrawingSettings::kInstancing)))
+            return "a pipeline shows something else as instances";
+        if (!seen.LooksLike(LookAsAPipeline(true, 0)))
+            return "a pipeline shows something else in batches";
+    }
+    std::vector<GameObject*> originals;
+    for (const auto& member : walls.members)
+        originals.push_back(&member.owner->GetGameObject());
+    SwitchForAMoment(originals);
+    if (!isSame())
+        return "it looks different after it was off and on";
+    if (!AskOfClones(originals, isSame))
+        return "its clone looks different";
+    MakeAll();
+    return isSame() ? "" : "it looks different when made anew";
+}
+
+void BakedLightStoriesTest::Change(ToldStory& story)
+{
+    if (const int who = story.Pick(12); who < 5)
+        walls.Change(story);
+    else if (who < 7)
+        volumes.Change(story);
+    else if (who < 9)
+        scene.Change(story);
+    else if (who == 9)
+    {
+        const int lightmap = story.Pick(int(std::size(s_Lightmaps))), color = story.Pick(4);
+        story.Tell("lightmap %d is painted anew: %d", lightmap, color);
+        PaintLightmap(size_t(lightmap), uint32_t(color));
+    }
+    else
+        SeeFrame(
+            story, [this] { Look(); }, [&] { Change(story); });
+}
+} // namespace
+
+TEST_F(BakedLightStoriesTest, LookAsIfMadeLikeThat)
+{
+    TellStories({.count = 40, .length = 30},
+                [this](ToldStory& story)
+                {
+                    walls.ForgetValues();
+                    volumes.ForgetValues();
+                    scene.ForgetValues();
+                    MakeAll();
+                    while (story.NextStep())
+                        Change(story);
+                    return FindDifference() + log.TakeText().c_str();
+                });
+}
