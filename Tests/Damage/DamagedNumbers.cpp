@@ -19,8 +19,7 @@ static void FindNumbers(Field& field, std::vector<Field*>& found)
             FindNumbers(part, found);
 }
 
-/// Calls the function with numbers below `count`, which stand for the ways to damage something.
-static void ReadEachWay(size_t count, const std::function<void(uint32_t way)>& read, uint32_t usualCount)
+void ReadEachWay(size_t count, const std::function<void(uint32_t way)>& read, uint32_t usualCount)
 {
     std::vector<std::string> examples;
     for (uint32_t i = 0; i < count; ++i)

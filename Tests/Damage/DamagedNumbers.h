@@ -5,6 +5,9 @@
 #include <functional>
 #include <span>
 
+/// Calls the function with numbers below `count`, which stand for the ways to damage something.
+void ReadEachWay(size_t count, const std::function<void(uint32_t way)>& read, uint32_t usualCount);
+
 /// Each number of these objects by itself is endless, none, or immense when they are read. With DAMAGES it is every
 /// one. See ReadDamaged.
 void ReadDamagedNumbers(std::span<GameData::StoredObject> objects, const std::function<void()>& read,

@@ -12,6 +12,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectCopy.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Damage/Contradictions.h"
 #include "Tests/Damage/DamagedNumbers.h"
 #include "Tests/Damage/RunningGame.h"
 #include "Tests/Damage/SceneKinds.h"
@@ -266,6 +267,13 @@ TEST_P(DamagedScenesTest, OtherLayoutsEndNothing)
     scene.typeTrees = true;
     ReadOtherLayouts(
         {scene.objects.begin(), scene.objects.end() - 2}, [&] { Play(scene.Bytes()); }, kUsualCases);
+}
+
+TEST_P(DamagedScenesTest, ContradictionsEndNothing)
+{
+    SerializedFile scene = MakeScene(GetParam());
+    ReadContradictions(
+        scene, scene.objects.size() - 2, [&] { Play(scene.Bytes()); }, kUsualCases);
 }
 
 /// Several objects at a time, which refer to each other.

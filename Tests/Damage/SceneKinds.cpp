@@ -407,6 +407,40 @@ constexpr SceneKind kKinds[] = {
          AddComponent(scene, place, ParticleSystemRenderer(AddPaint(scene)));
          AddBehaviour(scene, AddGameObject(scene, "wind"), ParticleSystemForceField());
      }},
+    {"Sparks",
+     [](SerializedFile& scene, const GameObjectRef& place)
+     {
+         const ObjectRef paint = AddPaint(scene), cube = scene.Add(Mesh(CubeMesh()));
+         const ObjectRef glow = AddBehaviour(scene, AddGameObject(scene, "glow"), Light());
+         const GameObjectRef stone = AddGameObject(scene, "stone");
+         const ObjectRef collider = AddComponent(scene, stone, BoxCollider());
+         ObjectRef sparks;
+         for (const char* const name : {"smoke", "spark", "fire"}) // each emits the one before
+         {
+             StoredObject particles = ParticleSystem();
+             AddBurst(particles, 0, 5);
+             SetCurve(particles["InitialModule"]["startLifetime"], 0.07F);
+             particles["ShapeModule"]["type"] = 6; // a mesh
+             particles["ShapeModule"]["m_Mesh"] = cube;
+             for (const int type : {0, 1, 2, 3}) // at birth, collision, death, in colliders
+             {
+                 Field& emitter = Enable(particles, "SubModule")["subEmitters"].Append();
+                 emitter["emitter"] = sparks;
+                 emitter["type"] = type;
+             }
+             Enable(particles, "LightsModule")["light"] = glow;
+             particles["LightsModule"]["ratio"] = 1;
+             Enable(particles, "CollisionModule")["m_Planes"] = std::vector{stone.transform};
+             Enable(particles, "TriggerModule")["primitives"] = std::vector{collider};
+             Enable(particles, "TrailModule");
+             const GameObjectRef system = AddGameObject(scene, name, {.parent = place});
+             sparks = AddComponent(scene, system, std::move(particles));
+             StoredObject renderer = ParticleSystemRenderer(paint);
+             renderer["m_RenderMode"] = 4; // meshes
+             renderer["m_Mesh"] = cube;
+             AddComponent(scene, system, std::move(renderer));
+         }
+     }},
     {"Effects",
      [](SerializedFile& scene, const GameObjectRef& place)
      {

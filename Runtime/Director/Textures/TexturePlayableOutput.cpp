@@ -6,8 +6,6 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
-#include <algorithm>
-
 ScriptingClassPtr TexturePlayableOutput::GetScriptingType() const
 {
     return GetCoreScriptingClasses().TexturePlayableOutput;
@@ -46,9 +44,10 @@ static RenderTexture* FindPicture(const Playable* playable, int32_t port)
     int32_t stepsLeft = playable->GetGraph()->GetPlayableCount(); // scripts may just have led them back to themselves
     while (playable && playable->IsPassthrough() && playable->GetInputCount() > 0 && stepsLeft-- > 0)
     {
-        const PlayableInput& input = playable->GetInputs()[port < playable->GetInputCount() ? port : 0];
+        const bool hasPort = uint32_t(port) < uint32_t(playable->GetInputCount());
+        const PlayableInput& input = playable->GetInputs()[hasPort ? port : 0];
         playable = input.source;
-        port = std::max(input.sourcePort, 0);
+        port = input.sourcePort;
     }
     return playable ? TexturePlayable::GetOutputTexture(*playable) : nullptr;
 }

@@ -164,6 +164,8 @@ TEST_F(TexturePlayablesTest, TracksOfTimelinesAreShown)
     Playable::Connect(&graph.CreatePlayable<Painting>("vec4(0, 1, 0, 1)", 64, 64), &timeline, 0, -1);
     output.SetSourcePlayable(&timeline, 1);
     EXPECT_EQ(Evaluate(), kGreen);
+    output.SetSourcePlayable(&timeline, -1);
+    EXPECT_EQ(Evaluate(), (Pixel{255, 0, 0, 255})) << "the first one";
 }
 
 TEST_F(TexturePlayablesTest, MaterialsDrawTheirInputs)
