@@ -1,4 +1,5 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SceneObjectCulling.h"
 #include "Runtime/Camera/CullingGroup.h"
@@ -10,6 +11,7 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
@@ -41,6 +43,13 @@ bool Camera::FireOnPreCull(const CameraCullingRequest& request)
     return true;
 }
 
+/// Whether the stack's target was made with several samples. G-buffers have one, and share its depth.
+static bool IsTargetMultiSampled(const CameraStackState& state)
+{
+    const RenderTexture* const texture = state.targetBuffers.targetTexture;
+    return !state.deferred && (state.msaa || (texture && texture->GetDescriptor().antiAliasing > 1));
+}
+
 void Camera::PrepareSceneCullingParameters(const CameraCullingRequest& request, CullResults& cull)
 {
     const DeviceSample sample(*GetGfxDevice(), s_PrepareSceneCullingParameters);
@@ -55,6 +64,9 @@ void Camera::PrepareSceneCullingParameters(const CameraCullingRequest& request, 
     parameters.isStereo = request.options & kCullForBothEyes;
     parameters.areShadowsEnabled = quality.shadows != 0;
     parameters.renderingPath = uint32_t(CalculateRenderingPath());
+    const CameraStackState* const state = GetRenderManager().GetCurrentStackState();
+    if (parameters.renderingPath == kRenderPathDeferred && state && IsTargetMultiSampled(*state))
+        parameters.renderingPath = kRenderPathForward; // for this frame: a script has just chosen the other one
 }
 
 /// Everything that it may see. The nodes stay where they are until the renderers that it does see have nodes of their

@@ -511,6 +511,21 @@ std::string CameraStoriesTest::FindDifference()
 }
 } // namespace
 
+/// Their target has samples by then, which no deferred camera can share.
+TEST_F(CameraStoriesTest, MayBecomeDeferredWhenTheyBegin)
+{
+    if (GetGfxDeviceRendererType() == kGfxDeviceMetal)
+        GTEST_SKIP() << "a game's window has the samples itself";
+    GetQualitySettings().SetAntiAliasing(4);
+    MakeAll();
+    const Picture seen = Look();
+    for (const auto& member : cameras.members)
+        member.owner->GetGameObject().GetComponent<Onlooker>()->beforeCull = [&member]
+        { member.owner->SetRenderingPath(kRenderPathDeferred); };
+    EXPECT_TRUE(seen.LooksLike(Look()));
+    log.TakeText();
+}
+
 TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
 {
     TellStories({.count = 40, .length = 45},
