@@ -29,8 +29,8 @@ void RendererWatch::Collect(const Transform& transform, const Object* ignored)
     auto* renderer = transform.GetGameObject().GetComponent<Renderer>();
     if (renderer && renderer != ignored)
         Notice(*renderer);
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        Collect(transform.GetChild(i), ignored);
+    for (const Transform& child : transform.GetChildren())
+        Collect(child, ignored);
 }
 
 void RendererWatch::Stop()

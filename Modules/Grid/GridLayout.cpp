@@ -92,9 +92,8 @@ void Grid::SetEnabled(bool enabled)
 
 static void TellChildren(const Transform& transform)
 {
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (const Transform& child : transform.GetChildren())
     {
-        const Transform& child = transform.GetChild(i);
         const Grid* grid = child.GetGameObject().GetComponent<Grid>();
         if (grid && grid->GetEnabled())
             continue;

@@ -139,9 +139,8 @@ EmitterBody FindBody(const GameObject& start)
     for (const Transform* transform = start.GetTransform(); transform; transform = transform->GetParent())
     {
         const GameObject& gameObject = transform->GetGameObject();
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        for (Component& component : gameObject.GetComponents())
         {
-            Component& component = gameObject.GetComponentPtrAtIndex(i);
             if (&component.GetType() == s_Body3D)
                 return {&component, ParticleSystemBodyKind::k3D};
             if (&component.GetType() == s_Body2D)

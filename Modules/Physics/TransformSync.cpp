@@ -50,9 +50,8 @@ Transform& GetTransform(const TransformAccess& access)
 template <class T, class Function>
 void ForEachComponent(const GameObject& gameObject, Function function)
 {
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (auto* component = dynamic_object_cast<T>(&gameObject.GetComponentPtrAtIndex(i)))
-            function(*component);
+    for (T& component : gameObject.GetComponents<T>())
+        function(component);
 }
 
 /// Game objects whose parents have changed, by way of components that a change may remake. The transforms may move to

@@ -293,9 +293,8 @@ void Rigidbody2D::UpdateParentOfDescendants(const Rigidbody2D* ignored)
 {
     const auto visit = [&](const auto& self, const Transform& parent) -> void
     {
-        for (uint32_t i = 0; i < parent.GetChildCount(); ++i)
+        for (const Transform& child : parent.GetChildren())
         {
-            const Transform& child = parent.GetChild(i);
             if (auto* body = child.GetGameObject().GetComponent<Rigidbody2D>())
                 body->UpdateParentBody(ignored);
             else

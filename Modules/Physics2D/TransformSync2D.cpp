@@ -30,10 +30,9 @@ GameObject& GetGameObject(const TransformAccess& access)
 dynamic_array<Collider2D*> GetEnabledColliders(const GameObject& gameObject)
 {
     dynamic_array<Collider2D*> colliders(kMemTempAlloc);
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (auto* collider = dynamic_object_cast<Collider2D>(&gameObject.GetComponentPtrAtIndex(i)))
-            if (collider->GetEnabled() && collider->IsAddedToManager())
-                colliders.push_back(collider);
+    for (Collider2D& collider : gameObject.GetComponents<Collider2D>())
+        if (collider.GetEnabled() && collider.IsAddedToManager())
+            colliders.push_back(&collider);
     return colliders;
 }
 

@@ -15,9 +15,8 @@ namespace
 {
 void CollectBehaviours(const GameObject& gameObject, dynamic_array<int32_t>& instanceIDs)
 {
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (const Component& component = gameObject.GetComponentPtrAtIndex(i); component.Is<Behaviour>())
-            instanceIDs.push_back(component.GetInstanceID());
+    for (const Behaviour& behaviour : gameObject.GetComponents<Behaviour>())
+        instanceIDs.push_back(behaviour.GetInstanceID());
 }
 
 /// Objects that will be destroyed after this frame's updates get no more of them.
@@ -30,10 +29,10 @@ void DisableBeforeDestruction(const Object& object)
     {
         const auto& gameObject = static_cast<const GameObject&>(object);
         CollectBehaviours(gameObject, behaviours);
-        const Transform* transform = gameObject.GetTransform();
-        for (uint32_t i = 0; transform && i < transform->GetChildCount(); ++i)
-            if (const GameObject* child = transform->GetChild(i).GetGameObjectPtr())
-                CollectBehaviours(*child, behaviours);
+        if (const Transform* transform = gameObject.GetTransform())
+            for (const Transform& child : transform->GetChildren())
+                if (const GameObject* childObject = child.GetGameObjectPtr())
+                    CollectBehaviours(*childObject, behaviours);
     }
     for (const int32_t instanceID : behaviours) // scripts hear of it, and may destroy any of them
         if (Object* behaviour = Object::FindLoaded(instanceID))

@@ -86,8 +86,8 @@ static void RecordChange(const Object& object)
 static void RecordChangeWithComponents(const GameObject& gameObject)
 {
     RecordChange(gameObject);
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        RecordChange(gameObject.GetComponentPtrAtIndex(i));
+    for (const Component& component : gameObject.GetComponents())
+        RecordChange(component);
 }
 
 void ObjectChanged(Object* object)

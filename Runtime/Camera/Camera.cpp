@@ -211,11 +211,9 @@ void Camera::AwakeFromLoad(AwakeFromLoadMode mode)
     if (mode & kAwakeInstantiated)
     {
         // Scripts that awoke before there was a camera.
-        const GameObject& gameObject = GetGameObject();
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-            if (auto* script = dynamic_object_cast<MonoBehaviour>(&gameObject.GetComponentPtrAtIndex(i));
-                script && script->GetEnabled() && script->IsAddedToManager())
-                script->AddImageEffect();
+        for (MonoBehaviour& script : GetGameObject().GetComponents<MonoBehaviour>())
+            if (script.GetEnabled() && script.IsAddedToManager())
+                script.AddImageEffect();
     }
     if (VRDeviceInterface* vrDevice = GetVRDeviceInterface(); vrDevice && GetStereoEnabled())
         vrDevice->AttachCameraToTracking(*this);

@@ -33,10 +33,7 @@ static int32_t GetComponentIndex(const Object* object)
 {
     const auto* component = dynamic_object_cast<Component>(const_cast<Object*>(object));
     const GameObject* gameObject = component ? component->GetGameObjectPtr() : nullptr;
-    for (size_t i = 0; gameObject && i < gameObject->GetComponentCount(); ++i)
-        if (&gameObject->GetComponentPtrAtIndex(i) == component)
-            return int32_t(i);
-    return -1;
+    return gameObject ? gameObject->GetComponentIndex(component) : -1;
 }
 
 void ImageFilters::Add(const ImageFilter& filter)

@@ -209,9 +209,8 @@ bool ComponentCollector::CheckDisallowMultipleScript(ScriptingClassPtr scriptCla
     const ScriptingClassPtr single = GetParentTypeDisallowingMultipleInclusion(scriptClass);
     if (!single)
         return true;
-    for (size_t i = 0; i < m_GameObject.GetComponentCount(); ++i)
+    for (Component& component : m_GameObject.GetComponents())
     {
-        Component& component = m_GameObject.GetComponentPtrAtIndex(i);
         if (!ManagedHostAttribute::Of(component.GetType()))
             continue;
         const ScriptingClassPtr existing = GetScriptingClassOfObject(component);
@@ -230,8 +229,8 @@ bool ComponentCollector::CheckDisallowMultipleScript(ScriptingClassPtr scriptCla
 
 bool ComponentCollector::HasComponentOfScriptingClass(ScriptingClassPtr scriptClass) const
 {
-    for (size_t i = 0; i < m_GameObject.GetComponentCount(); ++i)
-        if (IsSameOrDerived(GetScriptingClassOfObject(m_GameObject.GetComponentPtrAtIndex(i)), scriptClass))
+    for (const Component& component : m_GameObject.GetComponents())
+        if (IsSameOrDerived(GetScriptingClassOfObject(component), scriptClass))
             return true;
     return false;
 }

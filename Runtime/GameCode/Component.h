@@ -5,6 +5,7 @@
 
 class GameObject;
 class MessageIdentifier;
+class Transform;
 struct MessageArgument;
 
 /// Why components of a game object are deactivated.
@@ -45,6 +46,8 @@ public:
 
     GameObject* GetGameObjectPtr() const { return m_GameObject; } ///< null while the component is detached
     GameObject& GetGameObject() const { return *m_GameObject; }
+    /// The game object's. Who asks for it includes GameObject.h.
+    inline Transform& GetTransform() const;
     /// Only sets the link. Game objects call it.
     void SetGameObjectInternal(GameObject* gameObject) { m_GameObject = gameObject; }
 

@@ -87,9 +87,11 @@ struct ComponentWalk
     {
         const size_t first = waiting.size();
         const Transform* transform = gameObject.GetTransform();
-        for (uint32_t i = 0; transform && i < transform->GetChildCount(); ++i)
+        if (!transform)
+            return;
+        for (const Transform& childTransform : transform->GetChildren())
         {
-            const GameObject* child = transform->GetChild(i).GetGameObjectPtr();
+            const GameObject* child = childTransform.GetGameObjectPtr();
             if (!child || query.includeInactive || child->IsSelfActive())
                 waiting.push_back(child);
             if (!child)
@@ -160,12 +162,11 @@ ScriptingObjectPtr GetComponentByName(const GameObject& gameObject, const core::
 
     const MonoScript* script = GetMonoScriptManager().FindMonoScriptByName(typeName);
     const ScriptingClassPtr wanted = script ? script->GetClass() : nullptr;
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    for (MonoBehaviour& behaviour : gameObject.GetComponents<MonoBehaviour>())
     {
-        auto* behaviour = dynamic_object_cast<MonoBehaviour>(&gameObject.GetComponentPtrAtIndex(i));
-        const ScriptingClassPtr own = behaviour ? behaviour->GetScriptClass() : nullptr;
-        if (own && (wanted ? scripting_class_has_parent(own, wanted) : behaviour->GetScriptClassName() == typeName))
-            return GetOrCreateScriptingWrapper(behaviour);
+        const ScriptingClassPtr own = behaviour.GetScriptClass();
+        if (own && (wanted ? scripting_class_has_parent(own, wanted) : behaviour.GetScriptClassName() == typeName))
+            return GetOrCreateScriptingWrapper(&behaviour);
     }
     return nullptr;
 }

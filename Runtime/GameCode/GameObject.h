@@ -9,6 +9,8 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/GameCode/Component.h"
 
+#include <iterator>
+
 class AwakeFromLoadQueue;
 class Transform;
 struct MessageArgument;
@@ -38,6 +40,39 @@ struct ComponentPair
 
     uint32_t typeIndex = kNoRuntimeTypeIndex;
     ObjectLink<Component> component;
+};
+
+/// The components of a class and of those derived from it, in their order. A loop goes by their index, so it may change
+/// the list.
+template <class T>
+class ComponentRange
+{
+public:
+    explicit ComponentRange(const dynamic_array<ComponentPair>& components) : m_Components(components) { SkipOthers(); }
+
+    ComponentRange begin() const { return *this; }
+    std::default_sentinel_t end() const { return {}; }
+
+    T& operator*() const { return static_cast<T&>(*m_Components[m_Index].component); }
+    ComponentRange& operator++()
+    {
+        ++m_Index;
+        SkipOthers();
+        return *this;
+    }
+    bool operator==(std::default_sentinel_t) const { return m_Index >= m_Components.size(); }
+
+private:
+    void SkipOthers()
+    {
+        const NativeTypeRecord& type = T::GetClassType();
+        while (m_Index < m_Components.size() &&
+               m_Components[m_Index].typeIndex - type.runtimeTypeIndex >= type.descendantCount)
+            ++m_Index;
+    }
+
+    const dynamic_array<ComponentPair>& m_Components;
+    size_t m_Index = 0;
 };
 
 /// A thing in a scene: a named, tagged container of components. The first is its transform, which also places it in the
@@ -77,6 +112,12 @@ public:
     T* GetComponent() const
     {
         return static_cast<T*>(QueryComponentByType(T::GetClassType()));
+    }
+    /// All of the class or of one derived from it: `for (Light& light : gameObject.GetComponents<Light>())`.
+    template <class T = Component>
+    ComponentRange<T> GetComponents() const
+    {
+        return ComponentRange<T>(m_Components);
     }
     /// Null only while the game object is being put together.
     Transform* GetTransform() const { return m_Transform; }
@@ -186,6 +227,11 @@ private:
     RefCountedString m_Name;
     ListNode<GameObject> m_ActiveNode{this};
 };
+
+inline Transform& Component::GetTransform() const
+{
+    return *m_GameObject->GetTransform();
+}
 
 /// Sends the message to every game object that is active when its turn comes.
 void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument);

@@ -90,8 +90,8 @@ void GetComponentsInChildren(const GameObject& gameObject, const NativeTypeRecor
 {
     for (const GameObject* next : GetSubtree(gameObject))
         if (includeInactive || next->IsActive())
-            for (size_t i = 0; i < next->GetComponentCount(); ++i)
-                if (Component& component = next->GetComponentPtrAtIndex(i); component.IsDerivedFrom(type))
+            for (Component& component : next->GetComponents())
+                if (component.IsDerivedFrom(type))
                     components.push_back(&component);
 }
 
@@ -101,14 +101,14 @@ Component* FindComponentOfTypeOrScript(const GameObject& gameObject, const Nativ
     if (&type != &MonoBehaviour::GetClassType())
         return gameObject.QueryComponentByType(type);
     const ScriptingClassPtr wanted = script ? script->GetClass() : nullptr;
-    for (size_t i = 0; wanted && i < gameObject.GetComponentCount(); ++i)
+    if (!wanted)
+        return nullptr;
+    for (MonoBehaviour& behaviour : gameObject.GetComponents<MonoBehaviour>())
     {
-        Component& component = gameObject.GetComponentPtrAtIndex(i);
-        const MonoBehaviour* behaviour = dynamic_object_cast<MonoBehaviour>(&component);
-        const ScriptingClassPtr scriptClass = behaviour ? behaviour->GetScriptClass() : nullptr;
+        const ScriptingClassPtr scriptClass = behaviour.GetScriptClass();
         if (scriptClass == wanted ||
             (allowDerived && scriptClass && scripting_class_is_subclass_of(scriptClass, wanted)))
-            return &component;
+            return &behaviour;
     }
     return nullptr;
 }
@@ -116,8 +116,8 @@ Component* FindComponentOfTypeOrScript(const GameObject& gameObject, const Nativ
 uint32_t CountComponentsOfType(const GameObject& gameObject, const NativeTypeRecord& type)
 {
     uint32_t count = 0;
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        count += gameObject.GetComponentPtrAtIndex(i).IsDerivedFrom(type);
+    for (const Component& component : gameObject.GetComponents())
+        count += component.IsDerivedFrom(type);
     return count;
 }
 

@@ -161,9 +161,8 @@ bool CanRemoveComponent(const Component& component, const NativeTypeRecord* repl
     Component& removed = gameObject->GetComponentPtrAtIndex(index);
     core::string dependents(kMemTempAlloc);
     uint32_t sameKind = 0;
-    for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
+    for (Component& other : gameObject->GetComponents())
     {
-        Component& other = gameObject->GetComponentPtrAtIndex(i);
         sameKind += AreOfSameKind(removed, other);
         const bool dependsOnRemoved = std::ranges::any_of(
             GetRequiredComponents(other.GetType()), [&](const NativeTypeRecord* required)
@@ -299,8 +298,8 @@ static void AddHierarchyToBatch(GameObject& gameObject, BatchDelete& batch)
     for (size_t i = hierarchy.size(); i-- > 0;)
     {
         if (const GameObject* parent = dynamic_object_cast<GameObject>(hierarchy[i]))
-            for (size_t component = 0; component < parent->GetComponentCount(); ++component)
-                AddToBatch(parent->GetComponentPtrAtIndex(component), batch);
+            for (Component& component : parent->GetComponents())
+                AddToBatch(component, batch);
         AddToBatch(*hierarchy[i], batch);
     }
 }

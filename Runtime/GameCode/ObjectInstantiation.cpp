@@ -111,9 +111,8 @@ Transform& ObjectCloner::CloneGameObject(Transform& source)
     {
         GameObject& clone = *ProduceClone(*source.GetGameObjectPtr());
         GameObject::CopyFieldsForClone(*gameObject, clone);
-        for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
+        for (Component& component : gameObject->GetComponents())
         {
-            Component& component = gameObject->GetComponentPtrAtIndex(i);
             Component& componentClone = *ProduceClone(component);
             clone.AppendComponentForClone(componentClone);
             if (&component == &source)

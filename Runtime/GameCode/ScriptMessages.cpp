@@ -23,16 +23,15 @@ bool GameObjectSendMessage(GameObject& gameObject, const core::string& method, S
 
     const int32_t gameObjectID = gameObject.GetInstanceID();
     bool isReceived = false;
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    for (MonoBehaviour& behaviour : gameObject.GetComponents<MonoBehaviour>())
     {
-        auto* behaviour = dynamic_object_cast<MonoBehaviour>(&gameObject.GetComponentPtrAtIndex(i));
-        if (!behaviour || !behaviour->GetScriptHost().HasInstance())
+        if (!behaviour.GetScriptHost().HasInstance())
             continue;
-        const ScriptingMethodPtr found = FindScriptMethodCached(behaviour->GetScriptClass(), method);
+        const ScriptingMethodPtr found = FindScriptMethodCached(behaviour.GetScriptClass(), method);
         if (!found)
             continue;
         isReceived = true;
-        CallMethodOrStartCoroutine(*behaviour, found, argument);
+        CallMethodOrStartCoroutine(behaviour, found, argument);
         if (!Object::IDToPointer(gameObjectID)) // the receiver may have destroyed it
             break;
     }

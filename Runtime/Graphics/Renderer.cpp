@@ -120,9 +120,8 @@ void OnParentsChanged(const TransformAccess* transforms, uint32_t count)
     for (uint32_t i = 0; i < count; ++i)
     {
         const GameObject& gameObject = transforms[i].hierarchy->transformPointers[transforms[i].index]->GetGameObject();
-        for (size_t c = 0; c < gameObject.GetComponentCount(); ++c)
-            if (auto* renderer = dynamic_object_cast<Renderer>(&gameObject.GetComponentPtrAtIndex(c)))
-                SortingGroup::ClearRendererSortingGroup(*renderer);
+        for (Renderer& renderer : gameObject.GetComponents<Renderer>())
+            SortingGroup::ClearRendererSortingGroup(renderer);
     }
 }
 } // namespace
@@ -285,9 +284,8 @@ void Renderer::RemoveFromScene()
 void Renderer::WatchParents(bool isEntering)
 {
     const GameObject& gameObject = GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (const auto* other = dynamic_object_cast<Renderer>(&gameObject.GetComponentPtrAtIndex(i));
-            other && other != this && other->IsInScene())
+    for (const Renderer& other : gameObject.GetComponents<Renderer>())
+        if (&other != this && other.IsInScene())
             return;
     TransformHierarchyChangeDispatch::Get().SetSystemInterested(gameObject.GetTransform()->GetTransformAccess(),
                                                                 s_SystemParentHierarchy, isEntering);

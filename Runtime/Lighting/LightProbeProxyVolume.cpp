@@ -119,8 +119,8 @@ public:
         {
             for (size_t component = 0; Renderer* const user = FindUser(object, component); ++component)
                 AddRenderer(*user);
-            for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-                Add(transform.GetChild(i));
+            for (const Transform& child : transform.GetChildren())
+                Add(child);
         }
         if (m_Box.IsEmpty())
             m_Box = MinMaxAABB(
@@ -151,10 +151,10 @@ int32_t FindLightProbeHint(const Transform& transform)
     size_t component = 0;
     if (Renderer* const user = FindUser(object, component))
         return user->GetLightProbeHint();
-    int32_t hint = -1;
-    for (uint32_t i = 0; i < transform.GetChildCount() && hint == -1; ++i)
-        hint = FindLightProbeHint(transform.GetChild(i));
-    return hint;
+    for (const Transform& child : transform.GetChildren())
+        if (const int32_t hint = FindLightProbeHint(child); hint != -1)
+            return hint;
+    return -1;
 }
 } // namespace
 

@@ -34,9 +34,8 @@ Mask ComponentTypeInterests<Mask>::Update(Mask mask, const Transform& transform)
 {
     mask = (mask & ~m_Systems) | GetSystemsFor(transform);
     if (const GameObject* gameObject = transform.GetGameObjectPtr())
-        for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
+        for (const Component& component : gameObject->GetComponents())
         {
-            const Component& component = gameObject->GetComponentPtrAtIndex(i);
             if (!component.Is<Transform>()) // it may be about to be replaced
                 mask |= GetSystemsFor(component);
         }

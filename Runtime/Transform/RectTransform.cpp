@@ -236,9 +236,9 @@ void RectTransform::UpdateRectTransform(bool notify)
     if (!UpdatePositionAndRect())
         return;
     const int32_t instanceID = GetInstanceID();
-    for (uint32_t i = 0; i < GetChildCount(); ++i)
+    for (Transform& each : GetChildren())
     {
-        RectTransform* child = dynamic_object_cast<RectTransform>(&GetChild(i));
+        auto* child = dynamic_object_cast<RectTransform>(&each);
         if (!child)
             continue;
         if (notify)

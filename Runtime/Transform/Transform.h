@@ -8,6 +8,8 @@
 #include "Runtime/Transform/TransformAccess.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
+#include <iterator>
+
 class RuntimeScene;
 
 inline MessageIdentifier kOnBeforeTransformParentChanged("OnBeforeTransformParentChanged", kMessageToScripts);
@@ -18,8 +20,8 @@ inline MessageIdentifier kOnTransformChildrenChanged("OnTransformChildrenChanged
 ///
 ///     transform.SetPosition(Vector3f(0, 1, 0));                            // in the world
 ///     transform.SetParent(room.GetTransform(), Transform::kKeepWorldPose); // the room is a game object
-///     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-///         transform.GetChild(i) ...
+///     for (Transform& child : transform.GetChildren())
+///         child.SetLocalScale(Vector3f::kOne);
 ///
 /// The whole tree keeps its positions, rotations and scales in one TransformHierarchy, where jobs may write them; each
 /// call here first waits for such jobs. The objects know the tree itself: parent, children and their order. Systems
@@ -115,9 +117,28 @@ public:
 
     // --- The tree ---
 
+    /// The children in their order. A loop goes by their index, so it may change the list.
+    struct ChildRange
+    {
+        ChildRange begin() const { return *this; }
+        std::default_sentinel_t end() const { return {}; }
+
+        Transform& operator*() const { return parent.GetChild(index); }
+        ChildRange& operator++()
+        {
+            ++index;
+            return *this;
+        }
+        bool operator==(std::default_sentinel_t) const { return index >= parent.GetChildCount(); }
+
+        const Transform& parent;
+        uint32_t index = 0;
+    };
+
     Transform* GetParent() const { return m_Father; } ///< null for a root
     uint32_t GetChildCount() const { return uint32_t(m_Children.size()); }
     Transform& GetChild(uint32_t index) const { return *m_Children[index]; }
+    ChildRange GetChildren() const { return {*this}; }
     Transform& GetRoot() const;
     bool IsChildOf(const Transform& ancestor) const; ///< also of itself
     uint32_t GetDepth() const;                       ///< 0 for a root

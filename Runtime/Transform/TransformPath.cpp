@@ -94,9 +94,8 @@ Transform* PathLookup::FindFrom(Transform& transform, core::string_ref path, boo
         Transform* parent = transform.GetParent();
         return parent && !steps.isLast ? FindRelative(*parent, steps.rest, false) : parent;
     }
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (Transform& child : transform.GetChildren())
     {
-        Transform& child = transform.GetChild(i);
         if (activeOnly && !(child.GetGameObjectPtr() && child.GetGameObject().IsActive()))
             continue;
         if (steps.first != child.GetName())

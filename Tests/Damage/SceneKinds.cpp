@@ -155,8 +155,8 @@ void AddBone(SerializedFile& scene, const GameObjectRef& parent, const ::Transfo
     const Vector3f place = bone.GetLocalPosition();
     const GameObjectRef copy = AddGameObject(scene, bone.GetGameObject().GetName(),
                                              {.parent = parent, .position = {place.x, place.y, place.z}});
-    for (uint32_t i = 0; i < bone.GetChildCount(); ++i)
-        AddBone(scene, copy, bone.GetChild(i));
+    for (const Transform& child : bone.GetChildren())
+        AddBone(scene, copy, child);
 }
 
 /// Somebody who waves.

@@ -46,9 +46,8 @@ void PhysicsStage::ReplaceByClone()
 
 static GameObject* FindBelow(const Transform& transform, const std::string& name)
 {
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (const Transform& child : transform.GetChildren())
     {
-        const Transform& child = transform.GetChild(i);
         if (child.GetGameObject().GetName() == name)
             return &child.GetGameObject();
         if (GameObject* found = FindBelow(child, name))

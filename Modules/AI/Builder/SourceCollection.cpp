@@ -165,12 +165,11 @@ void SourceCollector::AddRenderersBelow(const GameObject& gameObject)
 {
     if (!gameObject.IsActive())
         return;
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (auto* renderer = dynamic_object_cast<MeshRenderer>(&gameObject.GetComponentPtrAtIndex(i)))
-            AddRenderer(*renderer);
+    for (MeshRenderer& renderer : gameObject.GetComponents<MeshRenderer>())
+        AddRenderer(renderer);
     const Transform& transform = *gameObject.GetTransform();
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        AddRenderersBelow(transform.GetChild(i).GetGameObject());
+    for (const Transform& child : transform.GetChildren())
+        AddRenderersBelow(child.GetGameObject());
 }
 
 void SourceCollector::AddRenderer(MeshRenderer& renderer)

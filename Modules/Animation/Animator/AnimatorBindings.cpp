@@ -38,9 +38,8 @@ private:
         m_Transforms.insert(isRoot ? 0 : CRC32End(crc), &transform);
         if (!isRoot)
             crc = CRC32Update(crc, "/", 1);
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        for (Transform& child : transform.GetChildren())
         {
-            Transform& child = transform.GetChild(i);
             const core::string_ref name = child.GetName();
             Add(child, CRC32Update(crc, name.data(), name.size()), false);
         }
@@ -91,9 +90,8 @@ AvatarTransforms::AvatarTransforms(Transform& root, const AvatarConstant& avatar
     {
         // Those that are left lie below the root, under their own names.
         const BlobArray<uint32_t>& names = avatar.m_SkeletonNameIDArray;
-        for (uint32_t i = 0; i < root.GetChildCount(); ++i)
+        for (Transform& child : root.GetChildren())
         {
-            Transform& child = root.GetChild(i);
             const auto name = std::find(names.begin(), names.end(), HashName(child.GetName()));
             const int32_t node = name == names.end() ? -1 : int32_t(name - names.begin());
             const int32_t rootBone = FindRootBone(child, avatar);
@@ -244,9 +242,9 @@ private:
     {
         const int32_t node = m_Options.hasTransformHierarchy ? -1 : FindNode(path);
         if (node > 0)
-            for (uint32_t i = 0; i < m_Root.GetChildCount(); ++i)
-                if (HashName(m_Root.GetChild(i).GetName()) == m_Avatar.m_SkeletonNameIDArray[node])
-                    return &m_Root.GetChild(i);
+            for (Transform& child : m_Root.GetChildren())
+                if (HashName(child.GetName()) == m_Avatar.m_SkeletonNameIDArray[node])
+                    return &child;
         return m_Transforms.Find(path);
     }
 

@@ -35,8 +35,8 @@ static Animator* FindAnimator(const GameObject& gameObject, bool hasTransformHie
 static Transforms GetChildren(const Transform& transform)
 {
     Transforms children(kMemTempAlloc);
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        children.push_back(PPtr<Transform>(&transform.GetChild(i)));
+    for (Transform& child : transform.GetChildren())
+        children.push_back(PPtr<Transform>(&child));
     return children;
 }
 
@@ -89,9 +89,8 @@ static void CollectOthers(const Transform& transform, const core::string& path, 
         others.insert(transform.GetInstanceID());
         return;
     }
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (const Transform& child : transform.GetChildren())
     {
-        const Transform& child = transform.GetChild(i);
         core::string childPath = path;
         AppendTransformPath(childPath, child.GetName());
         CollectOthers(child, childPath, skeleton, others);

@@ -31,11 +31,11 @@ void CollectTransforms(const Transform& transform, const core::string& path,
 {
     if (isIncluded(transform.GetName()))
         list.push_back({&transform, path});
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (Transform& child : transform.GetChildren())
     {
         core::string childPath = path;
-        AppendTransformPath(childPath, transform.GetChild(i).GetName());
-        CollectTransforms(transform.GetChild(i), childPath, isIncluded, list);
+        AppendTransformPath(childPath, child.GetName());
+        CollectTransforms(child, childPath, isIncluded, list);
     }
 }
 
@@ -484,9 +484,8 @@ static uint32_t CountMatches(const Skeleton& skeleton, int32_t node, const Trans
                              const core::string& path)
 {
     uint32_t count = 0;
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (const Transform& child : transform.GetChildren())
     {
-        const Transform& child = transform.GetChild(i);
         core::string childPath = path;
         AppendTransformPath(childPath, child.GetName());
         const int32_t childNode = SkeletonFindNode(skeleton, HashName(childPath));
@@ -499,8 +498,8 @@ static uint32_t CountMatches(const Skeleton& skeleton, int32_t node, const Trans
 static uint32_t CountNameMatches(const BlobArray<uint32_t>& names, const Transform& transform)
 {
     uint32_t count = 0;
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        count += uint32_t(std::count(names.begin(), names.end(), HashName(transform.GetChild(i).GetName())));
+    for (const Transform& child : transform.GetChildren())
+        count += uint32_t(std::count(names.begin(), names.end(), HashName(child.GetName())));
     return count;
 }
 

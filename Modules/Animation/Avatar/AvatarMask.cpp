@@ -117,11 +117,13 @@ static void AddPaths(const Transform& transform, const core::string& path, bool 
                      dynamic_array<TransformMaskElement>& elements)
 {
     elements.push_back({path, 1});
-    for (uint32_t i = 0; recursive && i < transform.GetChildCount(); ++i)
+    if (!recursive)
+        return;
+    for (const Transform& child : transform.GetChildren())
     {
         core::string childPath = path;
-        AppendTransformPath(childPath, transform.GetChild(i).GetName());
-        AddPaths(transform.GetChild(i), childPath, true, elements);
+        AppendTransformPath(childPath, child.GetName());
+        AddPaths(child, childPath, true, elements);
     }
 }
 

@@ -112,9 +112,8 @@ void FireAnimationEvent(const AnimationEvent& event, Component& player, const An
     GameObject& gameObject = player.GetGameObject();
     if (!gameObject.IsActive())
         return;
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (auto* behaviour = dynamic_object_cast<MonoBehaviour>(&gameObject.GetComponentPtrAtIndex(i)))
-            FireAnimationEventAt(event, sender, *behaviour);
+    for (MonoBehaviour& behaviour : gameObject.GetComponents<MonoBehaviour>())
+        FireAnimationEventAt(event, sender, behaviour);
 }
 
 ScriptingObjectPtr AnimationEventToScript(const AnimationEvent& event, const AnimationEventSender& sender)

@@ -26,12 +26,9 @@ static void ForEachConstraint(const GameObject& gameObject, Visit visit)
 {
     if (!gameObject.GetComponent<IConstraint>()) // nearly always
         return;
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-    {
-        auto* constraint = dynamic_object_cast<IConstraint>(&gameObject.GetComponentPtrAtIndex(i));
-        if (constraint && CouldWork(*constraint))
-            visit(*constraint);
-    }
+    for (IConstraint& constraint : gameObject.GetComponents<IConstraint>())
+        if (CouldWork(constraint))
+            visit(constraint);
 }
 
 template <class Visit>

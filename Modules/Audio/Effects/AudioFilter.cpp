@@ -86,9 +86,8 @@ void AudioFilter::ApplyChange()
 void CollectFilterDSPs(Component& owner, dynamic_array<SoundKit::DSP*>& units)
 {
     const GameObject& gameObject = owner.GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    for (Component& component : gameObject.GetComponents())
     {
-        Component& component = gameObject.GetComponentPtrAtIndex(i);
         SoundKit::DSP* unit = nullptr;
         if (auto* filter = dynamic_object_cast<AudioFilter>(&component))
             unit = filter->GetOrCreateDSP(owner);
@@ -104,9 +103,8 @@ void ReleaseFilterDSPs(const Component& owner)
     if (!owner.GetGameObjectPtr()) // the file that it came from was damaged
         return;
     const GameObject& gameObject = owner.GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    for (Component& component : gameObject.GetComponents())
     {
-        Component& component = gameObject.GetComponentPtrAtIndex(i);
         if (auto* filter = dynamic_object_cast<AudioFilter>(&component))
             filter->ReleaseDSP(&owner);
         else if (auto* script = dynamic_object_cast<MonoBehaviour>(&component);

@@ -129,22 +129,21 @@ void AudioSource::SetEffectsAsleep(bool asleep)
     if (m_Spatializer)
         m_Spatializer->SetActive(!asleep);
     const GameObject& gameObject = GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (const auto* filter = dynamic_object_cast<AudioFilter>(&gameObject.GetComponentPtrAtIndex(i)))
-            if (SoundKit::DSP* unit = filter->FindDSP(*this))
-                unit->SetActive(!asleep && !m_BypassEffects);
+    for (const AudioFilter& filter : gameObject.GetComponents<AudioFilter>())
+        if (SoundKit::DSP* unit = filter.FindDSP(*this))
+            unit->SetActive(!asleep && !m_BypassEffects);
 }
 
 /// For how many seconds the effects can still be heard once the source is silent. Effects behind an echo have to go on
 /// as long as the echo does.
 float AudioSource::GetTailLength() const
 {
+    if (m_BypassEffects)
+        return 0;
     float length = 0;
-    const GameObject& gameObject = GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount() && !m_BypassEffects; ++i)
-        if (const auto* filter = dynamic_object_cast<AudioFilter>(&gameObject.GetComponentPtrAtIndex(i)))
-            if (filter->GetEnabled())
-                length = std::max(length, filter->GetTailLength());
+    for (const AudioFilter& filter : GetGameObject().GetComponents<AudioFilter>())
+        if (filter.GetEnabled())
+            length = std::max(length, filter.GetTailLength());
     return length;
 }
 

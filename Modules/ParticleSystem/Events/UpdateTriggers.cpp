@@ -29,9 +29,8 @@ void TriggerModule::Prepare(ParticleSystemUpdateContext& context)
         if (!primitive->GetGameObjectPtr())
             continue;
         const GameObject& gameObject = primitive->GetGameObject();
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        for (Component& component : gameObject.GetComponents())
         {
-            Component& component = gameObject.GetComponentPtrAtIndex(i);
             if (isA(component, s_Collider))
                 add(context.triggerColliders, reinterpret_cast<Collider*>(&component), number);
             else if (isA(component, s_Collider2D))

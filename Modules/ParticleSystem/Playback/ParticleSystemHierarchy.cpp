@@ -34,8 +34,9 @@ void Collect(const Transform& transform, bool withChildren, bool onlyActive, dyn
         const bool isKnown = std::any_of(parts.begin(), parts.end(), isIt);
         parts.push_back({PPtr<ParticleSystem>(system), isKnown ? EffectPart::kKnown : EffectPart::kItself});
     }
-    for (uint32_t i = 0; i < transform.GetChildCount() && withChildren; ++i)
-        Collect(transform.GetChild(i), true, onlyActive, parts);
+    if (withChildren)
+        for (const Transform& child : transform.GetChildren())
+            Collect(child, true, onlyActive, parts);
 }
 
 /// Calls the function with each system and its role, until it returns false.

@@ -54,9 +54,9 @@ void ParticleSystem::SetPlayOnAwake(bool playOnAwake)
     m_MainSettings.playOnAwake = playOnAwake;
     ReportObjectChanged(this);
     const Transform& transform = *GetGameObject().GetTransform();
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        if (auto* const child = transform.GetChild(i).GetGameObject().GetComponent<ParticleSystem>())
-            child->SetPlayOnAwake(playOnAwake);
+    for (const Transform& child : transform.GetChildren())
+        if (auto* const system = child.GetGameObject().GetComponent<ParticleSystem>())
+            system->SetPlayOnAwake(playOnAwake);
 }
 
 bool ParticleSystem::IsSubEmitter() const

@@ -62,9 +62,9 @@ void ParticleSystemManager::AddFollower(ParticleSystem& system)
 static bool AreChildrenFinished(const GameObject& gameObject)
 {
     const Transform& transform = *gameObject.GetTransform();
-    for (size_t i = 0; i < transform.GetChildCount(); ++i)
+    for (const Transform& childTransform : transform.GetChildren())
     {
-        const GameObject& child = transform.GetChild(i).GetGameObject();
+        const GameObject& child = childTransform.GetGameObject();
         if (ParticleSystem* const system = child.IsActive() ? child.GetComponent<ParticleSystem>() : nullptr)
         {
             system->AwaitJob();

@@ -38,12 +38,10 @@ PxTransform GetPose(const Transform& transform)
 void RecreateColliders(const Transform& transform, bool stopAtBodies, const Component* ignoredBody = nullptr)
 {
     const GameObject& gameObject = transform.GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (auto* collider = dynamic_object_cast<Collider>(&gameObject.GetComponentPtrAtIndex(i)))
-            collider->RecreateIfActive(ignoredBody);
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (Collider& collider : gameObject.GetComponents<Collider>())
+        collider.RecreateIfActive(ignoredBody);
+    for (const Transform& child : transform.GetChildren())
     {
-        const Transform& child = transform.GetChild(i);
         const auto* body = child.GetGameObject().GetComponent<ArticulationBody>();
         if (!stopAtBodies || !body || !body->GetEnabled() || !child.GetGameObject().IsActive())
             RecreateColliders(child, stopAtBodies, ignoredBody);
@@ -161,9 +159,8 @@ ArticulationBody* ArticulationBody::BuildChain(const Transform& transform)
 
 void ArticulationBody::CreateLinksBelow(const Transform& transform)
 {
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (const Transform& child : transform.GetChildren())
     {
-        const Transform& child = transform.GetChild(i);
         auto* body = child.GetGameObject().GetComponent<ArticulationBody>();
         if (!body || !body->IsActiveBody())
         {
@@ -264,9 +261,8 @@ bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
 /// Attaches the bodies below a transform again if they have got another parent.
 void ArticulationBody::ReattachBodiesBelow(const Transform& transform)
 {
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    for (const Transform& child : transform.GetChildren())
     {
-        const Transform& child = transform.GetChild(i);
         auto* body = child.GetGameObject().GetComponent<ArticulationBody>();
         const bool hasLink = body && body->m_Link && body->GetEnabled() && child.GetGameObject().IsActive();
         ArticulationBody* parent = hasLink ? body->FindParentBody() : nullptr;

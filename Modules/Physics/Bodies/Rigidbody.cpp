@@ -439,9 +439,8 @@ void Rigidbody::UpdateParentOfDescendants(const Rigidbody* excluded)
     {
         const Transform* transform = transforms.back();
         transforms.pop_back();
-        for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
+        for (const Transform& child : transform->GetChildren())
         {
-            const Transform& child = transform->GetChild(i);
             auto* body = child.GetGameObject().GetComponent<Rigidbody>();
             if (!body)
                 transforms.push_back(&child);

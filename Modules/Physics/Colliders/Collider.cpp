@@ -95,9 +95,8 @@ void Collider::SetRegistered(bool registered)
     m_IsRegistered = registered;
     const GameObject& gameObject = GetGameObject();
     bool isAnyRegistered = registered;
-    for (size_t i = 0; i < gameObject.GetComponentCount() && !isAnyRegistered; ++i)
-        if (const auto* other = dynamic_object_cast<Collider>(&gameObject.GetComponentPtrAtIndex(i)))
-            isAnyRegistered = other->m_IsRegistered;
+    for (const Collider& each : gameObject.GetComponents<Collider>())
+        isAnyRegistered |= each.m_IsRegistered;
     SetColliderNotifications(gameObject, isAnyRegistered);
 }
 

@@ -123,22 +123,21 @@ void CompositeCollider2D::GatherColliders()
         const GameObject& gameObject = transform.GetGameObject();
         if (!gameObject.IsActive())
             return;
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        for (Collider2D& collider : gameObject.GetComponents<Collider2D>())
         {
-            auto* collider = dynamic_object_cast<Collider2D>(&gameObject.GetComponentPtrAtIndex(i));
-            if (!collider || !collider->GetEnabled() || !collider->IsUsedByComposite() ||
-                Find(*collider, collider->GetAttachedRigidbody()) != this)
+            if (!collider.GetEnabled() || !collider.IsUsedByComposite() ||
+                Find(collider, collider.GetAttachedRigidbody()) != this)
                 continue;
             SubCollider& record = m_SubColliders.emplace_back();
-            record.collider = collider;
+            record.collider = &collider;
             record.isAwaited = true;
             ++m_AwaitedCount;
-            collider->SetComposite(this);
-            if (collider->IsAddedToManager())
-                awake.push_back(collider);
+            collider.SetComposite(this);
+            if (collider.IsAddedToManager())
+                awake.push_back(&collider);
         }
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            self(self, transform.GetChild(i));
+        for (const Transform& child : transform.GetChildren())
+            self(self, child);
     };
     visit(visit, *GetGameObject().GetTransform());
     if (!m_SubColliders.empty())

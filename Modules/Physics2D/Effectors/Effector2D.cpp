@@ -70,13 +70,9 @@ void Effector2D::RefreshColliders()
 {
     if (!GetEnabled() || !GetGameObjectPtr())
         return;
-    const GameObject& gameObject = GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-    {
-        auto* collider = dynamic_object_cast<Collider2D>(&gameObject.GetComponentPtrAtIndex(i));
-        if (collider && collider->GetUsedByEffector() && collider->GetEnabled())
-            collider->RecalculateContacts();
-    }
+    for (Collider2D& collider : GetGameObject().GetComponents<Collider2D>())
+        if (collider.GetUsedByEffector() && collider.GetEnabled())
+            collider.RecalculateContacts();
     WakeContactBodies();
 }
 

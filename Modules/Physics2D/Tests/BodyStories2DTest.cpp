@@ -220,8 +220,8 @@ struct Level
         {
             if (T* component = transform.GetGameObject().GetComponent<T>())
                 found.push_back(component);
-            for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-                self(self, transform.GetChild(i));
+            for (const Transform& child : transform.GetChildren())
+                self(self, child);
         };
         visit(visit, *root->GetTransform());
         return found;

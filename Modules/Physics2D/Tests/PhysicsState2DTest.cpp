@@ -157,9 +157,8 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
 {
     const GameObject& gameObject = transform.GetGameObject();
     text.Add(gameObject.GetName());
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    for (Component& component : gameObject.GetComponents())
     {
-        Component& component = gameObject.GetComponentPtrAtIndex(i);
         if (const auto* collider = dynamic_object_cast<Collider2D>(&component))
             Describe(text, *collider);
         else if (const auto* body = dynamic_object_cast<Rigidbody2D>(&component); body && body->GetBody())
@@ -168,8 +167,8 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
             Describe(text, *joint, scope);
     }
     text.Add("\n");
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        Describe(text, transform.GetChild(i), scope);
+    for (const Transform& child : transform.GetChildren())
+        Describe(text, child, scope);
 }
 
 Vector2f ToVector(int v)
@@ -586,8 +585,8 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     static void ReorderJoints(const GameObject& root)
     {
         std::vector<Joint2D*> joints;
-        for (uint32_t i = 0; i < root.GetTransform()->GetChildCount(); ++i)
-            if (auto* joint = root.GetTransform()->GetChild(i).GetGameObject().GetComponent<Joint2D>())
+        for (const Transform& child : root.GetTransform()->GetChildren())
+            if (auto* joint = child.GetGameObject().GetComponent<Joint2D>())
                 if (joint->GetEnabled())
                     joints.push_back(joint);
         for (const bool isOn : {false, true})

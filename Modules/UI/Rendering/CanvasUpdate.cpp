@@ -129,8 +129,8 @@ static bool HasActiveRenderer(const Transform& transform)
         return false;
     if (transform.GetGameObject().GetComponent<CanvasRenderer>())
         return true;
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        if (HasActiveRenderer(transform.GetChild(i)))
+    for (const Transform& child : transform.GetChildren())
+        if (HasActiveRenderer(child))
             return true;
     return false;
 }
@@ -157,8 +157,8 @@ void Canvas::CollectHandles(const Transform& transform, dynamic_array<CanvasRend
     auto* const renderer = gameObject.GetComponent<CanvasRenderer>();
     if (renderer)
         renderer->AddHandle(*this, false, handles);
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        CollectHandles(transform.GetChild(i), handles);
+    for (const Transform& child : transform.GetChildren())
+        CollectHandles(child, handles);
     if (renderer && renderer->GetHasPopInstruction())
         renderer->AddHandle(*this, true, handles);
 }

@@ -99,8 +99,8 @@ void XRLateLatching::AddBelow(const Transform& transform, int32_t parent)
     if (auto* const renderer = transform.GetGameObject().GetComponent<Renderer>())
         renderer->GetRendererDataForUpdate().lateLatchIndex = RendererData::kNoLateLatchIndex;
     const int32_t slot = FindSlot(transform);
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        if (const Transform& child = transform.GetChild(i); child.GetGameObject().IsActive())
+    for (const Transform& child : transform.GetChildren())
+        if (child.GetGameObject().IsActive())
             AddBelow(child, slot);
 }
 

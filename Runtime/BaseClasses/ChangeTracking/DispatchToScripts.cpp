@@ -96,9 +96,8 @@ struct ChangedTransforms
 
 static const Component* FindComponentOfScriptingClass(const GameObject& gameObject, ScriptingClassPtr scriptClass)
 {
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (const Component& component = gameObject.GetComponentPtrAtIndex(i);
-            GetScriptingClassOfObject(component) == scriptClass)
+    for (const Component& component : gameObject.GetComponents())
+        if (GetScriptingClassOfObject(component) == scriptClass)
             return &component;
     return nullptr;
 }

@@ -51,9 +51,8 @@ struct AddComponentTest : testing::Test, ScriptingSystem
     static std::string List(const GameObject& gameObject)
     {
         std::string names;
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        for (const Component& component : gameObject.GetComponents())
         {
-            const Component& component = gameObject.GetComponentPtrAtIndex(i);
             const MonoBehaviour* script = dynamic_object_cast<MonoBehaviour>(const_cast<Component*>(&component));
             names += std::string(script ? script->GetScriptClassName().c_str() : component.GetType().className) + " ";
         }

@@ -159,9 +159,8 @@ void ExpectWhole(const GameObject& gameObject)
     ASSERT_NE(transform, nullptr);
     ASSERT_FALSE(gameObject.IsActivating() || gameObject.IsDestroying());
     ASSERT_EQ(gameObject.IsActive(), gameObject.IsActiveIgnoringCache());
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    for (Component& component : gameObject.GetComponents())
     {
-        Component& component = gameObject.GetComponentPtrAtIndex(i);
         ASSERT_EQ(component.GetGameObjectPtr(), &gameObject);
         if (const Busybody* busybody = dynamic_object_cast<Busybody>(&component))
         {
@@ -171,9 +170,8 @@ void ExpectWhole(const GameObject& gameObject)
     const TransformAccess access = transform->GetTransformAccess();
     ASSERT_EQ(access.hierarchy->transformPointers[access.index], transform);
     uint32_t deepChildCount = 1;
-    for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
+    for (const Transform& child : transform->GetChildren())
     {
-        const Transform& child = transform->GetChild(i);
         ASSERT_EQ(child.GetParent(), transform);
         const TransformAccess childAccess = child.GetTransformAccess();
         ASSERT_EQ(childAccess.hierarchy, access.hierarchy);

@@ -78,8 +78,8 @@ public:
             m_Lines.push_back({name + " lies in " + (parent ? m_Names[parent->GetGameObject().GetInstanceID()] : "")});
             m_Lines.push_back({name + (each->IsActive() ? " is awake" : " is asleep")});
             Add(*each);
-            for (size_t i = 0; i < each->GetComponentCount(); ++i)
-                Add(each->GetComponentPtrAtIndex(i));
+            for (Component& component : each->GetComponents())
+                Add(component);
         }
     }
 
@@ -201,9 +201,8 @@ template <class T, class Act>
 void With(GameObject& gameObject, Act act, uint32_t which = 0)
 {
     dynamic_array<T*> found;
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (T* component = dynamic_object_cast<T>(&gameObject.GetComponentPtrAtIndex(i)))
-            found.push_back(component);
+    for (T& component : gameObject.GetComponents<T>())
+        found.push_back(&component);
     if (!found.empty())
         act(*found[which % found.size()]);
 }
@@ -492,8 +491,8 @@ struct ObjectStoriesTest : testing::Test, TransformSystem, TestScripts
         for (GameObject* gameObject : GetSubtree(root))
         {
             objects.push_back(gameObject);
-            for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
-                objects.push_back(&gameObject->GetComponentPtrAtIndex(i));
+            for (Component& component : gameObject->GetComponents())
+                objects.push_back(&component);
         }
         for (const PPtr<MonoScript>& script : GetMonoScriptManager().GetScripts())
             objects.push_back(static_cast<MonoScript*>(script));

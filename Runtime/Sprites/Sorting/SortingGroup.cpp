@@ -232,12 +232,11 @@ void SortingGroup::AssignMembership(uint32_t index)
                     inner->Queue();
                 continue;
             }
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-            if (auto* renderer = dynamic_object_cast<Renderer>(&gameObject.GetComponentPtrAtIndex(i)))
-                for (uint32_t entry = 0; entry < renderer->GetSortingGroupEntryCount(); ++entry)
-                    renderer->SetSortingGroupID(index, entry);
-        for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
-            waiting.push_back(&transform->GetChild(i));
+        for (Renderer& renderer : gameObject.GetComponents<Renderer>())
+            for (uint32_t entry = 0; entry < renderer.GetSortingGroupEntryCount(); ++entry)
+                renderer.SetSortingGroupID(index, entry);
+        for (Transform& child : transform->GetChildren())
+            waiting.push_back(&child);
     }
 }
 
@@ -304,11 +303,10 @@ dynamic_array<SortingGroup::Member> SortingGroup::CollectMembers(dynamic_array<S
             groups.push_back(group);
             container = number;
         }
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-            if (auto* renderer = dynamic_object_cast<Renderer>(&gameObject.GetComponentPtrAtIndex(i)))
-                for (uint32_t entry = 0; entry < renderer->GetSortingGroupEntryCount(); ++entry)
-                    members.push_back({container, uint32_t(renderer->GetSortingKeys(entry)), 0,
-                                       uint32_t(members.size()), renderer, entry});
+        for (Renderer& renderer : gameObject.GetComponents<Renderer>())
+            for (uint32_t entry = 0; entry < renderer.GetSortingGroupEntryCount(); ++entry)
+                members.push_back({container, uint32_t(renderer.GetSortingKeys(entry)), 0, uint32_t(members.size()),
+                                   &renderer, entry});
         for (uint32_t i = transform->GetChildCount(); i-- > 0;)
             waiting.push_back({&transform->GetChild(i), container});
     }

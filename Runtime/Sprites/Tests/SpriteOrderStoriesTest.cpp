@@ -166,9 +166,9 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
     static void ForEachActiveChild(const GameObject& puppet, Function function)
     {
         const Transform& transform = *puppet.GetTransform();
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            if (GameObject& child = transform.GetChild(i).GetGameObject(); child.IsActive())
-                function(child);
+        for (const Transform& child : transform.GetChildren())
+            if (child.GetGameObject().IsActive())
+                function(child.GetGameObject());
     }
     /// What the camera sorts: groups count as one.
     void CollectRoots(GameObject& puppet, bool isInGroup, std::vector<Item>& items) const

@@ -79,8 +79,8 @@ struct RectTransformStoriesTest : testing::Test, TransformSystem
         }
         add("x", transform.GetPosition().x);
         add("y", transform.GetPosition().y);
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            Describe(transform.GetChild(i), values);
+        for (Transform& child : transform.GetChildren())
+            Describe(child, values);
     }
     static std::string Compare(Transform& one, Transform& other, const char* when)
     {
@@ -112,8 +112,8 @@ struct RectTransformStoriesTest : testing::Test, TransformSystem
             if (isFar(size.x, rect->GetRect().width) || isFar(size.y, rect->GetRect().height))
                 return std::string(transform.GetName()) + " has another size";
         }
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            if (std::string fault = FindMisplaced(transform.GetChild(i), size, corner); !fault.empty())
+        for (Transform& child : transform.GetChildren())
+            if (std::string fault = FindMisplaced(child, size, corner); !fault.empty())
                 return fault;
         return "";
     }

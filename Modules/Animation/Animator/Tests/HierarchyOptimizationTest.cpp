@@ -147,8 +147,8 @@ TEST_F(HierarchyOptimizationTest, FiguresLookTheSameWithoutTheirTransforms)
         OptimizeTransformHierarchy(optimized, exposed);
     EXPECT_THAT(log.TakeText(), testing::HasSubstr("Unable to optimize missing transform on GameObject 'optimized'"));
     std::vector<std::string> left;
-    for (uint32_t i = 0; i < optimized.GetTransform()->GetChildCount(); ++i)
-        left.push_back(optimized.GetTransform()->GetChild(i).GetName());
+    for (const Transform& child : optimized.GetTransform()->GetChildren())
+        left.push_back(child.GetName());
     EXPECT_THAT(left, testing::UnorderedElementsAre("body", "spine", "hand"));
     ExpectSamePictures("hand/sword");
     EXPECT_LT(Magnitude(GetPlace(optimized, "spine") - GetPlace(kept, "hips/spine")), 1e-4F);

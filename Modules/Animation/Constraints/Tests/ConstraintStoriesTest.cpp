@@ -275,8 +275,8 @@ private:
     {
         parts.push_back({transform.GetName(), transform.GetLocalPosition(), transform.GetLocalRotation(),
                          transform.GetLocalScale()});
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            Read(transform.GetChild(i));
+        for (const Transform& child : transform.GetChildren())
+            Read(child);
     }
     void Apply(Transform& transform, size_t& next) const
     {
@@ -284,8 +284,8 @@ private:
         transform.SetLocalPosition(part.position);
         transform.SetLocalRotation(part.rotation);
         transform.SetLocalScale(part.scale);
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            Apply(transform.GetChild(i), next);
+        for (Transform& child : transform.GetChildren())
+            Apply(child, next);
     }
 
     std::vector<Part> parts;

@@ -204,8 +204,8 @@ void DescribeBelow(StateDescription& text, const Transform& transform)
 {
     if (const auto* body = transform.GetGameObject().GetComponent<ArticulationBody>())
         Describe(text, *body);
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        DescribeBelow(text, transform.GetChild(i));
+    for (const Transform& child : transform.GetChildren())
+        DescribeBelow(text, child);
 }
 StateDescription DescribeAll(const GameObject& root)
 {

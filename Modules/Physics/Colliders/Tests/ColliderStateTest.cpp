@@ -129,17 +129,16 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
 {
     const GameObject& gameObject = transform.GetGameObject();
     text.Add(gameObject.GetName());
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    for (Component& component : gameObject.GetComponents())
     {
-        Component& component = gameObject.GetComponentPtrAtIndex(i);
         if (const auto* collider = dynamic_object_cast<Collider>(&component))
             Describe(text, *collider, scope);
         else if (const auto* body = dynamic_object_cast<Rigidbody>(&component))
             Describe(text, *body, scope);
     }
     text.Add("\n");
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        Describe(text, transform.GetChild(i), scope);
+    for (const Transform& child : transform.GetChildren())
+        Describe(text, child, scope);
 }
 
 /// Whom rays from above meet, each its own.
@@ -160,12 +159,11 @@ RayMeetings CastRays()
 bool IsAnySkewed(const Transform& transform)
 {
     const GameObject& gameObject = transform.GetGameObject();
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        if (const auto* collider = dynamic_object_cast<Collider>(&gameObject.GetComponentPtrAtIndex(i));
-            collider && !collider->ScalesQuickly())
+    for (const Collider& collider : gameObject.GetComponents<Collider>())
+        if (!collider.ScalesQuickly())
             return true;
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        if (IsAnySkewed(transform.GetChild(i)))
+    for (const Transform& child : transform.GetChildren())
+        if (IsAnySkewed(child))
             return true;
     return false;
 }

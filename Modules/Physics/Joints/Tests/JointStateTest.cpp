@@ -358,8 +358,8 @@ StateDescription DescribeAll(const GameObject& root)
     SyncTransforms();
     StateDescription text;
     const Transform& transform = *root.GetTransform();
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        if (const auto* joint = transform.GetChild(i).GetGameObject().GetComponent<Joint>())
+    for (const Transform& child : transform.GetChildren())
+        if (const auto* joint = child.GetGameObject().GetComponent<Joint>())
             Describe(text, *joint);
     return text;
 }

@@ -441,11 +441,10 @@ TEST_F(Collider2DTest, AnyRoadLeadsToTheSameShapes)
         void Visit(const Transform& transform)
         {
             const GameObject& object = transform.GetGameObject();
-            for (size_t i = 0; i < object.GetComponentCount(); ++i)
-                if (auto* collider = dynamic_object_cast<Collider2D>(&object.GetComponentPtrAtIndex(i)))
-                    Add(*collider);
-            for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-                Visit(transform.GetChild(i));
+            for (const Collider2D& collider : object.GetComponents<Collider2D>())
+                Add(collider);
+            for (const Transform& child : transform.GetChildren())
+                Visit(child);
         }
         void Add(const Collider2D& collider)
         {

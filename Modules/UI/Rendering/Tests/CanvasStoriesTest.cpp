@@ -171,8 +171,8 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             Give(images.back(), *renderer);
         if (auto* canvas = clone.GetComponent<Canvas>(); canvas && canvas->GetOverrideSorting())
             canvas->SetSortingOrder(int16_t(things.size() + 1)); // of equal ones, the last that came lies on top
-        for (uint32_t i = 0; i < clone.GetTransform()->GetChildCount(); ++i)
-            NameClones(clone.GetTransform()->GetChild(i).GetGameObject());
+        for (const Transform& child : clone.GetTransform()->GetChildren())
+            NameClones(child.GetGameObject());
     }
 
     void Change(ToldStory& story);

@@ -118,8 +118,8 @@ struct Model
         }
         if (const auto* renderer = transform.GetGameObject().GetComponent<SpriteRenderer>())
             places[renderer] = {SortingGroup::kNoGroup, 0};
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            Visit(transform.GetChild(i));
+        for (const Transform& child : transform.GetChildren())
+            Visit(child);
     }
     void Number(const SortingGroup& group, uint32_t root, uint32_t& order)
     {
@@ -153,8 +153,8 @@ struct Model
             return groups.push_back({group->GetSortingKey(), nullptr, group});
         if (const auto* renderer = transform.GetGameObject().GetComponent<SpriteRenderer>())
             renderers.push_back({uint32_t(renderer->GetSortingKeys(0)), renderer, nullptr});
-        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-            Collect(transform.GetChild(i), false, renderers, groups);
+        for (const Transform& child : transform.GetChildren())
+            Collect(child, false, renderers, groups);
     }
 };
 

@@ -72,8 +72,8 @@ struct StaticBatchStoriesTest : testing::Test, RenderingSystem
     void Combine()
     {
         dynamic_array<GameObject*> houses;
-        for (uint32_t i = 0; i < street->GetTransform()->GetChildCount(); ++i)
-            houses.push_back(&street->GetTransform()->GetChild(i).GetGameObject());
+        for (const Transform& child : street->GetTransform()->GetChildren())
+            houses.push_back(&child.GetGameObject());
         CombineStaticBatches(houses, street);
     }
 
