@@ -151,6 +151,41 @@ TEST_F(PhysicsSimulationTest, BallsPinsAndPillarsPartAtTheRightAngle)
     }
 }
 
+/// One takes as much as the other, wherever they are when a step begins.
+TEST_F(PhysicsSimulationTest, BallsShareTheirSpin)
+{
+    constexpr float kSpeed = 10, kSpin = 20, kWayInStep = 0.2f;
+    constexpr int kPairs = 10;
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        PhysicMaterial& rubber = MakeRubber(0, 0.5f);
+        std::vector<Rigidbody*> balls;
+        for (int i = 0; i < 2 * kPairs; ++i)
+        {
+            const bool isHit = i % 2;
+            const float x = isHit ? 0 : -2 - kWayInStep * float(i) / (2 * kPairs);
+            GameObject& ball = MakeGameObject("Ball", {x, float(i / 2 * 3), isHit ? 0.3f : 0});
+            Add<SphereCollider>(ball).SetMaterial(&rubber);
+            balls.push_back(&Add<Rigidbody>(ball));
+            balls.back()->SetUseGravity(false);
+            balls.back()->SetAngularDrag(0);
+            balls.back()->SetMaxAngularVelocity(kSpin);
+            balls.back()->SetVelocity({isHit ? 0 : kSpeed, 0, 0});
+            balls.back()->SetAngularVelocity({0, isHit ? 0 : kSpin, 0});
+        }
+        Step(20);
+        for (int i = 0; i < kPairs; ++i)
+        {
+            const float lost = kSpin - balls[2 * i]->GetAngularVelocity().y;
+            EXPECT_GT(lost, 9) << i;
+            EXPECT_NEAR(-balls[2 * i + 1]->GetAngularVelocity().y, lost, 0.1f) << "solver " << solver << ", " << i;
+        }
+        for (const Rigidbody* ball : balls)
+            DestroyObjectImmediate(&ball->GetGameObject());
+    }
+}
+
 TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
 {
     constexpr float kSpeed = 2, kRadius = 0.1f;
