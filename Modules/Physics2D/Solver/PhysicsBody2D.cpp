@@ -223,13 +223,14 @@ void PhysicsBody2D::SetTransform(const Vector2f& position, float angle)
 {
     if (IsWorldLocked())
         return;
+    const bool isElsewhere = position != transform.position || angle != sweep.a;
     transform.position = position;
     transform.rotation = Rotation2D(angle);
     sweep.c0 = sweep.c = transform.Apply(sweep.localCenter);
     sweep.a0 = sweep.a = angle;
     for (PhysicsFixture2D* fixture = fixtures; fixture; fixture = fixture->next)
         fixture->Synchronize(world.GetBroadPhase(), transform, transform);
-    if (!IsStatic() || !(flags & kActive))
+    if (!isElsewhere || !IsStatic() || !(flags & kActive))
         return;
     // It never moves by itself: only others notice that it is somewhere else.
     for (const ContactEdge2D* edge = contacts; edge; edge = edge->next)

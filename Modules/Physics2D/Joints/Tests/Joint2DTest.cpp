@@ -160,7 +160,11 @@ TEST_F(Joint2DTest, WhatHangsAsleepFollowsItsHook)
     hook.SetBodyType(kStaticRigidbody);
     Rigidbody2D& lamp = MakeBody({0, 4, 0});
     Join<FixedJoint2D>(lamp, &hook);
-    Step(100);
+    for (int i = 0; i < 100; ++i)
+    {
+        hook.SetPosition({0, 5}); // where it is
+        Step();
+    }
     ASSERT_TRUE(lamp.IsSleeping());
     hook.SetPosition({3, 5});
     Step(50);
