@@ -202,6 +202,8 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
         }
         return;
     }
+    if (!source)
+        return; // nobody can read the screen: a script has just added the first one, which waits for the next frame
 
     const dynamic_array<ImageFilter> filters(present, kMemTempAlloc); // scripts may change the list meanwhile
     EffectChain chain(source);

@@ -511,18 +511,24 @@ std::string CameraStoriesTest::FindDifference()
 }
 } // namespace
 
-/// Their target has samples by then, which no deferred camera can share.
-TEST_F(CameraStoriesTest, MayBecomeDeferredWhenTheyBegin)
+/// Some changes need another target than the one that is there by then: they begin a frame later.
+TEST_F(CameraStoriesTest, AreSeenWhatScriptsChangeWhenTheyBegin)
 {
     if (GetGfxDeviceRendererType() == kGfxDeviceMetal)
         GTEST_SKIP() << "a game's window has the samples itself";
-    GetQualitySettings().SetAntiAliasing(4);
-    MakeAll();
-    const Picture seen = Look();
-    for (const auto& member : cameras.members)
-        member.owner->GetGameObject().GetComponent<Onlooker>()->beforeCull = [&member]
-        { member.owner->SetRenderingPath(kRenderPathDeferred); };
-    EXPECT_TRUE(seen.LooksLike(Look()));
+    for (const auto& [samples, change] : {std::pair(
+                                              4, +[](Camera& camera) { camera.SetRenderingPath(kRenderPathDeferred); }),
+                                          std::pair(
+                                              0, +[](Camera& camera) { SetEffect(camera, 1); })})
+    {
+        GetQualitySettings().SetAntiAliasing(samples);
+        MakeAll();
+        const Picture seen = Look();
+        for (const auto& member : cameras.members)
+            member.owner->GetGameObject().GetComponent<Onlooker>()->beforeCull = [&member, change]
+            { change(*member.owner); };
+        EXPECT_TRUE(seen.LooksLike(Look())) << samples;
+    }
     log.TakeText();
 }
 
