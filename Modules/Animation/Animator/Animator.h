@@ -135,6 +135,7 @@ public:
     JobFence& GetConsumerFence() { return m_ConsumerFence; }
     /// The transform where the avatar's begin: the object itself, or one below it.
     Transform& GetAvatarRoot();
+    /// Returns a human's bone, also while nothing animates it. Null while the game object is inactive.
     Transform* GetBoneTransform(int32_t bone);
     bool IsBoneTransform(const Transform& transform) const;
     /// Gives matrices of the avatar's skeleton, as seen from another space than the world. They exist only without a

@@ -132,11 +132,13 @@ AvatarInstance* Animator::GetHumanInstance()
 
 Transform* Animator::GetBoneTransform(int32_t bone)
 {
-    if (!IsInitialized())
+    if (!m_Rig)
         Initialize();
-    const AvatarInstance* human = GetHumanInstance();
-    const int32_t node = human ? human->constant.m_Human->FindNode(bone) : -1;
-    return node == -1 ? nullptr : m_Rig->transforms.GetTransform(human->constant.m_HumanSkeletonIndexArray[node]);
+    if (!m_Rig || !m_Rig->avatar.constant.IsHuman())
+        return nullptr;
+    const AvatarConstant& avatar = m_Rig->avatar.constant;
+    const int32_t node = avatar.m_Human->FindNode(bone);
+    return node == -1 ? nullptr : m_Rig->transforms.GetTransform(avatar.m_HumanSkeletonIndexArray[node]);
 }
 
 bool Animator::IsBoneTransform(const Transform& transform) const

@@ -1075,6 +1075,9 @@ TEST_F(AnimatorTest, PeopleReachForThings)
 {
     Animator& animator = AddPerson();
     animator.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(3, 0, 1));
+    const Transform* head = animator.GetBoneTransform(kHead); // nothing animates it yet
+    ASSERT_TRUE(head);
+    EXPECT_STREQ(head->GetGameObject().GetName(), "bone Head");
 
     // Its clip raises an arm.
     auto* clip = CreateEngineObject<AnimationClip>();
