@@ -164,9 +164,14 @@ class HitReport final : public PxUserControllerHitReport
 {
 public:
     dynamic_array<Hit> hits{kMemPhysics};
-    bool goesOn = false; ///< in the same move: what has been touched before doesn't count again
+    bool isAtObstacle = false; ///< other than level ground and characters
+    bool goesOn = false;       ///< in the same move: what has been touched before doesn't count again
 
-    void onShapeHit(const PxControllerShapeHit& hit) override { Add(hit, GetCollider(*hit.shape)); }
+    void onShapeHit(const PxControllerShapeHit& hit) override
+    {
+        isAtObstacle |= hit.worldNormal.y < 0.999f;
+        Add(hit, GetCollider(*hit.shape));
+    }
     void onControllerHit(const PxControllersHit& hit) override { Add(hit, &GetComponent(*hit.other)); }
     void onObstacleHit(const PxControllerObstacleHit&) override {}
 
@@ -496,8 +501,9 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
         filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
         const PxVec3 start = toVec3(m_Controller->getPosition());
+        s_HitReport.isAtObstacle = false;
         flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);
-        if ((flags & kSides) && motion.y <= 0)
+        if ((flags & kSides) && s_HitReport.isAtObstacle && motion.y <= 0)
             flags =
                 GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, m_MinMoveDistance, filters);
     }

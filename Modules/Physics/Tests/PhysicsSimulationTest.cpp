@@ -186,6 +186,41 @@ TEST_F(PhysicsSimulationTest, BallsShareTheirSpin)
     }
 }
 
+TEST_F(PhysicsSimulationTest, MarblesStayOnRails)
+{
+    constexpr float kSpeed = 5, kRadius = 0.2f;
+    PhysicMaterial& wood = MakeRubber(0, 0.6f);
+    for (const float side : {-0.1f, 0.1f})
+    {
+        GameObject& rail = MakeGameObject("Rail", {0, 0, side});
+        rail.GetTransform()->SetRotation(EulerToQuaternion({0, 0, -0.17f}));
+        auto& collider = Add<CapsuleCollider>(rail);
+        collider.SetDirection(0);
+        collider.SetRadius(0.05f);
+        collider.SetHeight(40);
+        collider.SetMaterial(&wood);
+    }
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        GameObject& marble = MakeGameObject("Marble", {0, 0.24f, 0});
+        auto& collider = Add<SphereCollider>(marble);
+        collider.SetRadius(kRadius);
+        collider.SetMaterial(&wood);
+        auto& body = Add<Rigidbody>(marble);
+        body.SetMaxAngularVelocity(100);
+        body.SetVelocity({kSpeed, 0, 0});
+        Step(50);
+        for (int i = 0; i < 50; ++i)
+        {
+            Step();
+            const Vector3f velocity = body.GetVelocity();
+            ASSERT_NEAR(velocity.y / velocity.x, -std::tan(0.17f), 0.01f) << "solver " << solver << ", step " << i;
+        }
+        DestroyObjectImmediate(&marble);
+    }
+}
+
 TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
 {
     constexpr float kSpeed = 2, kRadius = 0.1f;
