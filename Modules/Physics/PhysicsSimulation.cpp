@@ -24,6 +24,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace
 {
@@ -63,8 +64,8 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                                 entry.position = FromPx(pose.p);
                                 entry.rotation = FromPx(pose.q);
                             }
-                            entry.wasMoved = entry.isStartKnown;
-                            entry.isRestarted = entry.isStartKnown = entry.isShown = false;
+                            entry.wasAnimated = std::exchange(entry.isAnimated, false);
+                            entry.isRestarted = entry.isStartKnown = entry.isShown = entry.isPlaced = false;
                         }
                     });
 }

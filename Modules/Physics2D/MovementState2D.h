@@ -36,10 +36,11 @@ struct MovementState2D
     bool isMovingRotation = false;
     bool hasSavedVelocity = false;
     bool hasSavedAngularVelocity = false;
-    bool isAhead = false;  ///< a script has placed the body: its transform follows after the step, even if it sleeps
-    bool isPlaced = true;  ///< placed by its transform since the last step
-    bool wasAwake = false; ///< after the last step: who falls asleep in the next one has still moved in it
-    bool wasTurned = false; ///< by a move, in the last step
+    bool isAhead = false;     ///< a script has placed the body: its transform follows after the step, even if it sleeps
+    bool isPlaced = true;     ///< placed by its transform since the last step
+    bool wasAwake = false;    ///< after the last step: who falls asleep in the next one has still moved in it
+    bool isAnimated = false;  ///< an animation turns the body in the next step
+    bool wasAnimated = false; ///< one did in the last step
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;

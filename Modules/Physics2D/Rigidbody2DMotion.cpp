@@ -290,7 +290,7 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
         return false;
     const Vector2f position = ToVector2(to) - (isPushed ? lead : Vector2f::kZero);
     // One that still turns goes on from there as it was. One that has been stopped is to stand just there.
-    const bool isTurning = m_Body->angularVelocity != 0 || state.wasTurned;
+    const bool isTurning = m_Body->angularVelocity != 0 || state.wasAnimated;
     const Quaternionf turn = shown.rotation * Conjugate(state.shown.rotation);
     for (Pose2D* pose : {&state.previous, &state.current})
     {
@@ -441,7 +441,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     }
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
-    m_MovementState.wasTurned = wasMovingRotation;
+    m_MovementState.wasAnimated = std::exchange(m_MovementState.isAnimated, false);
     const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
     if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
@@ -483,6 +483,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
         const float from = m_Body->GetAngle() + waiting;
         const float seen = GetAngle2D(GetGameObject().GetTransform()->GetRotation());
         MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
+        m_MovementState.isAnimated = true;
     };
     if (m_BodyType == kKinematicRigidbody && motion->teleport)
     {

@@ -46,7 +46,7 @@ public:
     void SetSpriteSortPoint(SpriteSortPoint point);
 
     // These choose the range. A back that would be drawn after the front is moved to it. What has the front's sorting
-    // order is masked, and what has the back's isn't.
+    // order is masked, and what has the back's isn't; with what is nearer than the mask, it's the other way round.
 
     bool IsCustomRangeActive() const { return m_IsCustomRangeActive; }
     void SetCustomRangeActive(bool isActive);

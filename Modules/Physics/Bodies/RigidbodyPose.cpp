@@ -111,7 +111,8 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
     {
-        if (entry->isShown && (entry->wasMoved || !m_Actor->getAngularVelocity().isZero()))
+        entry->isPlaced = entry->isShown && (entry->wasAnimated || !m_Actor->getAngularVelocity().isZero());
+        if (entry->isPlaced)
         {
             // It still turns, and goes on from there as it was.
             const PxQuat turn = pose.q * ToPx(entry->shownRotation).getConjugate();
@@ -545,6 +546,8 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     const PxQuat from = GetSettledPose().q;
     const Quaternionf to = turn(from);
     MoveRotation(to);
+    if (InterpolationEntry* entry = GetInterpolationEntry())
+        entry->isAnimated = entry->isStartKnown;
     if (m_InScene)
         GetPendingForces().turn = Normalize(to * Conjugate(FromPx(from)) * GetPendingForces().turn);
 }

@@ -7,6 +7,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
@@ -356,6 +357,42 @@ TEST_F(AnimatedBodiesTest, DancersTurnWhileScriptsTurnTheirTransforms)
                 DestroyObjectImmediate(&dancer);
                 DestroyObjectImmediate(&dancer2D);
             }
+}
+
+/// As games do it when somebody begins anew: in the last step, scripts have still turned him, or he has spun.
+TEST_F(AnimatedBodiesTest, WhoStopsTurningStandsAsScriptsPlaceHisTransform)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    GameObject &hero = MakeGameObject("hero", Vector3f::kZero), &hero2D = MakeGameObject("hero", Vector3f::kZero),
+               &car = MakeGameObject("car", {5, 0, 0});
+    auto &body = Add<Rigidbody>(hero), &carBody = Add<Rigidbody>(car);
+    auto& body2D = Add<Rigidbody2D>(hero2D);
+    for (Rigidbody* each : {&body, &carBody})
+        each->SetInterpolation(kInterpolate);
+    body2D.SetInterpolation(kInterpolate2D);
+    carBody.SetAngularVelocity({0, 7, 0});
+
+    float angle = 0; // in degrees
+    const auto turn = [&]
+    {
+        angle += 10;
+        body.MoveRotation(EulerToQuaternion({0, angle * kDegreesToRadians, 0}));
+        body2D.MoveRotation(angle);
+    };
+    for (int i = 0; i < 5; ++i)
+        RunFrame([] {}, turn);
+    const auto place = [&]
+    {
+        for (const GameObject* placed : {&hero, &hero2D, &car})
+            placed->GetTransform()->SetRotation(Quaternionf::kIdentity);
+        SyncTransforms();
+        carBody.SetAngularVelocity(Vector3f::kZero);
+    };
+    RunFrame(place, turn);
+    for (int i = 0; i < 3; ++i)
+        RunFrame();
+    for (const GameObject* placed : {&hero, &hero2D, &car})
+        EXPECT_GT(placed->GetTransform()->GetRotation().w, 0.99999F) << placed->GetName();
 }
 
 /// One follows the physics, one doesn't. Both have a clip, or a state machine that begins anew half-way.

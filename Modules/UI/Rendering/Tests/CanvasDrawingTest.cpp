@@ -326,7 +326,6 @@ TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
     EXPECT_EQ(window.GetPixel(150, 50), (OffscreenDevice::Pixel{255, 255, 255, 255}));
 }
 
-/// The textures of fonts grow, and outlines count in texels. Texts make their meshes anew only then.
 TEST_F(CanvasDrawingTest, GroupsThatIgnoreAHiddenCanvasStay)
 {
     Canvas& canvas = MakeOverlay("canvas");
@@ -347,6 +346,7 @@ TEST_F(CanvasDrawingTest, GroupsThatIgnoreAHiddenCanvasStay)
     EXPECT_EQ(window.GetPixel(150, 50)[1], 0);
 }
 
+/// The textures of fonts grow, and outlines count in texels. Texts make their meshes anew only then.
 TEST_F(CanvasDrawingTest, ShadersKnowHowFarATextureHasGrown)
 {
     Texture2D& letters = MakeTexture({255, 0, 0, 255}, {255, 0, 0, 255});
