@@ -202,6 +202,14 @@ TEST_F(ObjectCallsTest, ScenesAreMadeAndUnloaded)
     DestroyPreloadManager();
 }
 
+TEST_F(ObjectCallsTest, RareCallsGiveWhatTheyAreGiven)
+{
+    for (const char* method :
+         {"CheckCurves", "CheckCameras", "CheckBillboards", "CheckGrids", "CheckLines", "CheckCubes"})
+        Check(method, "Game.CallTable");
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(InternalCallsTest, PreferencesAreRemembered)
 {
     Check("CheckPlayerPrefs");
