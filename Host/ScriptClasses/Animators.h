@@ -127,6 +127,8 @@ struct AvatarBuilder
 /// Plays the state machines of a controller, or what playable graphs make for it.
 struct Animator : Behaviour
 {
+    static constexpr float kNoTime = -std::numeric_limits<float>::infinity();
+
     Animator() {}
 
     ANIMATOR_PROPERTY(RuntimeAnimatorController*, Controller, "runtimeAnimatorController")
@@ -177,11 +179,12 @@ struct Animator : Behaviour
     {
         return CallEngine<CALL "GetCurrentAnimatorClipInfo", Array<AnimatorClipInfo>*>(this, layer);
     }
-    void Play(std::string_view state, int32_t layer = -1, float time = 0)
+    /// Without a time, a state that plays already goes on, so that this may be called in each frame.
+    void Play(std::string_view state, int32_t layer = -1, float time = kNoTime)
     {
         CallEngine<CALL "Play">(this, StringToHash(state), layer, time);
     }
-    void CrossFade(std::string_view state, float duration, int32_t layer = -1, float offset = 0)
+    void CrossFade(std::string_view state, float duration, int32_t layer = -1, float offset = kNoTime)
     {
         CallEngine<CALL "CrossFade">(this, StringToHash(state), duration, layer, offset, 0.0F);
     }

@@ -102,6 +102,9 @@ void CheckStates()
     puppet.Update(0);
     Expect(puppet.GetCurrentState().name == Animator::StringToHash("Stretch"));
     Expect(puppet.GetCurrentState().normalizedTime == 0.5F && !puppet.IsInTransition());
+    puppet.Play("Stretch"); // it goes on
+    puppet.Update(0.25F);
+    Expect(puppet.GetCurrentState().normalizedTime == 0.75F);
     puppet.CrossFade("Wave", 0.5F);
     puppet.Update(0.1F);
     Expect(puppet.IsInTransition());

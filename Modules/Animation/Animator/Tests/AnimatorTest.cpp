@@ -730,6 +730,23 @@ TEST_F(AnimatorTest, FadesFromNoPoseThatNobodyHasSeen)
     EXPECT_THAT(GetWay(2), Are({3, 3}));
 }
 
+TEST_F(AnimatorTest, ScriptsFadeLayersOutBelowZero)
+{
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Rest", .motions = {{{.clip = 0}}}}}},
+                          {.states = {{.name = "Wave", .motions = {{{.clip = 1}}}}}}},
+        .layers = {{.name = "Body"}, {.name = "Arms", .stateMachine = 1}},
+        .clips = {{MakeClip("rest", "arm", 0, 0).GetInstanceID()}, {MakeClip("wave", "arm", 1, 1).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    for (const float weight : {1.0F, 0.25F, -0.5F})
+    {
+        puppet.GetOwnControllerPlayable()->SetLayerWeight(1, weight);
+        EXPECT_THAT(GetWay(1), Are({std::max(weight, 0.0F)}));
+    }
+}
+
 TEST_F(AnimatorTest, TellsScriptsOfStates)
 {
     AddScript(root, "Game.AnimatorTracer");
