@@ -14,6 +14,6 @@ TEST_P(Physics2DCallsTest, ScriptsUseThePhysics)
 INSTANTIATE_TEST_SUITE_P(, Physics2DCallsTest,
                          testing::Values("CheckBodies", "CheckCollisions", "CheckForesight", "CheckCoins",
                                          "CheckTrapdoors", "CheckMaterials", "CheckShapes", "CheckQueries",
-                                         "CheckBridge", "CheckJoints", "CheckPlatform", "CheckWater", "CheckForces",
-                                         "CheckBelt"),
+                                         "CheckAllQueries", "CheckBridge", "CheckJoints", "CheckPlatform", "CheckWater",
+                                         "CheckForces", "CheckBelt"),
                          [](const auto& info) { return std::string(info.param); });

@@ -8,6 +8,6 @@ struct MeshCallsTest : testing::Test, ScriptingSystem
 
 TEST_F(MeshCallsTest, ScriptsMakeMeshes)
 {
-    for (const char* check : {"CheckGeometry", "CheckBonesAndShapes", "CheckMeshData"})
+    for (const char* check : {"CheckGeometry", "CheckBonesAndShapes", "CheckBuffers", "CheckMeshData"})
         RunScript("Game.MeshCalls", check);
 }

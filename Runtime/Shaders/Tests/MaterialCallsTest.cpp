@@ -13,6 +13,7 @@ TEST_F(MaterialCallsTest, ScriptsMakeAndChangeMaterials)
 {
     AddEngineShader("SpritesDefault");
     RunScript("Game.MaterialCalls", "CheckMaterials");
+    RunScript("Game.MaterialCalls", "CheckArrays");
 }
 
 TEST_F(MaterialCallsTest, BlocksOfScriptsKeepTheirTextures)

@@ -4,6 +4,8 @@
 #include "Host/ScriptClasses/Textures.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
+#include <cstring>
+
 using namespace QuarnEngine;
 
 namespace
@@ -55,6 +57,40 @@ void CheckMaterials()
     Expect(block->IsEmpty());
 }
 
+/// Sets an array for a shader's property, and gets it in each way.
+template <class T, CallName kSet, CallName kGet, CallName kExtract, CallName kCount, class... Owner>
+void CheckArray(std::initializer_list<T> values, Owner*... owner)
+{
+    const int32_t property = Shader::PropertyToID(kSet.text);
+    const auto count = int32_t(values.size());
+    CallEngine<kSet>(owner..., property, Array<T>::New(values), count);
+    Expect(CallEngine<kCount, int32_t>(owner..., property) == count);
+    auto* copy = Array<T>::New(values.size());
+    CallEngine<kExtract>(owner..., property, copy);
+    for (Array<T>* found : {copy, CallEngine<kGet, Array<T>*>(owner..., property)})
+        Expect(found->Length() == values.size() && memcmp(found->begin(), values.begin(), sizeof(T) * count) == 0);
+}
+#define ARRAY(owner, kind)                                                                                             \
+    "QuarnEngine." owner "::Set" kind "ArrayImpl", "QuarnEngine." owner "::Get" kind "ArrayImpl",                      \
+        "QuarnEngine." owner "::Extract" kind "ArrayImpl", "QuarnEngine." owner "::Get" kind "ArrayCountImpl"
+
+void CheckArrays()
+{
+    Matrix4x4 moved;
+    moved.m[12] = 3;
+    auto* material = New<Material>(Shader::Find("Sprites/Default"));
+    CheckArray<float, ARRAY("Material", "Float")>({1, 2, 3}, material);
+    CheckArray<Vector4, ARRAY("Material", "Vector")>({{1, 2, 3, 4}, {5, 6, 7, 8}}, material);
+    CheckArray<Matrix4x4, ARRAY("Material", "Matrix")>({{}, moved}, material);
+    auto* block = New<MaterialPropertyBlock>();
+    CheckArray<float, ARRAY("MaterialPropertyBlock", "Float")>({1, 2, 3}, block);
+    CheckArray<Vector4, ARRAY("MaterialPropertyBlock", "Vector")>({{1, 2, 3, 4}, {5, 6, 7, 8}}, block);
+    CheckArray<Matrix4x4, ARRAY("MaterialPropertyBlock", "Matrix")>({{}, moved}, block);
+    CheckArray<float, ARRAY("Shader", "GlobalFloat")>({1, 2, 3});
+    CheckArray<Vector4, ARRAY("Shader", "GlobalVector")>({{1, 2, 3, 4}, {5, 6, 7, 8}});
+    CheckArray<Matrix4x4, ARRAY("Shader", "GlobalMatrix")>({{}, moved});
+}
+
 MaterialPropertyBlock* s_Block;
 void FillBlock()
 {
@@ -104,6 +140,7 @@ void CheckMaterialsOfBillboards()
 
 const auto s_MaterialCalls = Class<void>("Game.MaterialCalls")
                                  .StaticMethod("CheckMaterials", &CheckMaterials)
+                                 .StaticMethod("CheckArrays", &CheckArrays)
                                  .StaticMethod("FillBlock", &FillBlock)
                                  .StaticMethod("CheckSizesInBlocks", &CheckSizesInBlocks)
                                  .StaticMethod("CheckMaterialsOfBillboards", &CheckMaterialsOfBillboards);

@@ -101,6 +101,40 @@ struct VertexAttributeDescriptor
     int32_t attribute, format, dimension, stream;
 };
 
+struct SubMesh
+{
+    Bounds bounds;
+    int32_t topology = 0, indexStart = 0, indexCount = 3, baseVertex = 0, firstVertex = 0, vertexCount = 0;
+};
+
+/// Fills the buffers of a mesh as the graphics device has them.
+void CheckBuffers()
+{
+    auto* square = New<Mesh>("Square");
+    constexpr int32_t kCount = 4, kShort = 0;
+    constexpr uint32_t kNoFlags = 0;
+    const VertexAttributeDescriptor attributes[] = {{0, 0, 3, 0}, {4, 0, 2, 1}}; // texture coordinates of their own
+    CallEngine<"QuarnEngine.Mesh::SetVertexBufferParamsFromPtr">(square, kCount, &attributes[0], 2);
+    const auto fill = [=]<class T>(int32_t stream, std::initializer_list<T> values, int32_t first)
+    {
+        CallEngine<"QuarnEngine.Mesh::InternalSetVertexBufferDataFromArray">(square, stream, Array<T>::New(values),
+                                                                             first, 0, int32_t(values.size()) - first,
+                                                                             int32_t(sizeof(T)), kNoFlags);
+    };
+    fill(0, {kCorners[0], kCorners[1], kCorners[2], kCorners[3]}, 0);
+    fill(1, {Vector2{1, 2}, Vector2{3, 4}, Vector2{5, 6}}, 1);
+    Expect(AreEqual(square->GetVertices(), kCorners));
+    Expect((*square->GetUVs(0))[1] == Vector2{5, 6} && (*square->GetUVs(0))[2] == Vector2{});
+
+    CallEngine<"QuarnEngine.Mesh::SetIndexBufferParams">(square, 6, kShort);
+    CallEngine<"QuarnEngine.Mesh::InternalSetIndexBufferDataFromArray">(
+        square, Array<uint16_t>::New({0, 1, 2, 0, 2, 3}), 0, 0, 6, int32_t(sizeof(uint16_t)), kNoFlags);
+    const SubMesh halves[] = {{}, {.indexStart = 3}};
+    CallEngine<"QuarnEngine.Mesh::SetAllSubMeshesAtOnceFromNativeArray">(square, &halves[0], 0, 2, kNoFlags);
+    Expect(AreEqual(square->GetTriangles(1), std::span(kTriangles).subspan(3)));
+    Expect(square->GetBounds().extents == Vector3{1, 1, 0});
+}
+
 /// Reads and writes meshes through MeshData, as jobs do.
 void CheckMeshData()
 {
@@ -118,11 +152,6 @@ void CheckMeshData()
     std::copy_n(kTriangles, 3, indices);
     indices[2] = 3; // there is no such vertex
 
-    struct SubMesh
-    {
-        Bounds bounds;
-        int32_t topology = 0, indexStart = 0, indexCount = 3, baseVertex = 0, firstVertex = 0, vertexCount = 0;
-    };
     CallEngine<"QuarnEngine.Mesh/MeshData::SetSubMeshCount">(data, 1);
     const auto setSubMesh = [=]
     { CallEngine<"QuarnEngine.Mesh/MeshData::SetSubMeshImpl_Injected">(data, 0, SubMesh(), 0); };
@@ -159,6 +188,7 @@ void CheckMeshData()
 const auto s_MeshCalls = Class<void>("Game.MeshCalls")
                              .StaticMethod("CheckGeometry", &CheckGeometry)
                              .StaticMethod("CheckBonesAndShapes", &CheckBonesAndShapes)
+                             .StaticMethod("CheckBuffers", &CheckBuffers)
                              .StaticMethod("CheckMeshData", &CheckMeshData);
 
 } // namespace

@@ -332,6 +332,67 @@ struct Bridge2D : MonoBehaviour
 };
 const auto s_Bridge2D = Class<Bridge2D, MonoBehaviour>("Game.Bridge2D");
 
+/// The colliders that a query has to find, and the line that says so.
+struct Wanted
+{
+    Wanted(const char* wantedNames, std::source_location here = std::source_location::current())
+        : names(wantedNames), place(here)
+    {
+    }
+    template <class Results>
+    void ExpectIn(Results* results, int32_t count) const
+    {
+        std::string found;
+        for (int32_t i = 0; i < count; ++i)
+            found += (i > 0 ? " " : "") + GetCollider((*results)[i])->GetName();
+        Expect(found == names, place);
+    }
+    static Collider2D* GetCollider(const RaycastHit2D& hit) { return hit.GetCollider(); }
+    static Collider2D* GetCollider(Collider2D* collider) { return collider; }
+
+    std::string_view names;
+    std::source_location place;
+};
+
+/// Asks in the three ways that scripts have: for a new array, into an array of their own, and into a list.
+template <class Found, Scripting::CallName kNew, Scripting::CallName kArray, Scripting::CallName kList, class... A>
+void CheckQuery(const Wanted& wanted, const A&... arguments)
+{
+    const PhysicsScene2D scene;
+    const ContactFilter2D everything;
+    auto* found = CallEngine<kNew, Array<Found>*>(scene, arguments..., everything);
+    wanted.ExpectIn(found, int32_t(found->Length()));
+    auto* array = Array<Found>::New(5);
+    wanted.ExpectIn(array, CallEngine<kArray, int32_t>(scene, arguments..., everything, array));
+    auto* list = New<List<Found>>();
+    CallEngine<kList, int32_t>(scene, arguments..., everything, list);
+    wanted.ExpectIn(list, list->Count());
+}
+#define QUERY(name)                                                                                                    \
+    "QuarnEngine.Physics2D::" name "All_Internal_Injected",                                                            \
+        "QuarnEngine.PhysicsScene2D::" name "Array_Internal_Injected",                                                 \
+        "QuarnEngine.PhysicsScene2D::" name "List_Internal_Injected"
+
+void CheckAllQueries()
+{
+    Make<BoxCollider2D>("near", {3, 0});
+    Make<BoxCollider2D>("high", {4.5F, 3});
+    Make<BoxCollider2D>("far", {6, 0});
+    constexpr Vector2 kStart, kRight = {1, 0}, kTall = {1, 10}, kLong = {10, 1};
+    constexpr float kDistance = 100, kUpright = 0, kTurned = 90;
+
+    CheckQuery<RaycastHit2D, QUERY("Raycast")>("near far", kStart, kRight, kDistance);
+    CheckQuery<RaycastHit2D, QUERY("CircleCast")>("near", kStart, 0.5F, kRight, 3.0F);
+    CheckQuery<RaycastHit2D, QUERY("BoxCast")>("near high far", kStart, kLong, kTurned, kRight, kDistance);
+    CheckQuery<RaycastHit2D, QUERY("CapsuleCast")>("near high far", kStart, kTall, CapsuleDirection2D::kVertical,
+                                                   kUpright, kRight, kDistance);
+    CheckQuery<Collider2D*, QUERY("OverlapPoint")>("far", Vector2{6, 0});
+    CheckQuery<Collider2D*, QUERY("OverlapCircle")>("near", Vector2{2, 0}, 1.0F);
+    CheckQuery<Collider2D*, QUERY("OverlapBox")>("high", Vector2{4.5F, 0}, kLong, kTurned);
+    CheckQuery<Collider2D*, QUERY("OverlapCapsule")>("high", Vector2{4.5F, 0}, kTall, CapsuleDirection2D::kVertical,
+                                                     kUpright);
+}
+
 void CheckBridge()
 {
     Rigidbody2D* previous = nullptr;
@@ -464,6 +525,7 @@ const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckMaterials", &CheckMaterials)
                                   .StaticMethod("CheckShapes", &CheckShapes)
                                   .StaticMethod("CheckQueries", &CheckQueries)
+                                  .StaticMethod("CheckAllQueries", &CheckAllQueries)
                                   .StaticMethod("CheckBridge", &CheckBridge)
                                   .StaticMethod("CheckJoints", &CheckJoints)
                                   .StaticMethod("CheckPlatform", &CheckPlatform)
