@@ -41,6 +41,7 @@ struct MovementState2D
     bool wasAwake = false;    ///< after the last step: who falls asleep in the next one has still moved in it
     bool isAnimated = false;  ///< an animation turns the body in the next step
     bool wasAnimated = false; ///< one did in the last step
+    bool isTurned = false;    ///< a script has turned the transform since then, while the body went on turning
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;

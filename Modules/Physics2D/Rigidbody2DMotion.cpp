@@ -302,7 +302,10 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
             pose->rotation = isTurning ? Normalize(turn * pose->rotation) : shown.rotation;
     }
     if (hasTurned)
+    {
+        state.isTurned = isTurning;
         FinishMoveRotation();
+    }
     return true;
 }
 
@@ -442,6 +445,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
     m_MovementState.wasAnimated = std::exchange(m_MovementState.isAnimated, false);
+    m_MovementState.isTurned = false;
     const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
     if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
@@ -562,7 +566,15 @@ void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
         return;
     if (degreesPerSecond != 0)
         m_Body->WakeUp();
+    const bool isStopped = degreesPerSecond == 0 && m_Body->angularVelocity != 0;
     m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians;
+    if (!isStopped || !std::exchange(m_MovementState.isTurned, false))
+        return;
+    // Who is stopped after a script has turned the transform stands just there.
+    const Quaternionf& rotation = m_MovementState.shown.rotation;
+    m_MovementState.previous.rotation = m_MovementState.current.rotation = rotation;
+    m_Body->SetTransform(m_Body->transform.position, GetAngle2D(rotation));
+    RecalculateContacts();
 }
 
 Vector2f Rigidbody2D::GetPointVelocity(const Vector2f& worldPoint) const

@@ -9,6 +9,7 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/Core/Format.h"
@@ -364,13 +365,15 @@ TEST_F(AnimatedBodiesTest, WhoStopsTurningStandsAsScriptsPlaceHisTransform)
 {
     GetTimeManager().SetCaptureDeltaTime(0.02F);
     GameObject &hero = MakeGameObject("hero", Vector3f::kZero), &hero2D = MakeGameObject("hero", Vector3f::kZero),
-               &car = MakeGameObject("car", {5, 0, 0});
+               &car = MakeGameObject("car", {5, 0, 0}), &car2D = MakeGameObject("car", {5, 0, 0});
     auto &body = Add<Rigidbody>(hero), &carBody = Add<Rigidbody>(car);
-    auto& body2D = Add<Rigidbody2D>(hero2D);
+    auto &body2D = Add<Rigidbody2D>(hero2D), &carBody2D = Add<Rigidbody2D>(car2D);
     for (Rigidbody* each : {&body, &carBody})
         each->SetInterpolation(kInterpolate);
-    body2D.SetInterpolation(kInterpolate2D);
+    for (Rigidbody2D* each : {&body2D, &carBody2D})
+        each->SetInterpolation(kInterpolate2D);
     carBody.SetAngularVelocity({0, 7, 0});
+    carBody2D.SetAngularVelocity(400);
 
     float angle = 0; // in degrees
     const auto turn = [&]
@@ -383,15 +386,17 @@ TEST_F(AnimatedBodiesTest, WhoStopsTurningStandsAsScriptsPlaceHisTransform)
         RunFrame([] {}, turn);
     const auto place = [&]
     {
-        for (const GameObject* placed : {&hero, &hero2D, &car})
+        for (const GameObject* placed : {&hero, &hero2D, &car, &car2D})
             placed->GetTransform()->SetRotation(Quaternionf::kIdentity);
         SyncTransforms();
+        GetPhysics2DManager()->SyncTransforms();
         carBody.SetAngularVelocity(Vector3f::kZero);
+        carBody2D.SetAngularVelocity(0);
     };
     RunFrame(place, turn);
     for (int i = 0; i < 3; ++i)
         RunFrame();
-    for (const GameObject* placed : {&hero, &hero2D, &car})
+    for (const GameObject* placed : {&hero, &hero2D, &car, &car2D})
         EXPECT_GT(placed->GetTransform()->GetRotation().w, 0.99999F) << placed->GetName();
 }
 
