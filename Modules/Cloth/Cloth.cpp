@@ -237,7 +237,7 @@ bool Cloth::Raycast(const Ray& ray, float maxDistance, RaycastHit& hit) const
     if (!cooked)
         return false;
     PxTriangleMesh* triangles = GetTriangleMesh(cooked);
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     PxRaycastHit found;
     const PxHitFlags wanted = PxHitFlag::ePOSITION | PxHitFlag::eNORMAL | PxHitFlag::eUV;
     if (!PxGeometryQuery::raycast(ToPx(ray.origin), ToPx(ray.direction), PxTriangleMeshGeometry(triangles),

@@ -48,7 +48,7 @@ static void BeginInPose(ClothSimulation& simulation, ClothMesh& mesh, std::span<
     for (size_t i = 0; i < pose.size(); ++i)
         mesh.positions[i] = Vector3f(pose[i][0], pose[i][1], pose[i][2]);
     mesh.CalculateNormals(isMirrored);
-    simulation.PutOverLimbs({mesh.triangles.data(), mesh.triangles.size()}, {mesh.normals.data(), mesh.normals.size()});
+    simulation.PutOverLimbs(mesh.triangles, mesh.normals);
 }
 
 /// Tells the particles how far they may go from their vertices, and how near the spheres behind them.

@@ -29,12 +29,12 @@ const GridCells& GridLayout::GetCells() const
 
 Vector3f GridLayout::LocalToWorld(const Vector3f& local) const
 {
-    return GetGameObject().GetTransform()->TransformPoint(local);
+    return GetTransform().TransformPoint(local);
 }
 
 Vector3f GridLayout::WorldToLocal(const Vector3f& world) const
 {
-    return GetGameObject().GetTransform()->InverseTransformPoint(world);
+    return GetTransform().InverseTransformPoint(world);
 }
 
 // --- The grid ---

@@ -57,7 +57,7 @@ ParticleSystem::TransformSource ParticleSystem::GetTransformSource() const
 
 void ParticleSystem::UpdateEmitterTransforms()
 {
-    const TransformAccess own = GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess own = GetTransform().GetTransformAccess();
     const TransformSource source = GetTransformSource();
     const Transform* const other =
         source == TransformSource::kOwn ? nullptr : FindSourceTransform(m_MainSettings, m_Data->modules.shape);
@@ -189,7 +189,7 @@ void ParticleSystem::UpdateEmitterBodyVelocity()
         return;
     if (m_MainSettings.useUnscaledTime) // by its clock, the body is as slow as it looks
         m_State.bodyVelocity *= GetTimeManager().GetTimeScale();
-    const Vector3f position = body.component->GetGameObject().GetTransform()->GetPosition();
+    const Vector3f position = body.component->GetTransform().GetPosition();
     m_State.previousBodyPosition = hadPosition && !m_State.justStarted ? m_State.bodyPosition : position;
     m_State.bodyPosition = position;
     m_State.hasPreviousBodyPosition = true;

@@ -13,6 +13,7 @@
 #include "Modules/Physics/Queries/ParticleQueries.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -26,7 +27,7 @@ namespace
 {
 void Describe(const MeshCollider& collider, ColliderDescription& description)
 {
-    const Transform& transform = *collider.GetGameObject().GetTransform();
+    const Transform& transform = collider.GetTransform();
     const Matrix3x3f scale = transform.GetWorldScale();
     description.kind = ColliderDescription::kMesh;
     description.center = transform.GetPosition();
@@ -106,7 +107,7 @@ public:
             return false;
         description = {.collider = &collider,
                        .center = collider.GetWorldCenter(),
-                       .rotation = collider.GetGameObject().GetTransform()->GetRotation()};
+                       .rotation = collider.GetTransform().GetRotation()};
         if (DescribeAs<MeshCollider>(collider, description))
             return description.mesh;
         return DescribeAs<BoxCollider>(collider, description) || DescribeAs<SphereCollider>(collider, description) ||
@@ -223,7 +224,7 @@ public:
     }
     GameObject* GetColliderGameObject(int32_t colliderID) override
     {
-        const auto* collider = dynamic_object_cast<Collider>(Object::IDToPointer(colliderID));
+        const Collider* collider = PPtr<Collider>(colliderID);
         const Rigidbody* body = collider ? collider->GetRigidbody() : nullptr;
         return body ? body->GetGameObjectPtr() : collider ? collider->GetGameObjectPtr() : nullptr;
     }

@@ -123,7 +123,7 @@ void PhysicsSceneRecord::RebuildBroadphaseRegions(const AABB& worldBounds, int32
 
 void PhysicsSceneRecord::AddBody(Rigidbody& body)
 {
-    const int32_t depth = std::min(int32_t(body.GetGameObject().GetTransform()->GetDepth()), kMaxDepth);
+    const int32_t depth = std::min(int32_t(body.GetTransform().GetDepth()), kMaxDepth);
     if (body.m_SceneDepth == depth)
         return;
     RemoveBody(body);

@@ -196,7 +196,7 @@ static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Qu
     entry.isOnItsWay = false;
     entry.shownPosition = position;
     entry.shownRotation = rotation;
-    Transform& transform = *entry.body->GetGameObject().GetTransform();
+    Transform& transform = entry.body->GetTransform();
     transform.SetPositionAndRotationExcluding(position, rotation, GetPhysicsSystemMask());
     entry.localPosition = transform.GetLocalPosition();
     entry.localRotation = transform.GetLocalRotation();

@@ -208,7 +208,7 @@ void SetColliderNotifications(const GameObject& gameObject, bool enabled)
 
 void SetBodyNotifications(const Rigidbody& body, bool enabled)
 {
-    const TransformAccess transform = body.GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess transform = body.GetTransform().GetTransformAccess();
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyPosition, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyRotation, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyScale, enabled);
@@ -218,7 +218,7 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
 
 void SetArticulationNotifications(const ArticulationBody& body, bool enabled)
 {
-    SetInterested(TransformHierarchyChangeDispatch::Get(), body.GetGameObject().GetTransform()->GetTransformAccess(),
+    SetInterested(TransformHierarchyChangeDispatch::Get(), body.GetTransform().GetTransformAccess(),
                   s_Systems.articulationParent, enabled);
 }
 

@@ -247,7 +247,7 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
             state->shown = state->current;
         else if (!IsInterpolatedNow(*state))
             continue;
-        Transform& transform = *state->owner.GetGameObject().GetTransform();
+        Transform& transform = state->owner.GetTransform();
         const Vector3f position(state->shown.position.x, state->shown.position.y, transform.GetPosition().z);
         transform.SetPositionAndRotationExcluding(position, state->shown.rotation, GetSystemMask());
         state->local = {transform.GetLocalPosition(), transform.GetLocalRotation()};

@@ -48,7 +48,7 @@ void PhysicsSceneWorld::Step(float dt, int32_t velocityIterations, int32_t posit
 
 void PhysicsSceneWorld::AddBody(Rigidbody2D& body)
 {
-    uint32_t depth = body.GetGameObject().GetTransform()->GetDepth();
+    uint32_t depth = body.GetTransform().GetDepth();
     if (depth >= uint32_t(kDepthCount))
     {
         LogError("Rigidbody2D hierarchy too deep to perform ordering.  Nested Rigidbody2D might not update in the "

@@ -145,7 +145,7 @@ void Rigidbody2D::CreateBody()
     m_PhysicsScene = manager ? manager->GetPhysicsSceneForGameObject(GetGameObject()) : nullptr;
     if (!m_PhysicsScene)
         return;
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     transform.GetPositionAndRotation(m_MovementState.current.position, m_MovementState.current.rotation);
     m_MovementState.isPlaced = true;
 
@@ -199,7 +199,7 @@ void Rigidbody2D::AwakeFromLoad(AwakeFromLoadMode mode)
     }
     if (mode & kAwakeInstantiated)
     {
-        GetGameObject().GetTransform()->BroadcastMessage(kRigidbody2DAdded, MessageArgument(this));
+        GetTransform().BroadcastMessage(kRigidbody2DAdded, MessageArgument(this));
         UpdateParentOfDescendants(nullptr);
     }
     if (mode == kAwakeDefault || mode & (kAwakeInstantiated | kAwakeAnimated))
@@ -284,7 +284,7 @@ Rigidbody2D* Rigidbody2D::FindAttachedRigidbody(const GameObject& gameObject, co
 
 void Rigidbody2D::UpdateParentBody(const Rigidbody2D* ignored)
 {
-    const Transform* parent = GetGameObject().GetTransform()->GetParent();
+    const Transform* parent = GetTransform().GetParent();
     m_ParentBody = parent && !IsStatic() ? FindAttachedRigidbody(parent->GetGameObject(), ignored) : nullptr;
 }
 
@@ -301,7 +301,7 @@ void Rigidbody2D::UpdateParentOfDescendants(const Rigidbody2D* ignored)
                 self(self, child);
         }
     };
-    visit(visit, *GetGameObject().GetTransform());
+    visit(visit, GetTransform());
 }
 
 void Rigidbody2D::HierarchyChanged()
@@ -313,7 +313,7 @@ void Rigidbody2D::HierarchyChanged()
     if (carrier && !m_ParentBody && !IsFree())
     {
         m_MovementState.lastCarrier = carrier;
-        m_MovementState.placeInHand = GetGameObject().GetTransform()->GetPosition();
+        m_MovementState.placeInHand = GetTransform().GetPosition();
     }
     RejoinScene();
     EndInterpolationIfUnused();
@@ -439,7 +439,7 @@ void Rigidbody2D::SetSimulated(bool simulated)
     FinishMovePosition();
     FinishMoveRotation();
     Pose2D& pose = m_MovementState.current;
-    GetGameObject().GetTransform()->GetPositionAndRotation(pose.position, pose.rotation);
+    GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
     ResetPoses();
     m_Body->SetTransform(Vector2f(pose.position.x, pose.position.y), GetAngle2D(pose.rotation));
     const bool isBack = simulated && !(m_Body->flags & PhysicsBody2D::kActive);

@@ -77,7 +77,7 @@ Transform2D Rigidbody2D::GetPose() const
     SyncIfAutomatic();
     if (m_Body)
         return m_Body->transform;
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     return {ToVector2(transform.GetPosition()), Rotation2D(GetAngle2D(transform.GetRotation()))};
 }
 
@@ -89,8 +89,7 @@ Vector2f Rigidbody2D::GetPosition() const
 float Rigidbody2D::GetRotation() const
 {
     SyncIfAutomatic();
-    return kRadiansToDegrees *
-           (m_Body ? m_Body->GetAngle() : GetAngle2D(GetGameObject().GetTransform()->GetRotation()));
+    return kRadiansToDegrees * (m_Body ? m_Body->GetAngle() : GetAngle2D(GetTransform().GetRotation()));
 }
 
 /// The body has jumped: nothing is to be shown between there and here.
@@ -103,7 +102,7 @@ void Rigidbody2D::ResetPoses()
 bool Rigidbody2D::IsSeenOnItsWay() const
 {
     return m_Body && m_MovementState.isPreviousValid &&
-           !HasMoved(GetGameObject().GetTransform()->GetPosition(), m_MovementState.shown.position);
+           !HasMoved(GetTransform().GetPosition(), m_MovementState.shown.position);
 }
 
 /// Moves the transform of a body that is no longer interpolated to where the body is. If the body sleeps, nobody else
@@ -112,7 +111,7 @@ void Rigidbody2D::ShowCurrentPose()
 {
     if (!IsSeenOnItsWay())
         return;
-    Transform& transform = *GetGameObject().GetTransform();
+    Transform& transform = GetTransform();
     const Pose2D& pose = m_MovementState.current;
     transform.SetPositionAndRotationExcluding({pose.position.x, pose.position.y, transform.GetPosition().z},
                                               pose.rotation, GetPhysics2DManager()->GetSystemMask());
@@ -153,7 +152,7 @@ void Rigidbody2D::SetRotation(float degrees)
     if (!m_Body || !std::isfinite(degrees))
         return;
     const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians;
-    TurnTo(angle, WithAngle2D(GetGameObject().GetTransform()->GetRotation(), angle));
+    TurnTo(angle, WithAngle2D(GetTransform().GetRotation(), angle));
 }
 
 void Rigidbody2D::SetRotationFromQuaternion(const Quaternionf& rotation)
@@ -263,7 +262,7 @@ static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to)
 bool Rigidbody2D::CarryOnItsWay(const Pose2D& shown)
 {
     MovementState2D& state = m_MovementState;
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     if (!IsInterpolatedNow(state) || transform.GetLocalPosition() != state.local.position ||
         transform.GetLocalRotation() != state.local.rotation)
         return false;
@@ -320,7 +319,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     if (hasMoved || hasTurned)
     {
         Pose2D pose;
-        GetGameObject().GetTransform()->GetPositionAndRotation(pose.position, pose.rotation);
+        GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
         if (!IsFinite(ToVector2(pose.position)) || !std::isfinite(GetAngle2D(pose.rotation)))
         {
             state.isAhead = true; // there is no such place: the transform comes back
@@ -394,7 +393,7 @@ bool Rigidbody2D::GoBeside(const Rigidbody2D& leader)
     const MovementState2D& other = leader.m_MovementState;
     if (!IsInterpolatedNow(other) || !leader.IsSeenOnItsWay())
         return false;
-    GetGameObject().GetTransform()->GetPositionAndRotation(state.shown.position, state.shown.rotation);
+    GetTransform().GetPositionAndRotation(state.shown.position, state.shown.rotation);
     state.previous = state.current = state.shown;
     Carry(state.previous, other.shown, other.previous);
     Carry(state.current, other.shown, other.current);
@@ -413,7 +412,7 @@ void Rigidbody2D::CatchUpWith(const Rigidbody2D& other)
 void Rigidbody2D::FlyOff()
 {
     const Rigidbody2D* carrier = m_ParentBody;
-    if (!carrier && !HasMoved(GetGameObject().GetTransform()->GetPosition(), m_MovementState.placeInHand))
+    if (!carrier && !HasMoved(GetTransform().GetPosition(), m_MovementState.placeInHand))
         carrier = m_MovementState.lastCarrier;
     while (carrier && carrier->m_Body && !GoBeside(*carrier)) // a hand may have a body of its own
         carrier = carrier->m_ParentBody;
@@ -434,7 +433,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     m_MovementState.lastCarrier = {};
     if (!m_Body)
         return;
-    Transform& transform = *GetGameObject().GetTransform();
+    Transform& transform = GetTransform();
     const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
     if (!m_Simulated && !isAhead)
     {
@@ -485,14 +484,14 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     const auto turn = [&]
     {
         const float from = m_Body->GetAngle() + waiting;
-        const float seen = GetAngle2D(GetGameObject().GetTransform()->GetRotation());
+        const float seen = GetAngle2D(GetTransform().GetRotation());
         MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
         m_MovementState.isAnimated = true;
     };
     if (m_BodyType == kKinematicRigidbody && motion->teleport)
     {
         // It is seen there at once.
-        Transform& transform = *GetGameObject().GetTransform();
+        Transform& transform = GetTransform();
         const Vector3f position =
             transform.GetPosition() + Vector3f(motion->deltaPosition.x, motion->deltaPosition.y, 0);
         transform.SetPositionAndRotation(position, WithAngle2D(transform.GetRotation(), angle));
@@ -521,7 +520,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
         if (!m_Body->IsStatic())
         {
             // The animation sets the velocity, and gravity its share of that along the body's own y axis.
-            const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
+            const Quaternionf rotation = GetTransform().GetRotation();
             const Quaternionf inverse = Conjugate(rotation);
             const Vector3f present(m_Body->linearVelocity.x, m_Body->linearVelocity.y, 0);
             Vector3f velocity =

@@ -105,7 +105,7 @@ bool StreamingController::GetCameraRecord(StreamingCameraRecord& record) const
         record.aspect = camera->m_Aspect;
         return m_IsPreloading || camera->GetEnabled();
     }
-    record.view = {.cameraPosition = GetGameObject().GetTransform()->GetPosition(),
+    record.view = {.cameraPosition = GetTransform().GetPosition(),
                    .fieldOfView = 60,
                    .orthoSize = 1,
                    .cameraPixelHeight = GetScreenManager().GetHeight()};

@@ -127,7 +127,7 @@ void Terrain::SetPatchBoundsMultiplier(const Vector3f& multiplier)
 
 Vector3f Terrain::GetPosition() const
 {
-    return GetGameObject().GetTransform()->GetPosition();
+    return GetTransform().GetPosition();
 }
 
 AABB Terrain::GetLocalBounds() const

@@ -134,7 +134,7 @@ void TerrainCollider::PoseChanged(bool force)
     if (!m_Shape || GetAttachedBody())
         return Super::PoseChanged(force);
     SyncBatchQueries();
-    const PxTransform pose(ToPx(GetGameObject().GetTransform()->GetPosition()));
+    const PxTransform pose(ToPx(GetTransform().GetPosition()));
     if (!pose.isFinite())
         return;
     if (force || !(GetActor()->getGlobalPose() == pose))
@@ -270,7 +270,7 @@ dynamic_array<TerrainCollider::TreeShape> TerrainCollider::CollectTreeShapes(con
                 shapes.push_back({&collider, int32_t(i), prefab->GetComponent<LODGroup>() != nullptr,
                                   collider.CalculatePoseOnBody(*prefab->GetTransform()),
                                   (keepsLayers ? *prefab : GetGameObject()).GetLayer(),
-                                  collider.GetGameObject().GetTransform()->GetWorldScaleLossy()});
+                                  collider.GetTransform().GetWorldScaleLossy()});
             else if (reportsOthers)
                 LogWarningObject(prefab->GetInstanceID(),
                                  "TerrainCollider: %s is not supported on terrain at the moment.",

@@ -1,6 +1,7 @@
 #include "Modules/TextRendering/CachedText.h"
 
 #include "Modules/TextRendering/FontImpl.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -40,7 +41,7 @@ CachedText::~CachedText()
 
 Font* CachedText::GetFont() const
 {
-    return dynamic_object_cast<Font>(Object::IDToPointer(m_FontInstanceID));
+    return PPtr<Font>(m_FontInstanceID);
 }
 
 bool CachedText::IsAskedForBy(const TextRequest& request) const

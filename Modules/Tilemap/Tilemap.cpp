@@ -110,14 +110,14 @@ void Tilemap::AddToManager()
 {
     constexpr int32_t kBeforeScripts = -1;
     GetBehaviourManager().AddBehaviour(m_UpdateNode, kBeforeScripts);
-    TransformHierarchyChangeDispatch::Get().SetSystemInterested(GetGameObject().GetTransform()->GetTransformAccess(),
-                                                                s_ParentSystem, true);
+    TransformHierarchyChangeDispatch::Get().SetSystemInterested(GetTransform().GetTransformAccess(), s_ParentSystem,
+                                                                true);
 }
 
 void Tilemap::RemoveFromManager()
 {
-    TransformHierarchyChangeDispatch::Get().SetSystemInterested(GetGameObject().GetTransform()->GetTransformAccess(),
-                                                                s_ParentSystem, false);
+    TransformHierarchyChangeDispatch::Get().SetSystemInterested(GetTransform().GetTransformAccess(), s_ParentSystem,
+                                                                false);
     GetBehaviourManager().RemoveBehaviour(m_UpdateNode);
     m_AnimatedRegions.clear_dealloc();
 }

@@ -198,7 +198,7 @@ void Tilemap::InstantiateObject(const int3_storage& cell)
     const bool isAsset = IsPersistent() && !IsAddedToManager();
     GameObject* instance = nullptr;
     if (source && !isAsset && (source->GetHideFlags() & kHiddenAndNeverSaved) != kHiddenAndNeverSaved)
-        instance = CloneObjectOfTile(*source, *GetGameObject().GetTransform());
+        instance = CloneObjectOfTile(*source, GetTransform());
     if (instance)
     {
         const PPtr<GameObject> reference = m_InstantiatedObjects[cell] = instance;

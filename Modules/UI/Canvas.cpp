@@ -243,11 +243,6 @@ void Canvas::WillDestroyComponent()
 
 // --- Where it stands ---
 
-Transform& Canvas::GetTransform() const
-{
-    return *GetGameObject().GetTransform();
-}
-
 RectTransform* Canvas::GetRectTransform() const
 {
     return dynamic_object_cast<RectTransform>(GetGameObject().GetTransform());

@@ -67,7 +67,6 @@ public:
     Canvas& GetSortingRoot();
     const Canvas& GetSortingRoot() const { return const_cast<Canvas*>(this)->GetSortingRoot(); }
     const dynamic_array<Canvas*>& GetNestedCanvases() const { return m_NestedCanvases; } ///< those drawn with this one
-    Transform& GetTransform() const;
     RectTransform* GetRectTransform() const; ///< null when the game object has a plain transform
 
     // --- How it is drawn. What the root decides is the same for all below it, and set through any of them unless a

@@ -86,7 +86,7 @@ void Canvas::AlignWithCamera()
         return;
     constexpr float kSmallestMove = 1e-10F; // squared
     Transform& transform = GetTransform();
-    const Transform& cameraTransform = *camera->GetGameObject().GetTransform();
+    const Transform& cameraTransform = camera->GetTransform();
     if (cameraTransform.IsChildOf(transform))
         return;
     const Quaternionf rotation = cameraTransform.GetRotation();

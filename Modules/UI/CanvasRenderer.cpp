@@ -96,7 +96,7 @@ void CanvasRenderer::Deactivate(DeactivateOperation operation)
     Super::Deactivate(operation);
     if (!m_IsWatchingTransform)
         return;
-    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess transform = GetTransform().GetTransformAccess();
     const uint64_t changes = transform.hierarchy->changedMask[transform.index];
     if (operation == kNormalDeactivate)
     {
@@ -188,7 +188,7 @@ void CanvasRenderer::OnCanvasHierarchyChanged()
 
 void CanvasRenderer::SetTransformInterests(bool isInterested)
 {
-    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess transform = GetTransform().GetTransformAccess();
     TransformChangeDispatch::Get().SetSystemInterested(transform, s_TransformSystem, isInterested);
     // Hidden instructions keep their place in the order.
     TransformChangeDispatch::Get().SetSystemInterested(transform, s_SiblingSystem, isInterested || m_Push.isHidden);
@@ -406,5 +406,5 @@ void CanvasRenderer::SetClippingSoftness(const Vector2f& softness)
 float CanvasRenderer::GetInheritedAlpha() const
 {
     bool isCut = false;
-    return CanvasGroup::GetAlphaAbove(*GetGameObject().GetTransform(), nullptr, isCut);
+    return CanvasGroup::GetAlphaAbove(GetTransform(), nullptr, isCut);
 }

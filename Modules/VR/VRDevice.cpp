@@ -216,13 +216,13 @@ Quaternionf VRDevice::GetLocalRotation(uint32_t node)
 void VRDevice::AttachCameraToTracking(Camera& camera)
 {
     if (m_InputManager)
-        m_InputManager->TrackTransform(camera.GetGameObject().GetTransform()->GetInstanceID());
+        m_InputManager->TrackTransform(camera.GetTransform().GetInstanceID());
 }
 
 void VRDevice::DetachCameraFromTracking(Camera& camera)
 {
     if (m_InputManager)
-        m_InputManager->UntrackTransform(camera.GetGameObject().GetTransform()->GetInstanceID());
+        m_InputManager->UntrackTransform(camera.GetTransform().GetInstanceID());
 }
 
 bool VRDevice::SetTrackingSpaceType(int32_t type)

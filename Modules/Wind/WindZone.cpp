@@ -49,7 +49,7 @@ uint32_t WindZone::GetLayerMask() const
 
 Matrix4x4f WindZone::GetLocalToWorldMatrix() const
 {
-    return GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    return GetTransform().GetLocalToWorldMatrix();
 }
 
 void WindZone::ReportChange()

@@ -35,7 +35,7 @@ struct WindAtPlace
 WindAtPlace GetWind(const WindZoneInterface& zone, const AABB& box)
 {
     const WindZoneSettings& settings = zone.GetSettings();
-    const Transform& transform = *static_cast<const WindZone&>(zone).GetGameObject().GetTransform();
+    const Transform& transform = static_cast<const WindZone&>(zone).GetTransform();
     if (settings.mode == kDirectionalWind)
         return {transform.TransformDirection(Vector3f::kZAxis), 1};
     const Vector3f position = transform.GetPosition();

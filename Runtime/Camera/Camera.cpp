@@ -282,8 +282,8 @@ void Camera::ReleaseTemporaryRenderTextures()
 
 void Camera::CopyFrom(const Camera& other)
 {
-    Transform& transform = *GetGameObject().GetTransform();
-    const Transform& source = *other.GetGameObject().GetTransform();
+    Transform& transform = GetTransform();
+    const Transform& source = other.GetTransform();
     transform.SetLocalScale(source.GetLocalScale());
     transform.SetPosition(source.GetPosition());
     transform.SetRotation(source.GetRotation());
@@ -308,7 +308,7 @@ void Camera::ReportChange()
 Vector3f Camera::GetPosition() const
 {
     if (m_ImplicitWorldToCameraMatrix || GetStereoEnabled())
-        return GetGameObject().GetTransform()->GetPosition();
+        return GetTransform().GetPosition();
     Matrix4x4f cameraToWorld;
     Matrix4x4f::Invert(m_WorldToCameraMatrix, cameraToWorld);
     return cameraToWorld.GetPosition();
@@ -327,7 +327,7 @@ void Camera::KeepLastView(int64_t lastFrame)
 
 void Camera::UpdateVelocity()
 {
-    const Vector3f position = GetGameObject().GetTransform()->GetPosition();
+    const Vector3f position = GetTransform().GetPosition();
     const TimeManager& time = GetTimeManager();
     if (m_FrameOfVelocity == kNotYetRendered) // a script may have put it into its place only after it came on
     {

@@ -59,7 +59,7 @@ bool IsCenteredProjection(const Matrix4x4f& projection)
 
 Matrix4x4f Camera::ComputeImplicitWorldToCameraMatrix() const
 {
-    return MirrorZ(GetGameObject().GetTransform()->GetWorldToLocalMatrixNoScale());
+    return MirrorZ(GetTransform().GetWorldToLocalMatrixNoScale());
 }
 
 const Matrix4x4f& Camera::GetWorldToCameraMatrix()
@@ -380,7 +380,7 @@ void Camera::CalculateCullingParameters(SceneCullingParameters& parameters)
     CalculateFarPlaneCullingPlanes(planes, parameters.cullingMatrix, base, false, m_FarClip);
     parameters.Set(GetLODParameters(), m_CullingMask.m_Bits, GetSceneCullingMask(), planes, int(std::size(planes)));
     parameters.cameraInstanceID = GetInstanceID();
-    parameters.position = GetGameObject().GetTransform()->GetPosition(); // mirrors' eyes lie behind walls that hide all
+    parameters.position = GetTransform().GetPosition(); // mirrors' eyes lie behind walls that hide all
     for (size_t i = 0; i < std::size(m_LayerCullDistances); ++i)
     {
         const float distance = m_LayerCullDistances[i];

@@ -27,7 +27,7 @@ bool Normalize(const Ray& ray, float distance, Ray& normalized)
 
 const RuntimeScene* GetScene(const Camera& camera)
 {
-    return camera.GetGameObject().GetTransform()->GetScene();
+    return camera.GetTransform().GetScene();
 }
 
 GameObject* Raycast(const Camera& camera, const Ray& ray, float distance, uint32_t layers)

@@ -196,7 +196,7 @@ bool Camera::AreStereoViewMatricesWithinSingleCullTolerance()
     constexpr float kTolerance = 0.001F;
     const float greatestOffset = vrDevice->GetStereoSeparation() * 0.5F + kTolerance;
     const Matrix4x4f center = vrDevice->GetEyeViewMatrix(*this, kStereoEyeMono);
-    const Vector3f scale = GetGameObject().GetTransform()->GetWorldScaleLossy();
+    const Vector3f scale = GetTransform().GetWorldScaleLossy();
     for (const Matrix4x4f& view : m_StereoViewMatrices)
     {
         for (int axis = 0; axis < 3; ++axis)

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/CullingGroup.h"
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Core/LazyStaticObject.h"
@@ -132,7 +133,7 @@ void CullingGroup::SetDistanceReferenceTransform(const Transform* transform)
 
 Vector3f CullingGroup::GetDistanceReferencePoint() const
 {
-    const auto* transform = dynamic_object_cast<Transform>(Object::IDToPointer(m_ReferenceTransformID));
+    const Transform* transform = PPtr<Transform>(m_ReferenceTransformID);
     return transform ? transform->GetPosition() : m_ReferencePoint;
 }
 

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Mesh.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
@@ -52,11 +53,7 @@ Mesh::Mesh(MemLabelId label, ObjectCreationMode mode)
 
 Mesh* Mesh::Create()
 {
-    Mesh* mesh = NewWithLabel<Mesh>(kMemBaseObject, kMemBaseObject, kCreateObjectDefault);
-    mesh->AllocateAndAssignInstanceID();
-    mesh->Reset();
-    mesh->AwakeFromLoad(kAwakeInstantiated);
-    return mesh;
+    return CreateEngineObject<Mesh>();
 }
 
 Mesh::~Mesh()

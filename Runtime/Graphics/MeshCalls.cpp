@@ -172,25 +172,31 @@ void BindIndexCalls()
 
 // --- Vertices ---
 
+/// The elements from `start` on. Null when there are none.
+template <class T>
+const T* GetElementsFrom(const void* data, int32_t start)
+{
+    return data ? static_cast<const T*>(data) + start : nullptr;
+}
+
 void SetChannel(Mesh& self, int32_t channel, int32_t format, int32_t dimension, const void* data, int32_t length,
                 int32_t start, int32_t count, uint32_t options)
 {
     start = std::clamp(start, 0, std::max(length, 0));
     const size_t available = data ? size_t(std::clamp(count, 0, std::max(length, 0) - start)) : 0;
-    const auto get = [&]<class T>(const T*) { return data ? static_cast<const T*>(data) + start : nullptr; };
     if (channel == kChannelPosition)
-        self.SetVertices(get((Vector3f*)nullptr), available, options);
+        self.SetVertices(GetElementsFrom<Vector3f>(data, start), available, options);
     else if (channel == kChannelNormal)
-        self.SetNormals(get((Vector3f*)nullptr), available, options);
+        self.SetNormals(GetElementsFrom<Vector3f>(data, start), available, options);
     else if (channel == kChannelTangent)
-        self.SetTangents(get((Vector4f*)nullptr), available, options);
+        self.SetTangents(GetElementsFrom<Vector4f>(data, start), available, options);
     else if (channel == kChannelColor && format == kVertexFloat)
-        self.SetColors(get((ColorRGBAf*)nullptr), available, options);
+        self.SetColors(GetElementsFrom<ColorRGBAf>(data, start), available, options);
     else if (channel == kChannelColor)
-        self.SetColors32(get((ColorRGBA32*)nullptr), available, options);
+        self.SetColors32(GetElementsFrom<ColorRGBA32>(data, start), available, options);
     else if (channel >= int32_t(kChannelTexCoord0) && channel <= int32_t(kChannelTexCoord7))
-        self.SetUv(channel - kChannelTexCoord0, data ? static_cast<const float*>(data) + start * dimension : nullptr,
-                   dimension, available, options);
+        self.SetUv(channel - kChannelTexCoord0, GetElementsFrom<float>(data, start * dimension), dimension, available,
+                   options);
     else
         LogError("Mesh component setting not implemented");
 }

@@ -399,11 +399,11 @@ void Renderer::UpdateNow()
 Transform& Renderer::GetTransformForRendering() const
 {
     if (m_Data.staticBatchSubMeshCount == 0)
-        return *GetGameObject().GetTransform();
+        return GetTransform();
     auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(m_StaticBatchRoot.GetInstanceID()));
     if (!root)
         root = static_cast<Transform*>(Object::FindLoaded(s_IdentityTransform.GetInstanceID()));
-    return root ? *root : *GetGameObject().GetTransform();
+    return root ? *root : GetTransform();
 }
 
 bool Renderer::IsIdentityTransform(const Transform& transform)

@@ -13,7 +13,7 @@ bool CalculateRendererLocalAABB(Renderer* renderer, AABB& box)
         return false;
     }
     // Parts of static batches, and skinned meshes, may be drawn by another transform.
-    const Transform& transform = *renderer->GetGameObject().GetTransform();
+    const Transform& transform = renderer->GetTransform();
     box = TransformAABB(box, transform.GetWorldToLocalMatrix() * renderer->GetWorldMatrix());
     return true;
 }

@@ -61,7 +61,7 @@ void RendererUpdateManager::BeginFrame(RendererScene& scene)
 
 static TransformAccess GetTransform(const Renderer& renderer)
 {
-    return renderer.GetGameObject().GetTransform()->GetTransformAccess();
+    return renderer.GetTransform().GetTransformAccess();
 }
 
 void RendererUpdateManager::AddRenderer(Renderer& renderer)

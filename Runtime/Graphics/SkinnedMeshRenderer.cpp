@@ -233,7 +233,7 @@ void SkinnedMeshRenderer::SetRootBone(PPtr<Transform> root)
 Transform& SkinnedMeshRenderer::GetActualRootBone() const
 {
     auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(m_RootBone.GetInstanceID()));
-    return root ? *root : *GetGameObject().GetTransform();
+    return root ? *root : GetTransform();
 }
 
 int32_t SkinnedMeshRenderer::FindBlendShape(uint32_t nameHash) const

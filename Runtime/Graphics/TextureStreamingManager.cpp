@@ -550,7 +550,7 @@ void TextureStreamingManager::UpdateRenderers()
         Renderer& renderer = *m_Renderers[i];
         StreamingRendererRecord& record = data.renderers[i];
         record.bounds = renderer.GetWorldAABB();
-        const Matrix4x4f matrix = renderer.GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+        const Matrix4x4f matrix = renderer.GetTransform().GetLocalToWorldMatrix();
         const float x = SqrMagnitude(matrix.GetAxis(0)), y = SqrMagnitude(matrix.GetAxis(1)),
                     z = SqrMagnitude(matrix.GetAxis(2));
         record.scale = std::sqrt(std::max({x * y, y * z, x * z}));

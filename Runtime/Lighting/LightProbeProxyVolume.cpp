@@ -175,7 +175,7 @@ Matrix4x4f LightProbeProxyVolume::GetVolumeToWorldMatrix() const
 {
     if (m_BoundingBoxMode != kAutoLocalBox && m_BoundingBoxMode != kCustomBox)
         return Matrix4x4f::identity;
-    Matrix4x4f matrix = GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    Matrix4x4f matrix = GetTransform().GetLocalToWorldMatrix();
     if (m_BoundingBoxMode == kCustomBox)
         matrix.SetPosition(matrix.MultiplyPoint3(m_BoundingBoxOrigin));
     return matrix;
@@ -189,7 +189,7 @@ void LightProbeProxyVolume::UpdateBounds()
         m_Bounds = {Vector3f::kZero, m_BoundingBoxSize * 0.5F};
     else if (m_BoundingBoxMode == kAutoLocalBox || m_BoundingBoxMode == kAutoWorldBox)
     {
-        const Transform& transform = *GetGameObject().GetTransform();
+        const Transform& transform = GetTransform();
         const Matrix4x4f worldToLocal = transform.GetWorldToLocalMatrix();
         BoxAroundUsers around(m_BoundingBoxMode == kAutoLocalBox ? &worldToLocal : nullptr);
         around.Add(transform);
@@ -221,7 +221,7 @@ void LightProbeProxyVolume::UpdateGridSize()
     {
         Vector3f length = m_Bounds.m_Extent * 2;
         if (m_BoundingBoxMode != kAutoWorldBox)
-            length = Scale(length, GetGameObject().GetTransform()->GetLocalScale());
+            length = Scale(length, GetTransform().GetLocalScale());
         const float density = ClampDensity(m_ResolutionProbesPerUnit);
         for (int axis = 0; axis < 3; ++axis)
             size[axis] = ChooseGridSize(std::abs(length[axis]) * density, kLargestGrid);
@@ -307,7 +307,7 @@ void LightProbeProxyVolume::UpdateTextures(bool hasRealtimeLight)
     std::copy(std::begin(m_GridSize), std::end(m_GridSize), grid.size);
     grid.bounds = MinMaxAABB(GetGridBounds());
     grid.toWorld = GetVolumeToWorldMatrix();
-    grid.hint = FindLightProbeHint(*GetGameObject().GetTransform());
+    grid.hint = FindLightProbeHint(GetTransform());
     grid.hasHalfFloats = m_Format == kFormatRGBA16_SFloat;
     grid.light = targets[0]->GetElementData(0, Texture::kToWrite).data;
     grid.realtime = targets[1] ? targets[1]->GetElementData(0, Texture::kToWrite).data : nullptr;
@@ -329,7 +329,7 @@ ProbeVolumeSample LightProbeProxyVolume::GetSample() const
         sample.realtimeLight = realtime->GetTextureID();
     sample.texelSize = light->GetTexelSizeX();
     sample.bounds = GetGridBounds();
-    sample.worldToVolume = GetGameObject().GetTransform()->GetWorldToLocalMatrix();
+    sample.worldToVolume = GetTransform().GetWorldToLocalMatrix();
     if (m_BoundingBoxMode == kCustomBox)
         sample.worldToVolume.SetPosition(sample.worldToVolume.GetPosition() - m_BoundingBoxOrigin);
     sample.isLocal = m_BoundingBoxMode != kAutoWorldBox;

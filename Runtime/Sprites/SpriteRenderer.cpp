@@ -348,7 +348,7 @@ void SpriteRenderer::SetDrawMode(SpriteDrawMode mode)
     if (static_cast<Sprite*>(m_Sprite) && GetGameObjectPtr())
     {
         const Vector3f before = m_Data.localBounds.GetExtent(), after = ComputeLocalBounds(mode).GetExtent();
-        Transform& transform = *GetGameObject().GetTransform();
+        Transform& transform = GetTransform();
         const Vector3f scale = transform.GetLocalScale();
         transform.SetLocalScale(
             Vector3f(KeepLength(scale.x, before.x, after.x), KeepLength(scale.y, before.y, after.y), scale.z));

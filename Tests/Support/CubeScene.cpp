@@ -39,7 +39,7 @@ GameObject& CubeScene::MakeTurnedObject(const Vector3f& position, const Vector3f
 MeshRenderer& CubeScene::AddCube(const Vector3f& position, float size, const Material& material)
 {
     MeshRenderer& renderer = AddMeshObject(m_Cube, material, position, {size, size, size});
-    renderer.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0.5F, 0}));
+    renderer.GetTransform().SetRotation(EulerToQuaternion({0, 0.5F, 0}));
     return renderer;
 }
 

@@ -3,6 +3,8 @@
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
@@ -94,6 +96,13 @@ struct StoryCast
         for (Member& member : members)
             member.owner = &make();
         SetAll();
+    }
+    /// The owners go with their game objects. Some may be gone already.
+    void DestroyAll() const
+    {
+        for (const Member& member : members)
+            if (Owner* const owner = member.owner)
+                DestroyObjectHighLevel(&owner->GetGameObject());
     }
     void SetAll()
     {

@@ -4,6 +4,7 @@
 #include "Modules/AI/Builder/TileDataWriter.h"
 #include "Modules/AI/NavMesh/NavMeshTileFormat.h"
 #include "Modules/AI/World/HeightMeshQuery.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
@@ -102,7 +103,7 @@ void NavMeshBuildState::AddTerrain(const NavMeshBuildSource& source, const AABB&
 void NavMeshBuildState::AddMesh(const NavMeshBuildSource& source, size_t index)
 {
     constexpr float kMaxSourceMeshDimension = 100000;
-    const auto* mesh = dynamic_object_cast<Mesh>(Object::IDToPointer(source.object));
+    const Mesh* mesh = PPtr<Mesh>(source.object);
     if (!mesh)
     {
         LogError("RuntimeNavMeshBuilder. Source Mesh missing at index: %i", int32_t(index));

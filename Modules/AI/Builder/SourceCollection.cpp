@@ -85,7 +85,7 @@ private:
     void Add(const Component& component, SourceShape shape, const Matrix4x4f& transform, const Vector3f& size,
              int32_t object)
     {
-        const Transform& owner = *component.GetGameObject().GetTransform();
+        const Transform& owner = component.GetTransform();
         m_Sources.push_back({transform, size, shape, m_Areas.Resolve(owner, m_IsInherited, m_Search.defaultArea),
                              object, component.GetInstanceID(),
                              m_Links.Resolve(owner, m_IsInherited, m_Search.defaultGenerateLinks)});
@@ -177,8 +177,8 @@ void SourceCollector::AddRenderer(MeshRenderer& renderer)
     const Mesh* mesh = renderer.GetSharedMesh();
     if (mesh && renderer.GetEnabled() && IsWanted(renderer.GetGameObject()) &&
         (!m_Search.useBounds || IntersectAABBAABB(renderer.GetWorldAABB(), m_Search.worldBounds)))
-        Add(renderer, kSourceShapeMesh, renderer.GetGameObject().GetTransform()->GetLocalToWorldMatrix(),
-            Vector3f::kZero, mesh->GetInstanceID());
+        Add(renderer, kSourceShapeMesh, renderer.GetTransform().GetLocalToWorldMatrix(), Vector3f::kZero,
+            mesh->GetInstanceID());
 }
 
 void SourceCollector::AddTerrains(const TerrainModuleInterface& terrains)

@@ -168,7 +168,7 @@ static CrowdManager& GetCrowd()
 
 TransformAccess NavMeshAgent::GetAccess() const
 {
-    return GetGameObject().GetTransform()->GetTransformAccess();
+    return GetTransform().GetTransformAccess();
 }
 
 const CrowdAgent* NavMeshAgent::GetAgent() const
@@ -235,7 +235,7 @@ void NavMeshAgent::CreateAgent()
         SetInterested(s_MoveInterest, true);
     SetInterested(s_ScaleInterest, true);
     transform.hierarchy->MarkSubtreeChanged(transform.index, GetMoveMask() | GetScaleMask(), 0);
-    GetGameObject().GetTransform()->PrepareHierarchyForChanges();
+    GetTransform().PrepareHierarchyForChanges();
 }
 
 void NavMeshAgent::DestroyAgent()
@@ -257,7 +257,7 @@ void NavMeshAgent::ReplaceAgent(const Vector3f* newPosition)
         std::copy_n(GetCrowd().GetAgentFilter(m_AgentHandle)->m_AreaCost, kNavMeshAreaCount, costs);
     DestroyAgent();
     if (newPosition)
-        GetGameObject().GetTransform()->SetPosition(*newPosition);
+        GetTransform().SetPosition(*newPosition);
     CreateAgent();
     if (hasCosts && IsOnNavMesh())
         GetCrowd().SetAgentAreaCosts(m_AgentHandle, costs, kNavMeshAreaCount);
@@ -296,8 +296,7 @@ void NavMeshAgent::SynchronizeSimulationIfMoved()
 void NavMeshAgent::PlaceTransform()
 {
     if (const CrowdAgent* agent = GetAgent())
-        GetGameObject().GetTransform()->SetPositionWithLocalOffset(agent->m_Position,
-                                                                   Vector3f(0, -m_Settings.baseOffset, 0));
+        GetTransform().SetPositionWithLocalOffset(agent->m_Position, Vector3f(0, -m_Settings.baseOffset, 0));
 }
 
 Vector3f NavMeshAgent::GetNextPosition()

@@ -2,6 +2,7 @@
 #include "Modules/AI/Components/OffMeshLink.h"
 #include "Modules/AI/Data/NavMeshProjectSettings.h"
 #include "Modules/AI/World/NavMeshManager.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/IsFinite.h"
@@ -48,8 +49,7 @@ float NavMeshAgent::GetRemainingDistance()
 
 Vector3f NavMeshAgent::GetSteeringTarget() const
 {
-    return IsOnNavMesh() ? GetCrowd().GetAgentSteeringTarget(m_AgentHandle)
-                         : GetGameObject().GetTransform()->GetPosition();
+    return IsOnNavMesh() ? GetCrowd().GetAgentSteeringTarget(m_AgentHandle) : GetTransform().GetPosition();
 }
 
 Vector3f NavMeshAgent::GetVelocity() const
@@ -369,7 +369,7 @@ void NavMeshAgent::ActivateCurrentOffMeshLink(bool activated)
         m_DisabledLinkOwner = 0;
         GetNavMeshManager().GetNavMesh()->GetOffMeshConnectionUserId(m_DisabledLinkRef, m_DisabledLinkOwner);
     }
-    if (auto* link = dynamic_object_cast<OffMeshLink>(Object::IDToPointer(m_DisabledLinkOwner)))
+    if (OffMeshLink* link = PPtr<OffMeshLink>(m_DisabledLinkOwner))
         link->SetActivated(activated);
     else
         GetNavMeshManager().SetOffMeshLinkActivated(m_DisabledLinkRef, activated);

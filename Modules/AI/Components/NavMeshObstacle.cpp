@@ -102,7 +102,7 @@ void NavMeshObstacle::Reset()
 
 void NavMeshObstacle::AddToManager()
 {
-    TransformChangeDispatch::Get().SetSystemInterested(GetGameObject().GetTransform()->GetTransformAccess(),
+    TransformChangeDispatch::Get().SetSystemInterested(GetTransform().GetTransformAccess(),
                                                        s_NavMeshObstacleTRSInterest, true);
     GetNavMeshManager().RegisterObstacle(*this);
     m_ChangeFlags |= kSettingsChanged;
@@ -110,7 +110,7 @@ void NavMeshObstacle::AddToManager()
 
 void NavMeshObstacle::RemoveFromManager()
 {
-    TransformChangeDispatch::Get().SetSystemInterested(GetGameObject().GetTransform()->GetTransformAccess(),
+    TransformChangeDispatch::Get().SetSystemInterested(GetTransform().GetTransformAccess(),
                                                        s_NavMeshObstacleTRSInterest, false);
     GetNavMeshManager().UnregisterObstacle(*this);
 }
@@ -185,7 +185,7 @@ static Vector3f Abs(const Vector3f& v)
 
 Vector3f NavMeshObstacle::GetWorldExtents() const
 {
-    const Vector3f scale = Abs(GetGameObject().GetTransform()->GetWorldScaleLossy());
+    const Vector3f scale = Abs(GetTransform().GetWorldScaleLossy());
     if (m_Shape == kObstacleShapeBox)
         return Scale(scale, m_Extents);
     const float radius = std::max(scale.x, scale.z) * m_Extents.x;
@@ -194,7 +194,7 @@ Vector3f NavMeshObstacle::GetWorldExtents() const
 
 NavMeshCarveShape NavMeshObstacle::GetCarveShape() const
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const Quaternionf rotation = transform.GetRotation();
     NavMeshCarveShape shape;
     shape.m_Shape = NavMeshObstacleShape(m_Shape);
@@ -223,7 +223,7 @@ void NavMeshObstacle::CollectMovedTransforms()
 
 void NavMeshObstacle::TakeSnapshot()
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     m_LastPosition = transform.GetPosition();
     m_LastRotation = transform.GetRotation();
     m_LastScale = transform.GetWorldScaleLossy();
@@ -236,7 +236,7 @@ bool NavMeshObstacle::HasMoved(float threshold) const
 {
     if (m_ChangeFlags == 0 || m_ChangeFlags & kSettingsChanged)
         return m_ChangeFlags != 0;
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const float limit = threshold * threshold;
     const float angle = 2 * std::acos(std::min(std::abs(Dot(m_LastRotation, transform.GetRotation())), 1.0F));
     const float largestSize = std::max(m_SizeSqr, SqrMagnitude(GetWorldExtents())); // it may grow out of nothing

@@ -4,6 +4,7 @@
 #include "Modules/AI/Components/NavMeshObstacle.h"
 #include "Modules/AI/Components/OffMeshLink.h"
 #include "Modules/AI/World/NavMeshWorld.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -80,7 +81,7 @@ void NavMeshManager::RefreshOffMeshLinks()
         link->UpdateMovedPositions();
     for (const auto& [agent, owner] : travellers)
     {
-        const auto* link = dynamic_object_cast<OffMeshLink>(Object::IDToPointer(owner));
+        const OffMeshLink* link = PPtr<OffMeshLink>(owner);
         if (link && link->GetConnection() != 0)
             agent->SetCurrentOffMeshLinkRef(link->GetConnection());
     }
@@ -146,7 +147,7 @@ static void RescaleAgents(void*, uint32_t, const TransformChangeRecord* changes,
 
 void NavMeshManager::SynchronizeAgentSimulation(NavMeshAgent& agent)
 {
-    agent.MoveSimulation(agent.GetGameObject().GetTransform()->GetTransformAccess(), 0);
+    agent.MoveSimulation(agent.GetTransform().GetTransformAccess(), 0);
 }
 
 void NavMeshManager::UpdateCrowd()

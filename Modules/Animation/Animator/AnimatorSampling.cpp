@@ -55,7 +55,7 @@ bool Animator::SampleClip(AnimationClip& clip, float time)
     if (clip.IsLegacy() || m_IsWritingProperties || (!constant && !m_HasTransformHierarchy))
         return false;
     clip.EnsureMuscleClip();
-    AnimatorRig rig(*GetGameObject().GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
+    AnimatorRig rig(GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
     AnimationClip* const clips[] = {&clip};
     rig.Bind(BuildClipBindingSet(clips), false);
 

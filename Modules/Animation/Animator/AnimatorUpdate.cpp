@@ -272,7 +272,7 @@ void AnimatorUpdate::EvaluateMotion(Job& job)
     AnimatorRig& rig = *animator.m_Rig;
     if (!animator.IsPlayingBack())
         rig.ReadRoot();
-    rig.ProcessRootMotion({animator.m_Sources.data(), animator.m_Sources.size()}, job.input);
+    rig.ProcessRootMotion(animator.m_Sources, job.input);
     rig.avatar.ApplyFeetPivot();
     if (!animator.IsPlayingBack()) // what is recorded has got there already
         animator.m_TargetMatch.Apply(animator.GetOwnControllerPlayable(), rig.avatar);
@@ -439,7 +439,7 @@ void AnimatorUpdate::EvaluatePose(Job& job)
     rig.ReadRoot();
     AnimationPassInput input = job.input;
     input.deltaTime = avatar.input.deltaTime;
-    rig.ProcessAnimation({animator.m_Sources.data(), animator.m_Sources.size()}, input);
+    rig.ProcessAnimation(animator.m_Sources, input);
     if (!avatar.constant.IsHuman())
         return;
     const bool hasSingleLayer =

@@ -73,7 +73,7 @@ static void NameBones(const SkinnedMeshRenderer& renderer, const Transform& root
 static void ReplaceRootBone(SkinnedMeshRenderer& renderer, const Transform& rootBone)
 {
     const TransformAccess bone = rootBone.GetTransformAccess();
-    Transform& transform = *renderer.GetGameObject().GetTransform();
+    Transform& transform = renderer.GetTransform();
     if (SetWorldPoseOfTransformAccess(transform.GetTransformAccess(), bone.GetPosition(), bone.GetRotation(),
                                       bone.GetWorldScale()))
         transform.PrepareHierarchyForChanges();

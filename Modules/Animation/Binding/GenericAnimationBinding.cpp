@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Human/HumanCurveNames.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -53,7 +54,7 @@ void GenericAnimationBindings::RegisterCustomBinding(const NativeTypeRecord& typ
 
 static const MonoScript* FindScript(int32_t scriptID)
 {
-    return dynamic_object_cast<MonoScript>(Object::IDToPointer(scriptID));
+    return PPtr<MonoScript>(scriptID);
 }
 
 bool IsAnimatorClass(const NativeTypeRecord* type)

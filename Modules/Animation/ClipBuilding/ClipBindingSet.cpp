@@ -3,6 +3,7 @@
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Data/NameHash.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Mono/MonoScript.h"
@@ -32,7 +33,7 @@ uint32_t GetCurveCount(const GenericBinding& binding)
 
 ScriptingClassPtr GetScriptClass(int32_t scriptID)
 {
-    const auto* script = dynamic_object_cast<MonoScript>(Object::IDToPointer(scriptID));
+    const MonoScript* script = PPtr<MonoScript>(scriptID);
     return script ? script->GetClass() : nullptr;
 }
 

@@ -33,7 +33,7 @@ void AimConstraint::Reset()
 
 void AimConstraint::ResetFromComponents()
 {
-    m_AtRest = GetGameObject().GetTransform()->GetLocalEulerAngles();
+    m_AtRest = GetTransform().GetLocalEulerAngles();
 }
 
 void AimConstraint::Describe(ConstraintComponentData& data) const

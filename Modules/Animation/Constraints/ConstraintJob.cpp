@@ -25,7 +25,7 @@ void ConstraintJobData::Clear()
 void ConstraintJobData::Add(const IConstraint& constraint)
 {
     ConstraintComponentData& item = m_Items.emplace_back();
-    item.constrainedTransform = constraint.GetGameObject().GetTransform()->GetTransformAccess();
+    item.constrainedTransform = constraint.GetTransform().GetTransformAccess();
     item.firstSource = uint32_t(m_Sources.size());
     const dynamic_array<ConstraintSource>& sources = constraint.GetSources();
     for (size_t i = 0; i < sources.size(); ++i)

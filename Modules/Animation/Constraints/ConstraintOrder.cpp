@@ -46,7 +46,7 @@ static void RankInHierarchies(const IntrusiveList<IConstraint>& known, const Con
     {
         if (!CouldWork(constraint))
             continue;
-        const Transform& transform = *constraint.GetGameObject().GetTransform();
+        const Transform& transform = constraint.GetTransform();
         constraint.GetRank().isAlone = counts.find(GetHierarchy(transform))->second == 1;
         if (!constraint.GetRank().isAlone)
             ForEachConstraintUpwards(transform.GetParent(), [](IConstraint& above) { ++above.GetRank().rank; });
@@ -107,7 +107,7 @@ void SortConstraintsByDependencies(const IntrusiveList<IConstraint>& known, cons
     {
         constraint.GetRank() = {};
         if (CouldWork(constraint))
-            ++counts[GetHierarchy(*constraint.GetGameObject().GetTransform())];
+            ++counts[GetHierarchy(constraint.GetTransform())];
     }
     RankInHierarchies(known, counts, sorted);
     dynamic_array<const IConstraint*> toFollow;

@@ -38,7 +38,7 @@ void ParentConstraint::Reset()
 
 void ParentConstraint::ResetFromComponents()
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     m_TranslationAtRest = transform.GetLocalPosition();
     m_RotationAtRest = transform.GetLocalEulerAngles();
 }

@@ -19,7 +19,7 @@ IMPLEMENT_OBJECT_TRANSFER(PositionConstraint)
 
 void PositionConstraint::ResetFromComponents()
 {
-    m_AtRest = GetGameObject().GetTransform()->GetLocalPosition();
+    m_AtRest = GetTransform().GetLocalPosition();
 }
 
 void PositionConstraint::Describe(ConstraintComponentData& data) const

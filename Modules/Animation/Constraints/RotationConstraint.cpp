@@ -20,7 +20,7 @@ IMPLEMENT_OBJECT_TRANSFER(RotationConstraint)
 
 void RotationConstraint::ResetFromComponents()
 {
-    m_AtRest = GetGameObject().GetTransform()->GetLocalEulerAngles();
+    m_AtRest = GetTransform().GetLocalEulerAngles();
 }
 
 void RotationConstraint::Describe(ConstraintComponentData& data) const

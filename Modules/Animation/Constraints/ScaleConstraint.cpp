@@ -19,7 +19,7 @@ IMPLEMENT_OBJECT_TRANSFER(ScaleConstraint)
 
 void ScaleConstraint::ResetFromComponents()
 {
-    m_AtRest = GetGameObject().GetTransform()->GetLocalScale();
+    m_AtRest = GetTransform().GetLocalScale();
 }
 
 void ScaleConstraint::Describe(ConstraintComponentData& data) const

@@ -389,11 +389,11 @@ void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped, bool
                                                                    : a->GetName() > b->GetName();
                          });
     if (dirtyMask & AnimationState::kCurvesDirty || m_Mixer.NeedsBinding())
-        m_Mixer.Bind(m_States, *GetGameObject().GetTransform());
+        m_Mixer.Bind(m_States, GetTransform());
 
     if (poseMayWait)
     {
-        TransformHierarchy& hierarchy = *GetGameObject().GetTransform()->GetTransformAccess().hierarchy;
+        TransformHierarchy& hierarchy = *GetTransform().GetTransformAccess().hierarchy;
         if (stopped.empty() && m_Mixer.DrivesOnly(hierarchy))
             return AnimationManager::Get().AddPose(*this, hierarchy);
         AnimationManager::Get().WritePoses(); // may be in the same hierarchy
@@ -401,7 +401,7 @@ void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped, bool
     for (AnimationState* state : stopped)
         state->BeginStopFrameSample();
     if (WritePose())
-        GetGameObject().GetTransform()->PrepareHierarchyForChanges();
+        GetTransform().PrepareHierarchyForChanges();
     for (AnimationState* state : stopped)
         state->EndStopFrameSample();
 
@@ -414,7 +414,7 @@ void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped, bool
 
 bool Animation::WritePose()
 {
-    return m_Mixer.WritePose(m_States, *GetGameObject().GetTransform(), m_AnimatePhysics);
+    return m_Mixer.WritePose(m_States, GetTransform(), m_AnimatePhysics);
 }
 
 void Animation::SyncLayerTime(int32_t layer)

@@ -49,6 +49,6 @@ void AnimationManager::WritePoses()
     WriteHierarchies(m_Poses, kFewestForJobs, [](Pose& pose) { pose.hasChanged = pose.animation->WritePose(); });
     for (const Pose& pose : m_Poses)
         if (pose.hasChanged)
-            pose.animation->GetGameObject().GetTransform()->PrepareHierarchyForChanges();
+            pose.animation->GetTransform().PrepareHierarchyForChanges();
     m_Poses.clear();
 }

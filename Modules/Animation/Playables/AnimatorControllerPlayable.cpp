@@ -322,7 +322,7 @@ void AnimatorControllerPlayable::UpdateStateMachines(float deltaTime)
         }
         const StateMachineInput input = {.deltaTime = deltaTime,
                                          .speed = m_AnimatorSpeed,
-                                         .layers = {machine.layers.data(), machine.layers.size()},
+                                         .layers = machine.layers,
                                          .layerIndex = machine.owner,
                                          .isFirstUpdate = memory.phase == ControllerMemory::kFirstUpdate,
                                          .parameters = memory.parameters,

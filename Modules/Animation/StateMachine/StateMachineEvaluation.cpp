@@ -244,8 +244,7 @@ float Evaluation::EvaluateMotions(StatePlayer player, const StateConstant& state
             layer.mixer->SetLeaves(player, {}, 0, false);
             continue;
         }
-        const float length =
-            m_Input.blendTrees.Evaluate(*tree, {parameters.floats.data(), parameters.floats.size()}, m_Input.clips);
+        const float length = m_Input.blendTrees.Evaluate(*tree, parameters.floats, m_Input.clips);
         layer.mixer->SetLeaves(player, m_Input.blendTrees.GetLeaves(), std::clamp(cycleOffset, 0.0F, 1.0F), mirror);
         duration += length * layer.timingWeight * share;
         share -= layer.timingWeight * share;

@@ -130,8 +130,7 @@ void AudioReverbZone::ReleaseReverb()
 void AudioReverbZone::Update()
 {
     if (m_Reverb)
-        m_Reverb->Set3DAttributes(ToSoundKit(GetGameObject().GetTransform()->GetPosition()), m_MinDistance,
-                                  m_MaxDistance);
+        m_Reverb->Set3DAttributes(ToSoundKit(GetTransform().GetPosition()), m_MinDistance, m_MaxDistance);
 }
 
 void AudioReverbZone::ApplyProperties()

@@ -26,7 +26,7 @@ void AudioListener::InitializeClass()
 
 void AudioListener::AddToManager()
 {
-    m_Position = GetGameObject().GetTransform()->GetPosition();
+    m_Position = GetTransform().GetPosition();
     AppearAt(m_Position);
     GetAudioManager().AddListener(m_ManagerNode);
     ApplyFilters();
@@ -42,14 +42,14 @@ void AudioListener::RemoveFromManager()
 void AudioListener::Update()
 {
     if (IsUpdatedIn(kFrameUpdate))
-        MeasureVelocity(GetGameObject().GetTransform()->GetPosition());
+        MeasureVelocity(GetTransform().GetPosition());
     UpdatePlace();
 }
 
 void AudioListener::FixedUpdate()
 {
     if (IsUpdatedIn(kFixedUpdate))
-        MeasureVelocity(GetGameObject().GetTransform()->GetPosition());
+        MeasureVelocity(GetTransform().GetPosition());
 }
 
 void AudioListener::UpdatePlace()

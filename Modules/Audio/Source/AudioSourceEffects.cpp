@@ -297,7 +297,7 @@ void AudioSource::CopyPluginData()
     if (!m_Spatializer && !m_AmbisonicDecoder)
         return;
     const Parameters& p = m_Parameters;
-    const Matrix4x4f sourceMatrix = GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    const Matrix4x4f sourceMatrix = GetTransform().GetLocalToWorldMatrix();
     const AudioListener* listener = GetAudioManager().GetListener();
     const Matrix4x4f& listenerMatrix = listener ? listener->GetWorldToLocalMatrix() : sourceMatrix;
     AudioAmbisonicData place;

@@ -67,14 +67,14 @@ void AudioSource::UpdateVelocity()
 /// Begins where the object is. It has come from nowhere, so that only a rigid body may give it a velocity.
 void AudioSource::AppearHere()
 {
-    AppearAt(GetGameObject().GetTransform()->GetPosition());
+    AppearAt(GetTransform().GetPosition());
     UpdateVelocity();
 }
 
 void AudioSource::UpdateParameters()
 {
     Parameters& p = m_Parameters;
-    const Vector3f position = GetGameObject().GetTransform()->GetPosition();
+    const Vector3f position = GetTransform().GetPosition();
     p.position = position;
 
     const AudioListener* listener = GetAudioManager().GetListener();

@@ -178,7 +178,7 @@ TEST_F(AudioEffectsTest, ZonesReverberateAroundTheListener)
         return MeasureStereo(PlayFrames(10), 1000).first;
     };
     EXPECT_GT(measureTail(), 0.001f);
-    zone.GetGameObject().GetTransform()->SetPosition(Vector3f(100, 0, 0));
+    zone.GetTransform().SetPosition(Vector3f(100, 0, 0));
     PlayFrames(800);
     EXPECT_LT(measureTail(), 0.0001f);
 }

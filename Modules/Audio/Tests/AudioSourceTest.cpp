@@ -149,7 +149,7 @@ TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
     for (const auto& c : cases)
     {
         SCOPED_TRACE(c.position.x);
-        source.GetGameObject().GetTransform()->SetPosition(c.position);
+        source.GetTransform().SetPosition(c.position);
         source.SetRolloffMode(c.rolloffMode);
         PlayFrames(2);
         const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
@@ -160,9 +160,9 @@ TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
     // A mirrored level has the listener look where its camera does.
     Transform& level = *CreateActiveGameObjectWithComponents("level", {"Transform"})->GetTransform();
     level.SetLocalScale({1, 1, -1});
-    listener.GetGameObject().GetTransform()->SetParent(&level, Transform::kKeepLocalPose);
+    listener.GetTransform().SetParent(&level, Transform::kKeepLocalPose);
     source.SetRolloffMode(AudioSource::kLogarithmicRolloff);
-    source.GetGameObject().GetTransform()->SetPosition({-2, 0, 0});
+    source.GetTransform().SetPosition({-2, 0, 0});
     PlayFrames(2);
     EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 0.25f, 0.002f);
 }
@@ -174,7 +174,7 @@ TEST_F(AudioSourceTest, IsHeardByTheNewestListenerAlone)
     source.SetClip(&MakeClip(1000));
     source.SetLoop(true);
     source.SetSpatialBlend(1);
-    source.GetGameObject().GetTransform()->SetPosition({5, 0, 0});
+    source.GetTransform().SetPosition({5, 0, 0});
     GameObject& newer = *CreateActiveGameObjectWithComponents("newer", {"Transform", "AudioListener"});
     newer.GetTransform()->SetPosition({7, 0, 0});
     source.Play();
@@ -194,7 +194,7 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     {
         GetTimeManager().Update(frame * 0.01);
         const float jump = frame < 20 ? 0 : 500; // is not heard
-        source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame) + jump));
+        source.GetTransform().SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame) + jump));
         source.PlayOneShot(shot, 0); // does not make it stand still
         const std::vector<float> heard = PlayFrames(1);
         if (frame >= 10)
@@ -238,7 +238,7 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
     } physics;
     GameObject& car = *CreateActiveGameObjectWithComponents("car", {"Transform"});
     AudioSource& source = AddHum();
-    source.GetGameObject().GetTransform()->SetParent(car.GetTransform());
+    source.GetTransform().SetParent(car.GetTransform());
     car.GetTransform()->SetPosition({0, 0, 50});
     for (int frame = 0; frame < 3; ++frame)
         GetTimeManager().Update(frame * 0.01);
@@ -251,7 +251,7 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
     EXPECT_GT(MeasureStereo(PlayFrames(10), 1100).first, 0.1f);
     EXPECT_EQ(source.GetVelocityUpdateMode(), AudioSource::kFixedUpdate);
 
-    listener.GetGameObject().GetTransform()->SetPosition({50, 0, 49.66F});
+    listener.GetTransform().SetPosition({50, 0, 49.66F});
     PlayFrames(2);
     EXPECT_LT(MeasureStereo(PlayFrames(10), 1000).second, 0.01f) << "on the left";
     source.SetMute(true);
@@ -268,7 +268,7 @@ TEST_F(AudioSourceTest, HasASteadyPitchHoweverItIsMoved)
 {
     AudioSource& source = AddHum();
     source.Play();
-    Transform& transform = *source.GetGameObject().GetTransform();
+    Transform& transform = source.GetTransform();
     TimeManager& time = GetTimeManager();
     time.SetCaptureDeltaTime(1 / 60.0F);
     for (const AudioSource::VelocityUpdateMode measured : {AudioSource::kFrameUpdate, AudioSource::kFixedUpdate})

@@ -35,7 +35,7 @@ TEST_F(PluginEffectsTest, SpatializersPlaceTheSound)
 {
     EXPECT_EQ(manager.GetSpatializerPluginName(), "Sides");
     AudioSource& source = AddSource({"Transform", "AudioSource", "AudioLowPassFilter"});
-    source.GetGameObject().GetTransform()->SetPosition(Vector3f(-2, 0, 0));
+    source.GetTransform().SetPosition(Vector3f(-2, 0, 0));
     source.SetClip(&MakeClip(1000));
     source.SetLoop(true);
     source.SetSpatialBlend(1);
@@ -57,7 +57,7 @@ TEST_F(PluginEffectsTest, SpatializersPlaceTheSound)
         EXPECT_NEAR(left, expected, 0.05f) << postEffects;
         EXPECT_EQ(right, 0);
     }
-    listener.GetGameObject().GetTransform()->SetPosition(Vector3f(-4, 0, 0));
+    listener.GetTransform().SetPosition(Vector3f(-4, 0, 0));
     PlayFrames(5);
     const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
     EXPECT_NEAR(right, expected, 0.05f);

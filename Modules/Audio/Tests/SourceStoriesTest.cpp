@@ -32,7 +32,7 @@ struct SourceStoriesTest : testing::Test, AudioSystem
         source.SetClip(clips[0]);
         source.SetLoop(true);
         source.SetSpatialBlend(1);
-        source.GetGameObject().GetTransform()->SetPosition({2, 0, 1});
+        source.GetTransform().SetPosition({2, 0, 1});
         return source;
     }
 
@@ -92,7 +92,7 @@ const Setting kSettings[] = {
      [](AudioSource& source, const World&, int choice)
      {
          const Vector3f kPlaces[] = {{0, 0, 2}, {-3, 0, 1}, {5, 1, 0}, {0, -9, 9}};
-         source.GetGameObject().GetTransform()->SetPosition(kPlaces[choice]);
+         source.GetTransform().SetPosition(kPlaces[choice]);
      }},
     {"minimum distance",
      [](AudioSource& source, const World&, int choice) { source.SetMinDistance(0.5F * float(choice)); }},
@@ -204,7 +204,7 @@ const Event kEvents[] = {
     {"it flies by",
      [](AudioSource& source, World& world)
      {
-         Transform& transform = *source.GetGameObject().GetTransform();
+         Transform& transform = source.GetTransform();
          const Vector3f place = transform.GetPosition();
          for (int i = 0; i < 3; ++i)
          {
@@ -216,9 +216,9 @@ const Event kEvents[] = {
     {"the ears are elsewhere",
      [](AudioSource&, World& world)
      {
-         world.listener.GetGameObject().GetTransform()->SetPosition({9, 0, 0});
+         world.listener.GetTransform().SetPosition({9, 0, 0});
          world.PlayFrames(2);
-         world.listener.GetGameObject().GetTransform()->SetPosition(Vector3f::kZero);
+         world.listener.GetTransform().SetPosition(Vector3f::kZero);
      }},
     {"a crowd is louder",
      [](AudioSource&, World& world)

@@ -53,7 +53,7 @@ Mesh& MakeCurtain(int columns, int rows, float height)
 // A stage holds the rail, a ball, a pole and the curtain itself, in this order.
 Transform& GetStage(const Cloth& cloth)
 {
-    return *cloth.GetGameObject().GetTransform()->GetParent();
+    return *cloth.GetTransform().GetParent();
 }
 Transform& GetRail(const Cloth& cloth)
 {
@@ -150,12 +150,12 @@ const StoryProperty<Cloth> kProperties[] = {
     {"tethers", 2, [](Cloth& c, int v) { Set<&ClothSettings::useTethers>(c, v, true, false); }},
     {"ball", 3,
      [](Cloth& c, int v) {
-         GetBall(c).GetGameObject().GetTransform()->SetLocalPosition({0, -0.5f, 0.7f - 0.2f * float(v)});
+         GetBall(c).GetTransform().SetLocalPosition({0, -0.5f, 0.7f - 0.2f * float(v)});
      }},
     {"size of the ball", 2, [](Cloth& c, int v) { GetBall(c).SetRadius(0.3f + 0.1f * float(v)); }},
     {"pole", 3,
      [](Cloth& c, int v) {
-         GetPole(c).GetGameObject().GetTransform()->SetLocalPosition({0, -0.8f, 0.7f - 0.2f * float(v)});
+         GetPole(c).GetTransform().SetLocalPosition({0, -0.8f, 0.7f - 0.2f * float(v)});
      }},
     {"obstacles", 3,
      [](Cloth& c, int v)
@@ -219,7 +219,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         std::vector<Vector3f> vertices;
         const auto positions = mesh.GetSharedMeshData().vertices.GetChannelData<Vector3f>(kChannelPosition);
         for (uint32_t i = 0; i < mesh.GetVertexCount(); ++i)
-            vertices.push_back(cloth.GetGameObject().GetTransform()->TransformPoint(positions[i]));
+            vertices.push_back(cloth.GetTransform().TransformPoint(positions[i]));
         DestroyObjectImmediate(&mesh);
         return vertices;
     }

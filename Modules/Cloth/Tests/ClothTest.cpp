@@ -189,7 +189,7 @@ TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
     for (const float scale : {1.0f, 0.5f, -0.5f})
     {
         Cloth& cloth = AddFlag(corner);
-        Transform& root = *cloth.GetGameObject().GetTransform();
+        Transform& root = cloth.GetTransform();
         root.SetLocalRotation(EulerToQuaternion({0.4f, 0.8f, scale}));
         root.SetLocalScale({scale, std::abs(scale), std::abs(scale)});
         const ClothConstrainCoefficients fixed = {.maxDistance = 0};
@@ -215,7 +215,7 @@ TEST_F(ClothTest, ClothStaysWhereItIsWhenItGetsAnotherRootBone)
 {
     Cloth& flag = AddFlag({0, 0, 0});
     SkinnedMeshRenderer& renderer = GetRenderer(flag);
-    TieTo(renderer, *flag.GetGameObject().GetTransform());
+    TieTo(renderer, flag.GetTransform());
     FixAtPole(flag);
     Run(50);
     const Vector3f center = renderer.GetWorldAABB().m_Center;
@@ -273,7 +273,7 @@ TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
     flag.SetCapsuleColliders(capsules);
     Run(5);
     const dynamic_array<Vector3f> before = flag.GetSimulated()->GetPositions();
-    flag.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    flag.GetTransform().SetLocalScale({-1, 1, 1});
     Run(1);
     for (size_t i = 0; i < before.size(); ++i)
     {
@@ -320,7 +320,7 @@ TEST_F(ClothTest, NormalsPointAsThoseOfTheMesh)
             mesh.SetNormals(normals, 3 * sides);
             mesh.SetIndices(triangles, 3 * sides, 0, kPrimitiveTriangles);
             GetRenderer(cloth).SetMesh(PPtr<Mesh>(&mesh));
-            cloth.GetGameObject().GetTransform()->SetLocalScale({scale, 1, 1});
+            cloth.GetTransform().SetLocalScale({scale, 1, 1});
             Run(2);
             Mesh& baked = *Mesh::Create();
             GetRenderer(cloth).BakeMesh(baked, true);
@@ -348,7 +348,7 @@ TEST_F(ClothTest, CapesOfRunnersDontTremble)
             const auto run = [&](bool isNow)
             {
                 if (isNow)
-                    cape.GetGameObject().GetTransform()->SetPosition({0, 0, float(5 * time.GetCurTime())});
+                    cape.GetTransform().SetPosition({0, 0, float(5 * time.GetCurTime())});
             };
             float place = 0, way = 0, jerk = 0;
             for (int i = 0; float(i) * frame < 4; ++i)
@@ -374,7 +374,7 @@ TEST_F(ClothTest, CapesOfRunnersDontTremble)
 TEST_F(ClothTest, ClothLiesOnColliders)
 {
     Cloth& cloth = AddFlag({-1.5f, 0, 0});
-    cloth.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1.57079633f, 0, 0})); // flat
+    cloth.GetTransform().SetRotation(EulerToQuaternion({1.57079633f, 0, 0})); // flat
     GameObject& ball = MakeGameObject("Ball", {0, -0.6f, 1});
     const ClothSphereColliderPair pair = {PPtr<SphereCollider>(&Add<SphereCollider>(ball)), {}};
     GameObject& beam = MakeGameObject("Beam", {0, -3, 1});
@@ -428,7 +428,7 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     renderer.SetEnabled(false);
     Run(2);
     const float depth = getDepth();
-    renderer.GetGameObject().GetTransform()->SetPosition({-12.8f, -5.6f, 10.4f}); // still before the camera
+    renderer.GetTransform().SetPosition({-12.8f, -5.6f, 10.4f}); // still before the camera
     renderer.SetEnabled(true);
     Run(4);
     EXPECT_NEAR(getDepth(), depth, 0.2f);

@@ -95,7 +95,7 @@ static bool GetWorldBounds(Object& object, AABB& bounds)
     if (!terrains || &object.GetType() != terrainType)
         return false;
     bounds = terrains->GetBounds(object);
-    bounds.m_Center += static_cast<Component&>(object).GetGameObject().GetTransform()->GetPosition();
+    bounds.m_Center += static_cast<Component&>(object).GetTransform().GetPosition();
     return true;
 }
 

@@ -59,8 +59,7 @@ Hash128 ComputeEnvironmentLightingHash()
 Hash128 ComputeSkyboxLightingHash(const Material& skybox)
 {
     const Light* const sun = GetRenderSettings().FindSun(RuntimeScene::kDefaultCullingMask);
-    const Vector3f toSun =
-        sun ? sun->GetGameObject().GetTransform()->TransformDirection(-Vector3f::kZAxis) : -Vector3f::kZAxis;
+    const Vector3f toSun = sun ? sun->GetTransform().TransformDirection(-Vector3f::kZAxis) : -Vector3f::kZAxis;
     Hash128 direction;
     Fold(direction, std::array{Quantize(toSun.x), Quantize(toSun.y), Quantize(toSun.z)});
     Hash128 hash = ComputeMetaPassHash(&skybox);

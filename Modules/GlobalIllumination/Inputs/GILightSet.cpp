@@ -50,7 +50,7 @@ GILightSet::~GILightSet()
 
 static TransformAccess GetTransform(const Light& light)
 {
-    return light.GetGameObject().GetTransform()->GetTransformAccess();
+    return light.GetTransform().GetTransformAccess();
 }
 
 void GILightSet::OnLightAdded(Light& light)

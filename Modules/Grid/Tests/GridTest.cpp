@@ -61,7 +61,7 @@ TEST_F(GridTest, CornersOfSmallCellsAreFoundFarOut)
         {
             grid.SetCellLayout(layout);
             grid.SetCellSize({0.64F, 0.32F, 1});
-            grid.GetGameObject().GetTransform()->SetPosition({place, place, 0});
+            grid.GetTransform().SetPosition({place, place, 0});
             for (int i = -3000; i <= 3000; ++i)
             {
                 const int3_storage cell = {i, 7 * i % 100, 0};

@@ -77,7 +77,7 @@ void ExternalForcesModule::Prepare(ParticleSystemUpdateContext& context)
     const auto add = [&context](ParticleSystemForceField& field)
     {
         UpdateVectorField(field);
-        const Transform& transform = *field.GetGameObject().GetTransform();
+        const Transform& transform = field.GetTransform();
         Matrix4x4f localToWorld = transform.GetLocalToWorldMatrix();
         RestoreDepthBelowParents(localToWorld, transform.GetRotation());
         context.forceSources.push_back(

@@ -44,7 +44,7 @@ template <class Function>
 void ForEachPart(const ParticleSystem& system, bool withChildren, bool onlyActive, Function function)
 {
     dynamic_array<EffectPart> parts(kMemTempAlloc);
-    Collect(*system.GetGameObject().GetTransform(), withChildren, onlyActive, parts);
+    Collect(system.GetTransform(), withChildren, onlyActive, parts);
     for (const EffectPart& part : parts)
         if (ParticleSystem* const found = part.system; found && found->GetGameObjectPtr())
             if (!function(*found, part.role))

@@ -53,7 +53,7 @@ void ParticleSystem::SetPlayOnAwake(bool playOnAwake)
 {
     m_MainSettings.playOnAwake = playOnAwake;
     ReportObjectChanged(this);
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     for (const Transform& child : transform.GetChildren())
         if (auto* const system = child.GetGameObject().GetComponent<ParticleSystem>())
             system->SetPlayOnAwake(playOnAwake);

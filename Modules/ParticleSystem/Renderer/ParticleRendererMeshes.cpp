@@ -142,8 +142,7 @@ bool ParticleSystemRenderer::CanUseMeshGPUInstancing() const
 ParticleVertexLayout ParticleSystemRenderer::GetVertexLayout(const ParticleMeshSet& meshes) const
 {
     if (m_Settings.useCustomVertexStreams)
-        return ParticleVertexLayout::FromStreams({m_Settings.vertexStreams.data(), m_Settings.vertexStreams.size()},
-                                                 meshes.isInstanced);
+        return ParticleVertexLayout::FromStreams(m_Settings.vertexStreams, meshes.isInstanced);
     if (meshes.choice.count == 0)
         return ParticleVertexLayout::ForMeshes(true, false, 1);
     const uint32_t channels = meshes.meshes[0]->source->vertices.GetChannelMask();

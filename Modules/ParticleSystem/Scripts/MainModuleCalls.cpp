@@ -86,7 +86,7 @@ void SetPlayOnAwake(LiveModule module, bool playOnAwake)
 {
     const auto getParent = [](const ParticleSystem& child)
     {
-        const Transform* const parent = child.GetGameObject().GetTransform()->GetParent();
+        const Transform* const parent = child.GetTransform().GetParent();
         return parent ? parent->GetGameObject().GetComponent<ParticleSystem>() : nullptr;
     };
     ParticleSystem* top = &*module;

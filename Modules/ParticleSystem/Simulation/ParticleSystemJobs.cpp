@@ -92,7 +92,7 @@ void ParticleSystem::CleanupClass()
 
 void ParticleSystem::SetTransformInterests(bool interested)
 {
-    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess transform = GetTransform().GetTransformAccess();
     TransformHierarchyChangeDispatch& hierarchies = TransformHierarchyChangeDispatch::Get();
     if (hierarchies.IsSystemInterested(transform, s_ParentWatcher) == interested)
         return;
@@ -108,7 +108,7 @@ static ProfilerMarker s_FinishUpdate("ParticleSystem.Update2", kProfilerParticle
 void ParticleSystem::ApplyColliderForces()
 {
     if (!m_State.colliderForces.empty())
-        GetPhysicsQueryInterface()->ApplyColliderForces({m_State.colliderForces.data(), m_State.colliderForces.size()});
+        GetPhysicsQueryInterface()->ApplyColliderForces(m_State.colliderForces);
     if (!m_State.colliderForces2D.empty())
         GetPhysics2DModuleInterface()->ApplyColliderForces(
             {m_State.colliderForces2D.data(), m_State.colliderForces2D.size()});

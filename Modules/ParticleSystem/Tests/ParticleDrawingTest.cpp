@@ -118,7 +118,7 @@ struct OrbitDrawingTest : ParticleDrawingTest
 TEST_F(OrbitDrawingTest, AParticleIsSeenWhereItsOrbitLeads)
 {
     camera->SetOrthographic(false);
-    camera->GetGameObject().GetTransform()->SetPosition({0, 0, -5});
+    camera->GetTransform().SetPosition({0, 0, -5});
     ParticleSystem& system = AddSystem({MakeParticle({1, 0, 0}, kRed, 0.5f)}, ParticleRenderMode::kBillboard);
     VelocityModule& velocity = system.GetModules().velocity;
     velocity.enabled = true;
@@ -188,8 +188,7 @@ TEST_F(ParticleDrawingTest, AFrameShowsNothingOfWhatLiesBesideItInItsSheet)
     for (int i = 0; i < 16; ++i)
     {
         constexpr float kHalfPixel = 1.0f / 32;
-        camera->GetGameObject().GetTransform()->SetPosition(
-            {float(i % 4) * kHalfPixel, float(i / 4) * kHalfPixel, -10});
+        camera->GetTransform().SetPosition({float(i % 4) * kHalfPixel, float(i / 4) * kHalfPixel, -10});
         RenderFrame();
         const Picture seen = window.GetPicture();
         size_t redCount = 0;
@@ -208,7 +207,7 @@ TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
     const Vector3f corners[] = {{-5, -10, 0}, {0, 10, 0}, {5, -10, 0}};
     mesh.SetVertices(corners, 3);
     mesh.RecalculateBounds();
-    camera->GetGameObject().GetTransform()->SetPosition({0, 9, -10});
+    camera->GetTransform().SetPosition({0, 9, -10});
     system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1f);
     RenderFrame();
     EXPECT_EQ(window.GetPixel(80, 20), (OffscreenDevice::Pixel{255, 0, 0, 255}));
@@ -217,8 +216,8 @@ TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
 TEST_F(ParticleDrawingTest, ParticlesStayInSightFarFromAWideEmitter)
 {
     ParticleSystem& system = AddSystem({MakeParticle({0, 7, 0}, kRed)}, ParticleRenderMode::kBillboard);
-    system.GetGameObject().GetTransform()->SetPosition({0, -4, 0});
-    system.GetGameObject().GetTransform()->SetLocalScale({3, 1, 1});
+    system.GetTransform().SetPosition({0, -4, 0});
+    system.GetTransform().SetLocalScale({3, 1, 1});
     RenderFrame();
     EXPECT_EQ(window.GetPixel(80, 128), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
@@ -262,9 +261,9 @@ TEST_F(ParticleDrawingTest, NearTrailsHideFarParticles)
 TEST_F(ParticleDrawingTest, AFountainOfSparks)
 {
     ParticleSystem& system = AddSystem({}, ParticleRenderMode::kBillboard);
-    system.GetGameObject().GetTransform()->SetLocalRotation(
+    system.GetTransform().SetLocalRotation(
         {-std::numbers::sqrt2_v<float> / 2, 0, 0, std::numbers::sqrt2_v<float> / 2}); // upwards
-    system.GetGameObject().GetTransform()->SetPosition({0, -4, 0});
+    system.GetTransform().SetPosition({0, -4, 0});
     ParticleSystemMainSettings& settings = system.GetMainSettings();
     settings.autoRandomSeed = false;
     settings.randomSeed = 1;
@@ -382,7 +381,7 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
 {
     using Mode = ParticleRenderMode;
-    camera->GetGameObject().GetTransform()->SetPositionAndRotation({-7, 0, -7}, EulerToQuaternion({0, kPi / 4, 0}));
+    camera->GetTransform().SetPositionAndRotation({-7, 0, -7}, EulerToQuaternion({0, kPi / 4, 0}));
     Transform& hero = *MakeGameObject("hero", Vector3f::kZero).GetTransform();
     for (const auto& [mode, alignment] : {std::pair(Mode::kBillboard, ParticleRenderAlignment::kView),
                                           std::pair(Mode::kBillboard, ParticleRenderAlignment::kFacing),
@@ -391,7 +390,7 @@ TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
     {
         ParticleSystem& system = AddSystem({MakeParticle({0, 0, 0}, kRed)}, mode);
         system.GetMainSettings().scalingMode = ParticleSystemScalingMode::kHierarchy;
-        system.GetGameObject().GetTransform()->SetParent(&hero);
+        system.GetTransform().SetParent(&hero);
         ParticleSystemRenderer& renderer = *system.FindRenderer();
         renderer.SetSetting(&ParticleRendererSettings::alignment, alignment);
         const auto getFace = [&](const Vector3f& scale)
@@ -415,8 +414,8 @@ TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
     ParticleSystem& system = AddSystem({spark}, ParticleRenderMode::kStretch);
     system.GetMainSettings().scalingMode = ParticleSystemScalingMode::kHierarchy;
     Transform& hero = *MakeGameObject("hero", Vector3f::kZero).GetTransform();
-    system.GetGameObject().GetTransform()->SetParent(&hero);
-    system.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion({-kPi / 2, 0, 0}));
+    system.GetTransform().SetParent(&hero);
+    system.GetTransform().SetLocalRotation(EulerToQuaternion({-kPi / 2, 0, 0}));
     ParticleSystemRenderer& renderer = *system.FindRenderer();
     renderer.SetSetting(&ParticleRendererSettings::velocityScale, 0.5f);
     const auto getBox = [&](const Vector3f& scale)
@@ -497,7 +496,7 @@ TEST_F(ParticleDrawingTest, MirroredFishKeepTheirEyes)
     SetMeshes(swarm, {&fish});
     for (const float side : {1.0F, -1.0F})
     {
-        swarm.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+        swarm.GetTransform().SetLocalScale({side, 1, 1});
         RenderFrame();
         EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{0, 255, 0, 255})) << side;
     }

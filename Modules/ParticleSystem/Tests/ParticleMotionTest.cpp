@@ -29,7 +29,7 @@ struct ParticleMotionTest : ParticleFixture
 TEST_F(ParticleMotionTest, ASparkBouncesOffTheGround)
 {
     ParticleSystem& system = MakeSystem("spark", {0, 2, 0});
-    system.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion(Vector3f(-1.5707963f, 0, 0)));
+    system.GetTransform().SetRotation(EulerToQuaternion(Vector3f(-1.5707963f, 0, 0)));
     ParticleSystemMainSettings& settings = system.GetMainSettings();
     settings.simulationSpace = ParticleSystemSimulationSpace::kWorld;
     settings.looping = false;
@@ -62,8 +62,8 @@ TEST_F(ParticleMotionTest, SparksOfAWideTiltedEmitterMeetTheSameGround)
     for (const bool isInWorld : {false, true})
     {
         ParticleSystem& system = MakeSystem("spark", {0, 2, 0});
-        system.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion(Vector3f(1.2f, 0.5f, 0.4f)));
-        system.GetGameObject().GetTransform()->SetLocalScale({3, 1, 1});
+        system.GetTransform().SetRotation(EulerToQuaternion(Vector3f(1.2f, 0.5f, 0.4f)));
+        system.GetTransform().SetLocalScale({3, 1, 1});
         system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace(isInWorld);
         ParticleSystemModules& modules = system.GetModules();
         modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.001f);
@@ -212,7 +212,7 @@ TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
     RunFrames(5);
     EXPECT_EQ(GetPlace(system), Vector3f(2, 0, 0));
     field.ChangeParameters().shape = ForceFieldShape::kSphere;
-    field.GetGameObject().GetTransform()->SetLocalScale({1, 1, 0}); // by a script that gives two numbers
+    field.GetTransform().SetLocalScale({1, 1, 0}); // by a script that gives two numbers
     RunFrames(10);
     EXPECT_LT(GetPlace(system).x, 1.9f);
     EXPECT_EQ(GetPlace(system).y, 0);
@@ -233,7 +233,7 @@ TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
 TEST_F(ParticleMotionTest, TrailsBeginAnewInAnotherSpace)
 {
     ParticleSystem& system = MakeParticle();
-    system.GetGameObject().GetTransform()->SetPosition({100, 0, 0});
+    system.GetTransform().SetPosition({100, 0, 0});
     system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kLocal;
     TrailModule& trail = system.GetModules().trail;
     trail.enabled = true;
@@ -268,7 +268,7 @@ TEST_F(ParticleMotionTest, ParticlesInheritASteadyVelocityFromWhatFixedStepsMove
         {
             time.Update(0);
             while (time.StepFixedTime())
-                system.GetGameObject().GetTransform()->SetPosition({0, 0, 10 * float(time.GetCurTime())});
+                system.GetTransform().SetPosition({0, 0, 10 * float(time.GetCurTime())});
             if (frame == frameRate / 2) // when it is known how it moves
                 system.Clear();
             ParticleSystemManager::Get().BeginUpdateAll();

@@ -100,7 +100,7 @@ TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
         return highest;
     };
     EXPECT_NEAR(getHighest(), 0.95f, 0.1f);
-    system.GetGameObject().GetTransform()->SetPosition({0, 0, -0.5f});
+    system.GetTransform().SetPosition({0, 0, -0.5f});
     quality->SetParticleRaycastBudget(0); // only what is known
     EXPECT_NEAR(getHighest(), 1.45f, 0.1f);
 }
@@ -279,7 +279,7 @@ TEST_F(ParticlePhysicsTest, SparksInheritTheSpeedOfWhoeverCarriesThem)
     {
         GameObject& carrier = MakeGameObject("carrier", {0, 0, 0});
         Add<Rigidbody>(carrier).SetVelocity({speed, 0, 0});
-        system.GetGameObject().GetTransform()->SetParent(carrier.GetTransform());
+        system.GetTransform().SetParent(carrier.GetTransform());
         GetTimeManager().Update(0);
         ParticleSystemManager::Get().BeginUpdateAll();
         ParticleSystemManager::Get().EndUpdateAll();

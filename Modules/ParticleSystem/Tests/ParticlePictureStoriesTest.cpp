@@ -73,14 +73,14 @@ const ParticleLookSetting kSettings[] = {
     {"roll", [](ParticleSystem&, ParticleSystemRenderer& renderer, int value)
      { renderer.SetSetting(&Look::allowRoll, value % 2 != 0); }},
     {"place", [](ParticleSystem& system, ParticleSystemRenderer&, int value)
-     { system.GetGameObject().GetTransform()->SetLocalPosition(MakeVector(value) * 14); }},
+     { system.GetTransform().SetLocalPosition(MakeVector(value) * 14); }},
     {"angle", [](ParticleSystem& system, ParticleSystemRenderer&, int value)
-     { system.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion(MakeVector(value))); }},
+     { system.GetTransform().SetLocalRotation(EulerToQuaternion(MakeVector(value))); }},
     {"scale",
      [](ParticleSystem& system, ParticleSystemRenderer&, int value)
      {
          constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {1, 2, 1}, {-1, 1, 1}, {0.5F, 0.5F, 0.5F}, {1, 1, 3}};
-         system.GetGameObject().GetTransform()->SetLocalScale(kScales[value]);
+         system.GetTransform().SetLocalScale(kScales[value]);
      }},
     {"scaling mode", [](ParticleSystem& system, ParticleSystemRenderer&, int value)
      { system.GetMainSettings().scalingMode = ParticleSystemScalingMode(value % 3); }},
@@ -303,7 +303,7 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
             [&](ParticleSystem& system, ParticleSystemRenderer& renderer)
             {
                 renderer.SetMaterial(material->GetInstanceID(), 0);
-                system.GetGameObject().GetTransform()->SetLocalPosition(Vector3f::kZero);
+                system.GetTransform().SetLocalPosition(Vector3f::kZero);
             });
         const Picture seen = GetPicture();
         std::vector<Object*> made;

@@ -188,7 +188,7 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
         modules.velocity.inWorldSpace = true;
         modules.velocity.x.Reset(MinMaxCurve::kConstant, number());
         if (pick(4) == 0)
-            system.GetGameObject().GetTransform()->SetLocalScale({number(), number(), number()});
+            system.GetTransform().SetLocalScale({number(), number(), number()});
         modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, 50);
         system.Simulate(ParticleSystem::kSimulateFixedSteps | ParticleSystem::kSimulateRestart, 3);
         const MinMaxAABB& bounds = system.GetState().bounds;

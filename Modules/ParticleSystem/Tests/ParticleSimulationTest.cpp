@@ -81,7 +81,7 @@ TEST_F(ParticleSimulationTest, ParticlesComeAtTheirRate)
     moving.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
     moving.GetModules().emission.rateOverDistance.Reset(MinMaxCurve::kConstant, 10);
     RunFrames(1);
-    moving.GetGameObject().GetTransform()->SetPosition({0, 0, 1});
+    moving.GetTransform().SetPosition({0, 0, 1});
     RunFrames(1);
     const std::vector<float> places = GetHeights(moving.GetParticles());
     ASSERT_EQ(places.size(), 10u);
@@ -136,7 +136,7 @@ TEST_F(ParticleSimulationTest, EmittersMoveWithoutBeingDrawn)
     RunFrames(1);
     system.FindRenderer()->SetEnabled(false);
     RunFrames(1);
-    system.GetGameObject().GetTransform()->SetPosition({3, 0, 0});
+    system.GetTransform().SetPosition({3, 0, 0});
     RunFrames(1);
     EXPECT_EQ(system.GetState().localToWorld.GetPosition().x, 3);
 }
@@ -463,7 +463,7 @@ TEST_F(ParticleSimulationTest, StopActionsWaitForAllParticles)
 {
     ParticleSystem& system = MakeSystem();
     ParticleSystem& child = MakeSystem("embers");
-    child.GetGameObject().GetTransform()->SetParent(system.GetGameObject().GetTransform());
+    child.GetTransform().SetParent(system.GetGameObject().GetTransform());
     for (ParticleSystem* each : {&system, &child})
     {
         each->GetMainSettings().looping = false;
@@ -591,7 +591,7 @@ TEST_F(ParticleSimulationTest, WhoeverAsksForTheBoundsChangesNothing)
         {
             GetTimeManager().Update(0);
             ParticleSystemManager::Get().BeginUpdateAll();
-            system.GetGameObject().GetTransform()->SetPosition({float(frame), 0, 0});
+            system.GetTransform().SetPosition({float(frame), 0, 0});
             if (asks)
                 system.FindRenderer()->GetWorldAABB();
             ParticleSystemManager::Get().EndUpdateAll();
@@ -611,7 +611,7 @@ TEST_F(ParticleSimulationTest, EffectsOnFlatShipsBeginInTheirPlace)
     {
         ParticleSystem& system = MakeSystem();
         system.StopHierarchy(true, true);
-        system.GetGameObject().GetTransform()->SetPosition({7, 2, 0});
+        system.GetTransform().SetPosition({7, 2, 0});
         system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kCustom;
         system.GetMainSettings().customSimulationSpace = PPtr<Transform>(&ship);
         SetBurst(system, 1);
@@ -630,7 +630,7 @@ TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)
     ParticleSystem& system = MakeSystem();
     GameObject& parent = MakeGameObject("parent", Vector3f::kZero);
     parent.GetTransform()->SetLocalScale({3, 3, 3});
-    system.GetGameObject().GetTransform()->SetParent(parent.GetTransform(), Transform::kKeepLocalPose);
+    system.GetTransform().SetParent(parent.GetTransform(), Transform::kKeepLocalPose);
     RunFrames(1);
     system.FindRenderer()->SetLocalBounds(AABB(Vector3f::kZero, Vector3f::kOne));
     EXPECT_EQ(system.FindRenderer()->GetWorldAABB().GetExtent(), Vector3f(3, 3, 3));
@@ -644,7 +644,7 @@ TEST_F(ParticleSimulationTest, BoundsHoldWhatIsDrawnInAnySpace)
                              ParticleSystemSimulationSpace::kCustom})
     {
         ParticleSystem& system = MakeSystem();
-        system.GetGameObject().GetTransform()->SetLocalScale({4, 4, 4});
+        system.GetTransform().SetLocalScale({4, 4, 4});
         system.GetMainSettings().simulationSpace = space;
         system.GetMainSettings().customSimulationSpace = PPtr<Transform>(ship.GetTransform());
         system.FindRenderer()->SetSetting(&ParticleRendererSettings::pivot, {1, 0, 0}); // in sizes

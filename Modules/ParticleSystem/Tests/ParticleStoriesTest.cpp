@@ -460,7 +460,7 @@ void Effect::Change(ToldStory& story)
         return ChangeSettings(story, system);
     if (story.Pick(3))
         return Control(story, system);
-    Transform& transform = *system.GetGameObject().GetTransform();
+    Transform& transform = system.GetTransform();
     const Vector3f amount(float(story.Pick(3)), float(story.Pick(3)), float(story.Pick(3)));
     switch (story.Pick(3))
     {
@@ -847,7 +847,7 @@ TEST_F(ParticleStoriesTest, WhoHearsOfAnEndBeginsAnotherThatHadEnded)
     {
         system = &MakeSystem("fire");
         ParticleSystem& smoke = MakeSystem("smoke");
-        smoke.GetGameObject().GetTransform()->SetParent(system->GetGameObject().GetTransform());
+        smoke.GetTransform().SetParent(system->GetGameObject().GetTransform());
         system->GetMainSettings().stopAction = ParticleSystemStopAction::kCallback;
         Add<ParticleListener>(system->GetGameObject());
         for (ParticleSystem* each : {system, &smoke})

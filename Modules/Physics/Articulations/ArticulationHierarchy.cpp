@@ -53,7 +53,7 @@ void RecreateColliders(const Transform& transform, bool stopAtBodies, const Comp
 
 ArticulationBody* ArticulationBody::FindParentBody() const
 {
-    const Transform* transform = GetGameObject().GetTransform()->GetParent();
+    const Transform* transform = GetTransform().GetParent();
     for (; transform; transform = transform->GetParent())
     {
         auto* body = transform->GetGameObject().GetComponent<ArticulationBody>();
@@ -110,7 +110,7 @@ void ArticulationBody::CreateLink(ArticulationBody* parent)
         m_Articulation = parent->m_Articulation;
         LeaveScene();
     }
-    m_Link = m_Articulation->createLink(parent ? parent->m_Link : nullptr, GetPose(*GetGameObject().GetTransform()));
+    m_Link = m_Articulation->createLink(parent ? parent->m_Link : nullptr, GetPose(GetTransform()));
     m_Link->userData = static_cast<Object*>(this);
     m_PendingForces = {};
 
@@ -180,7 +180,7 @@ void ArticulationBody::Rebuild(ArticulationBody* parent)
     if (!parent)
         CreateArticulation();
     CreateLink(parent);
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     if (m_Link)
         CreateLinksBelow(transform);
     RecreateColliders(transform, false);
@@ -252,8 +252,7 @@ bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
     constexpr float kSmallestMove = 1e-3f, kSmallestTurn = 1e-5f; // half a degree
     if (m_LastJoint.parent != PPtr<ArticulationBody>(&parent))
         return false;
-    const PxTransform pose =
-        GetPose(*parent.GetGameObject().GetTransform()).transformInv(GetPose(*GetGameObject().GetTransform()));
+    const PxTransform pose = GetPose(parent.GetTransform()).transformInv(GetPose(GetTransform()));
     return (pose.p - m_LastJoint.pose.p).magnitude() < kSmallestMove &&
            std::abs(pose.q.dot(m_LastJoint.pose.q)) > 1 - kSmallestTurn;
 }
@@ -281,7 +280,7 @@ void ArticulationBody::AddToManager()
     if (m_Link || !GetPhysicsSDK())
         return;
     SyncBatchQueries();
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     BuildChain(transform);
     ReattachBodiesBelow(transform);
     AddToScene();
@@ -298,7 +297,7 @@ void ArticulationBody::RemoveFromManager()
     RememberPlaces(m_ConnectedJoints);
     ArticulationBody* parent = GetParentInPhysX();
     const bool wasInScene = LeaveScene();
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     ReattachBodiesBelow(transform);
     Release();
     if (GetGameObject().IsActive())
@@ -339,7 +338,7 @@ void ArticulationBody::HierarchyChanged()
 void ArticulationBody::WriteBackPose(uint64_t excludedSystems)
 {
     const PxTransform pose = m_Link->getGlobalPose();
-    GetGameObject().GetTransform()->SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    GetTransform().SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
 }
 
 // --- The root ---

@@ -14,8 +14,8 @@ void ArticulationBody::UpdateJointFrames()
 {
     if (m_MatchAnchors && GetInboundJoint())
     {
-        const Transform& transform = *GetGameObject().GetTransform();
-        const Transform& parent = *GetParentInPhysX()->GetGameObject().GetTransform();
+        const Transform& transform = GetTransform();
+        const Transform& parent = GetParentInPhysX()->GetTransform();
         m_ParentAnchorPosition = parent.InverseTransformPoint(transform.TransformPoint(m_AnchorPosition));
         m_ParentAnchorRotation = Conjugate(parent.GetRotation()) * transform.GetRotation() * m_AnchorRotation;
     }
@@ -29,8 +29,8 @@ void ArticulationBody::ApplyJointFrames()
     PxArticulationJointReducedCoordinate* joint = GetInboundJoint();
     if (!joint)
         return;
-    const Transform& transform = *GetGameObject().GetTransform();
-    const Transform& parent = *GetParentInPhysX()->GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
+    const Transform& parent = GetParentInPhysX()->GetTransform();
     const auto makeFrame = [](const Transform& space, const Vector3f& position, const Quaternionf& rotation)
     {
         const Vector3f way = space.TransformVector(position); // a mere scale would know no skew

@@ -54,7 +54,7 @@ Vector3f ArticulationBody::GetClosestPoint(const Vector3f& point) const
 {
     PxVec3 closest = ToPx(point);
     float smallest = std::numeric_limits<float>::max();
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const PxTransform pose = ToPx(transform.GetPosition(), transform.GetRotation());
     for (uint32_t i = 0; m_Link && i < m_Link->getNbShapes(); ++i)
     {

@@ -199,7 +199,7 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         m_KinematicFollowsTransform = false;
 
     if (mode & kAwakeActivated)
-        GetGameObject().GetTransform()->BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
+        GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     if (isActive)
         UpdateParentBody();
     if (mode & kAwakeActivated && m_ParentBody && !m_IsKinematic)
@@ -408,8 +408,8 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
-    if (IsBelowRobot(*GetGameObject().GetTransform())) // whose part its colliders become, or were
-        GetGameObject().GetTransform()->BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
+    if (IsBelowRobot(GetTransform())) // whose part its colliders become, or were
+        GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();
     // PhysX has forgotten who sleeps on it, and wouldn't wake them when it goes.
     for (const Collider* collider : GetColliders(m_Actor))

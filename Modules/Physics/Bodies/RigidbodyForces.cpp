@@ -66,8 +66,7 @@ void Rigidbody::SetAngularVelocity(const Vector3f& velocity)
     PxVec3 free = ToPx(velocity);
     if (m_Constraints & kFreezeRotation)
     {
-        const PxQuat frame =
-            ToPx(GetGameObject().GetTransform()->GetRotation()) * GetWeighedActor()->getCMassLocalPose().q;
+        const PxQuat frame = ToPx(GetTransform().GetRotation()) * GetWeighedActor()->getCMassLocalPose().q;
         free = frame.rotateInv(free);
         for (uint32_t axis = 0; axis < 3; ++axis)
             if (m_Constraints & kFreezeRotationX << axis)

@@ -77,7 +77,7 @@ void Rigidbody::ApplyConstraints()
 {
     if (m_Constraints & kFreezePosition)
     {
-        const Transform& transform = *GetGameObject().GetTransform();
+        const Transform& transform = GetTransform();
         const PxVec3 massCenter = m_Actor->getCMassLocalPose().p;
         const PxTransform pose = m_Actor->getGlobalPose();
         const PxVec3 pinned = ToPx(transform.GetPosition(), transform.GetRotation()).transform(massCenter);
@@ -214,7 +214,7 @@ Vector3f Rigidbody::GetWorldCenterOfMass() const
 {
     if (const PxRigidDynamic* actor = GetWeighedActor())
         return FromPx(actor->getGlobalPose().transform(actor->getCMassLocalPose().p));
-    return GetGameObject().GetTransform()->GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
+    return GetTransform().GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
 }
 
 /// Called before the tensor is no longer automatic: what the colliders made of it must outlive the actor.

@@ -22,7 +22,7 @@ PxTransform GetTransformPose(const Rigidbody& body)
 {
     Vector3f position;
     Quaternionf rotation;
-    body.GetGameObject().GetTransform()->GetPositionAndRotation(position, rotation);
+    body.GetTransform().GetPositionAndRotation(position, rotation);
     return ToPx(position, rotation);
 }
 
@@ -199,7 +199,7 @@ void Rigidbody::SyncPoseFromTransform()
         return;
     SyncBatchQueries();
     m_Actor->setGlobalPose(pose);
-    if (!m_Actor->getScene() || HasMovedSinceSync(*GetGameObject().GetTransform()))
+    if (!m_Actor->getScene() || HasMovedSinceSync(GetTransform()))
         m_TransformState = kTransformLeads;
     if (m_IsKinematic && m_Actor->getScene())
         SetKinematicTarget(pose, true);
@@ -207,7 +207,7 @@ void Rigidbody::SyncPoseFromTransform()
 
 PxTransform Rigidbody::GetSettledPose() const
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const PxTransform seen = GetTransformPose(*this);
     if (!m_Actor || !m_Actor->getScene())
         return seen;
@@ -235,7 +235,7 @@ void Rigidbody::CatchUpWith(const Rigidbody& other)
         return;
     m_Actor->setGlobalPose((way * m_Actor->getGlobalPose()).getNormalized());
     m_TransformState = kTransformMoves;
-    ForgetMove(*GetGameObject().GetTransform());
+    ForgetMove(GetTransform());
 }
 
 void Rigidbody::PushTransformToActor(bool teleport)
@@ -269,7 +269,7 @@ bool Rigidbody::CarryOnItsWay()
     PxTransform target;
     const bool hasTarget = m_IsKinematic && m_Actor->getKinematicTarget(target);
     const bool isAnimated = hasTarget && m_KinematicFollowsTransform && !PoseMatches(target, m_Actor->getGlobalPose());
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const bool isCarried =
         transform.GetLocalPosition() == entry->localPosition && transform.GetLocalRotation() == entry->localRotation;
     const PxTransform pose = GetTransformPose(*this);
@@ -300,7 +300,7 @@ PxVec3 Rigidbody::GetLeadAt(const Vector3f& position) const
 
 bool Rigidbody::SlideOnItsWay()
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const Vector3f position = transform.GetPosition();
     const uint32_t axes = GetAxesMovedTo(position);
     const PxVec3 lead = GetLeadAt(position);
@@ -337,7 +337,7 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
     const PxTransform pose = m_Actor->getGlobalPose();
     const float rounding = 1e-6f * (10 + pose.p.magnitude());
     if ((place.p - pose.p).magnitude() < rounding && PoseMatches({PxVec3(PxZero), place.q}, {PxVec3(PxZero), pose.q}))
-        ForgetMove(*GetGameObject().GetTransform()); // the new parent has left it where it was
+        ForgetMove(GetTransform()); // the new parent has left it where it was
 }
 
 /// Shows a released body as if it had always been a body of its own, until the next step. A body that stays kinematic
@@ -350,7 +350,7 @@ void Rigidbody::FlyBeside(const Rigidbody& carrier)
         return;
     const PxTransform way = ToPx(other->position, other->rotation) * carrier.m_Actor->getGlobalPose().getInverse();
     const PxTransform last = (way * m_Actor->getGlobalPose()).getNormalized();
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     *entry = {.body = this,
               .position = FromPx(last.p),
               .rotation = FromPx(last.q),
@@ -381,7 +381,7 @@ void Rigidbody::WriteBackPose(uint64_t excludedSystems)
     if (m_Constraints)
         ApplyConstraints();
     const PxTransform pose = m_Actor->getGlobalPose();
-    GetGameObject().GetTransform()->SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    GetTransform().SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
 }
 
 // --- Between steps ---
@@ -510,7 +510,7 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     if (!m_Actor || motion->applied)
         return;
     // A script may have turned the transform. Taken over later, that would undo the animation's turn.
-    if (HasMovedSinceSync(*GetGameObject().GetTransform()))
+    if (HasMovedSinceSync(GetTransform()))
         SyncTransforms();
     const PxTransform pose = m_Actor->getGlobalPose();
     // Its transform doesn't show yet how the last frames, or scripts, have turned the body since the last step.

@@ -61,13 +61,13 @@ Vector3f BoxCollider::CalculateWorldHalfExtents(const Vector3f& scale) const
 
 Vector3f BoxCollider::GetWorldHalfExtents() const
 {
-    return CalculateWorldHalfExtents(GetGameObject().GetTransform()->GetWorldScaleLossy());
+    return CalculateWorldHalfExtents(GetTransform().GetWorldScaleLossy());
 }
 
 PxBoxGeometry BoxCollider::BuildGeometry()
 {
     m_NegativeSizeWarning.node.Unlink();
-    const Vector3f size = Scale(m_Size, GetGameObject().GetTransform()->GetWorldScaleLossy());
+    const Vector3f size = Scale(m_Size, GetTransform().GetWorldScaleLossy());
     if (!(size.x >= 0 && size.y >= 0 && size.z >= 0))
         GetPhysicsManager().QueueDeferredMessage(m_NegativeSizeWarning);
     return PxBoxGeometry(ToPx(GetWorldHalfExtents()));

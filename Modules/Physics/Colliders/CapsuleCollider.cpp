@@ -65,7 +65,7 @@ CapsuleExtents CapsuleCollider::CalculateGlobalExtents(const Vector3f& scale) co
 
 CapsuleExtents CapsuleCollider::GetGlobalExtents() const
 {
-    return CalculateGlobalExtents(GetGameObject().GetTransform()->GetWorldScaleLossy());
+    return CalculateGlobalExtents(GetTransform().GetWorldScaleLossy());
 }
 
 /// PhysX's capsules lie along x.
@@ -86,7 +86,7 @@ Quaternionf CapsuleCollider::GetShapeRotation() const
 Matrix4x4f CapsuleCollider::CalculateTransform() const
 {
     Matrix4x4f matrix;
-    matrix.SetTR(GetWorldCenter(), GetGameObject().GetTransform()->GetRotation() * GetShapeRotation());
+    matrix.SetTR(GetWorldCenter(), GetTransform().GetRotation() * GetShapeRotation());
     return matrix;
 }
 

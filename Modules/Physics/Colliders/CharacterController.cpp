@@ -110,8 +110,7 @@ public:
         if (!other || other == &m_Controller || !MayTouch(words, shape->getQueryFilterData()))
             return PxQueryHitType::eNONE;
         const Rigidbody* body = other->GetRigidbody();
-        const bool isPartOfIt =
-            other->GetGameObject().GetTransform()->IsChildOf(*m_Controller.GetGameObject().GetTransform());
+        const bool isPartOfIt = other->GetTransform().IsChildOf(m_Controller.GetTransform());
         return (body && !body->GetDetectCollisions()) || isPartOfIt ? PxQueryHitType::eNONE : PxQueryHitType::eBLOCK;
     }
     PxQueryHitType::Enum postFilter(const PxFilterData&, const PxQueryHit&) override { return PxQueryHitType::eBLOCK; }
@@ -236,7 +235,7 @@ bool CharacterController::ReportHits()
 CharacterController::ScaledCapsule CharacterController::GetScaledCapsule() const
 {
     constexpr float kSmallest = 1e-5f;
-    const Vector3f scale = GetGameObject().GetTransform()->GetWorldScaleLossy();
+    const Vector3f scale = GetTransform().GetWorldScaleLossy();
     const float radius = m_Radius * std::max(std::abs(scale.x), std::abs(scale.z));
     const float height = std::max(kSmallest, std::abs(m_Height * scale.y));
     return {.radius = std::max(kSmallest, radius), .height = std::max(kSmallest, height - 2 * radius)};
@@ -508,7 +507,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
                 GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, m_MinMoveDistance, filters);
     }
 
-    Transform& transform = *GetGameObject().GetTransform();
+    Transform& transform = GetTransform();
     const Vector3f transformBefore = transform.GetPosition();
     if (!ReportHits())
         return flags;
@@ -550,7 +549,7 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     distance.y = (1 - weight) * distance.y + m_VerticalSpeed * delta * weight;
     if (m_Controller)
         MoveToTransform(); // scripts that put it elsewhere don't call Move, and know of nothing to sync
-    Transform& transform = *GetGameObject().GetTransform();
+    Transform& transform = GetTransform();
     const Quaternionf rotation = transform.GetRotation();
     Move(distance);
     const Quaternionf now = transform.GetRotation(); // a script that hears of a hit may turn the object

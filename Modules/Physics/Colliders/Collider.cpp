@@ -188,8 +188,7 @@ ArticulationBody* Collider::FindArticulationBody(const Component* ignored) const
     const auto* traveller = link ? FindBody<Rigidbody>(GetGameObject(), ignored,
                                                        [](const Rigidbody& body) { return !body.GetIsKinematic(); })
                                  : nullptr;
-    const bool isAboard =
-        traveller && traveller->GetGameObject().GetTransform()->IsChildOf(*link->GetGameObject().GetTransform());
+    const bool isAboard = traveller && traveller->GetTransform().IsChildOf(link->GetTransform());
     return isAboard ? nullptr : link;
 }
 
@@ -293,13 +292,13 @@ void Collider::CreateWithGeometry(const PxGeometry& geometry, const Component* i
     if (const ArticulationBody* body = FindArticulationBody(ignoredBody))
     {
         if (body->GetLink())
-            CreateOnBody(geometry, body->GetLink(), *body->GetGameObject().GetTransform(),
+            CreateOnBody(geometry, body->GetLink(), body->GetTransform(),
                          ChooseDetectionTraits(body->GetCollisionDetectionMode()));
     }
     else if (Rigidbody* body = FindRigidbody(ignoredBody))
     {
         body->Create(true);
-        CreateOnBody(geometry, body->GetActor(), *body->GetGameObject().GetTransform(),
+        CreateOnBody(geometry, body->GetActor(), body->GetTransform(),
                      ChooseDetectionTraits(body->GetCollisionDetectionMode()) |
                          (body->GetDetectCollisions() ? 0u : kCollisionsDisabled));
         if (m_Shape)
@@ -495,7 +494,7 @@ void Collider::Cleanup()
 
 Vector3f Collider::GetWorldCenter() const
 {
-    return GetGameObject().GetTransform()->TransformPoint(GetCenter());
+    return GetTransform().TransformPoint(GetCenter());
 }
 
 PxTransform Collider::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
@@ -506,7 +505,7 @@ PxTransform Collider::CalculateShapePose(const Vector3f& position, const Quatern
 
 PxTransform Collider::CalculatePose() const
 {
-    return ToPx(GetWorldCenter(), GetGameObject().GetTransform()->GetRotation() * GetShapeRotation());
+    return ToPx(GetWorldCenter(), GetTransform().GetRotation() * GetShapeRotation());
 }
 
 /// Relative to the body. When it is nowhere, it stays where it was.
@@ -555,7 +554,7 @@ void Collider::PoseChanged(bool force)
         }
         return;
     }
-    m_Shape->setLocalPose(CalculatePoseOnBody(*body->GetGameObject().GetTransform()));
+    m_Shape->setLocalPose(CalculatePoseOnBody(body->GetTransform()));
     WakeTouchedBodies();
     if (force || &body->GetGameObject() != &GetGameObject())
         UpdateBodyMassProperties();
@@ -563,7 +562,7 @@ void Collider::PoseChanged(bool force)
 
 void Collider::TransformChanged(bool isScaled)
 {
-    const Transform* parent = GetGameObject().GetTransform()->GetParent();
+    const Transform* parent = GetTransform().GetParent();
     const bool doesTurningScale = parent && parent->GetTransformType() & kTransformTypeNonUniformScale;
     PoseChanged(isScaled || doesTurningScale); // the shape may lie elsewhere on its body
     if (isScaled || (doesTurningScale && ScalesQuickly()))
@@ -813,7 +812,7 @@ void Collider::SetExcludeLayers(uint32_t layers)
 AABB Collider::GetBounds() const
 {
     if (!m_Shape)
-        return AABB(GetGameObject().GetTransform()->GetPosition(), Vector3f::kZero);
+        return AABB(GetTransform().GetPosition(), Vector3f::kZero);
     SyncTransformsIfAutomatic();
     return FromPx(PxShapeExt::getWorldBounds(*m_Shape, *m_Shape->getActor(), 1));
 }
@@ -822,7 +821,7 @@ Vector3f Collider::ClosestPoint(const Vector3f& point) const
 {
     Vector3f position;
     Quaternionf rotation;
-    GetGameObject().GetTransform()->GetPositionAndRotation(position, rotation);
+    GetTransform().GetPositionAndRotation(position, rotation);
     return SceneQuery::ClosestPoint(point, *this, position, rotation);
 }
 

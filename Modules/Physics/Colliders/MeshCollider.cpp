@@ -122,7 +122,7 @@ bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
 {
     constexpr float kMaxShear = 0.01f;
     const auto isSmall = [](float shear) { return std::abs(shear) <= kMaxShear; }; // and a number
-    const Matrix3x3f matrix = GetGameObject().GetTransform()->GetWorldScale();
+    const Matrix3x3f matrix = GetTransform().GetWorldScale();
     scale = Vector3f(matrix.Get(0, 0), matrix.Get(1, 1), matrix.Get(2, 2));
     axes = Quaternionf::kIdentity;
     const Vector3f shear(matrix.Get(1, 0), matrix.Get(2, 0), matrix.Get(2, 1));
@@ -165,7 +165,7 @@ bool MeshCollider::ScalesQuickly() const
 
 void MeshCollider::LogUnusableMesh(const Mesh& mesh, const char* reason) const
 {
-    const RuntimeScene* scene = GetGameObject().GetTransform()->GetScene();
+    const RuntimeScene* scene = GetTransform().GetScene();
     LogErrorObject(GetInstanceID(),
                    "This Mesh Collider is attached to GameObject at path '%s' with Mesh '%s' in Scene "
                    "'%s'%s",
@@ -193,7 +193,7 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
         scaled.isShared = true;
         return scaled;
     }
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     constexpr float kHugeScale = 0.1F * PX_MESH_SCALE_MAX; // rays miss hulls that are scaled more
     scaled = {.scale = Vector3f::kOne * (isHuge ? kHugeScale : 1)};
     if (mesh->GetVertexCount() == 0)

@@ -54,7 +54,7 @@ float SphereCollider::CalculateWorldRadius(const Vector3f& scale) const
 
 float SphereCollider::GetWorldRadius() const
 {
-    return CalculateWorldRadius(GetGameObject().GetTransform()->GetWorldScaleLossy());
+    return CalculateWorldRadius(GetTransform().GetWorldScaleLossy());
 }
 
 void SphereCollider::Create(const Component* ignoredBody)

@@ -4,6 +4,7 @@
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsScriptingClasses.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Modules/ModuleMessages.h"
@@ -145,7 +146,7 @@ void ReportContacts(const PhysicsSceneRecord& scene)
 float MeasureForce(const BrokenJoint& broken)
 {
     Vector3f force(Vector3f::kZero), torque;
-    if (const auto* joint = dynamic_object_cast<Joint>(Object::IDToPointer(broken.instanceID)))
+    if (const Joint* joint = PPtr<Joint>(broken.instanceID))
         joint->GetCurrentForces(force, torque);
     return Magnitude(force);
 }
@@ -153,13 +154,14 @@ float MeasureForce(const BrokenJoint& broken)
 /// A joint that has broken is gone afterwards, also where nobody hears of it.
 void ReportBrokenJoint(const BrokenJoint& broken)
 {
-    auto* joint = dynamic_object_cast<Component>(Object::IDToPointer(broken.instanceID));
+    const PPtr<Component> reference(broken.instanceID);
+    Component* joint = reference;
     if (joint && joint->GetGameObjectPtr() && joint->GetGameObject().IsActive())
     {
         NoDestructionScope scope;
         joint->SendMessage(kOnJointBreak, MessageArgument(broken.force));
     }
-    joint = dynamic_object_cast<Component>(Object::IDToPointer(broken.instanceID));
+    joint = reference; // scripts may have destroyed it
     if (joint && joint->GetGameObjectPtr())
         DestroyObjectImmediate(joint);
 }

@@ -167,7 +167,7 @@ PxRigidActor* PrepareActor(Rigidbody* body)
     if (!body)
         return nullptr;
     body->Create(true);
-    if (HasMovedSinceSync(*body->GetGameObject().GetTransform()))
+    if (HasMovedSinceSync(body->GetTransform()))
         body->SyncPoseFromTransform();
     return body->GetActor();
 }
@@ -326,7 +326,7 @@ void Joint::Place::FollowMirroring(const Place& now)
 /// The place of the joint if its own body were moved by `way`.
 Joint::Place Joint::FindPlace(const PxTransform& way) const
 {
-    const Transform& own = *GetGameObject().GetTransform();
+    const Transform& own = GetTransform();
     const Transform* connected = GetConnectedTransform();
     const Vector3f anchor = FromPx(way.transform(ToPx(own.TransformPoint(m_Anchor))));
     const Quaternionf toOwn = Conjugate(FromPx(way.q) * own.GetRotation());
@@ -394,7 +394,7 @@ static Vector3f GetUsableAxis(const Joint& joint)
 
 Joint::WorldFrame Joint::MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace) const
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const Vector3f anchor = transform.TransformPoint(m_Anchor);
     Vector3f axis = GetUsableAxis(*this);
     OrthoNormalize(axis, normal);
@@ -410,7 +410,7 @@ Joint::WorldFrame Joint::CalculateWorldFrame() const
 
 Vector3f Joint::GetAxisOfBody() const
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     return RotateVectorByQuat(Conjugate(transform.GetRotation()), transform.TransformDirection(m_Axis));
 }
 
@@ -425,14 +425,14 @@ const Transform* Joint::GetConnectedTransform() const
 Joint::Scales Joint::GetScales() const
 {
     const Transform* connected = GetConnectedTransform();
-    return {GetGameObject().GetTransform()->GetLocalScale(), connected ? connected->GetLocalScale() : Vector3f::kOne};
+    return {GetTransform().GetLocalScale(), connected ? connected->GetLocalScale() : Vector3f::kOne};
 }
 
 void Joint::BodyScaled()
 {
     if (!IsActive() || !GetUsableJoint())
         return;
-    const Transform& own = *GetGameObject().GetTransform();
+    const Transform& own = GetTransform();
     const Transform* connected = GetConnectedTransform();
     if (!m_Rest.isKnown && !HasShrunkToNothing(connected))
     {
@@ -474,7 +474,7 @@ void Joint::UpdateJointFrames(JointFrameChange change)
         m_ConnectedAnchor = m_Rest.anchor;
     frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
     m_ScalesOfFrames = GetScales();
-    const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
+    const Quaternionf rotation = GetTransform().GetRotation();
     const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
     frame.axis = RotateVectorByQuat(toRest, frame.axis);
     frame.normal = RotateVectorByQuat(toRest, frame.normal);

@@ -1,6 +1,7 @@
 #include "Modules/Physics/Queries/HitTextureCoord.h"
 
 #include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -39,7 +40,7 @@ static int32_t FindTexCoordChannel(const Mesh& mesh, int32_t wanted)
 Vector2f CalculateRaycastHitTexCoord(int32_t colliderID, const Vector2f& uv, uint32_t triangle, int32_t wanted)
 {
     const Vector2f none(0, 0);
-    const auto* collider = dynamic_object_cast<MeshCollider>(Object::IDToPointer(colliderID));
+    const MeshCollider* collider = PPtr<MeshCollider>(colliderID);
     const Mesh* mesh = collider ? collider->GetSharedMeshObject() : nullptr;
     uint32_t corners[3];
     if (!mesh || !mesh->GetTriangle(triangle, corners))
@@ -57,7 +58,7 @@ Vector2f CalculateRaycastHitTexCoord(int32_t colliderID, const Vector2f& uv, uin
     const uint32_t vertexCount = mesh->GetVertexCount();
     if (channel < 0 || corners[0] >= vertexCount || corners[1] >= vertexCount || corners[2] >= vertexCount)
         return none;
-    if (collider->GetGameObject().GetTransform()->GetTransformType() & kTransformTypeNegativeScale)
+    if (collider->GetTransform().GetTransformType() & kTransformTypeNegativeScale)
         std::swap(corners[1], corners[2]); // PhysX has turned the triangle around
     const auto coordinates = vertices.GetChannelData<Vector2f>(uint32_t(channel));
     return coordinates[corners[0]] * (1 - uv.x - uv.y) + coordinates[corners[1]] * uv.x +

@@ -349,7 +349,7 @@ static Vector3f FindClosestPoint(const Vector3f& point, const Collider& collider
 /// shape's centre, which no scale tells.
 static PxTransform FindPoseAt(const Collider& collider, const Vector3f& position, const Quaternionf& rotation)
 {
-    const Transform& transform = *collider.GetGameObject().GetTransform();
+    const Transform& transform = collider.GetTransform();
     const Vector3f toCenter = transform.TransformVector(collider.GetCenter());
     const Quaternionf turn = rotation * Conjugate(transform.GetRotation());
     const PxTransform pose = collider.CalculateShapePose(position, rotation, Vector3f::kOne);

@@ -25,10 +25,7 @@
 
 struct PhysicsSimulationTest : testing::Test, PhysicsSystem
 {
-    static float GetHeight(const Component& component)
-    {
-        return component.GetGameObject().GetTransform()->GetPosition().y;
-    }
+    static float GetHeight(const Component& component) { return component.GetTransform().GetPosition().y; }
     /// Whatever it meets.
     static PhysicMaterial& MakeRubber(float bounciness, float friction)
     {

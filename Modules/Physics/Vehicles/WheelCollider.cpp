@@ -333,7 +333,7 @@ void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) cons
                              PxQuat(result.steerAngle, PxVec3(0, 1, 0)) * PxQuat(angle, PxVec3(1, 0, 0)));
     Vector3f bodyPosition;
     Quaternionf bodyRotation;
-    m_Rigidbody->GetGameObject().GetTransform()->GetPositionAndRotation(bodyPosition, bodyRotation);
+    m_Rigidbody->GetTransform().GetPositionAndRotation(bodyPosition, bodyRotation);
     const PxTransform pose = ToPx(bodyPosition, bodyRotation) * inBody;
     position = FromPx(pose.p);
     rotation = FromPx(pose.q);

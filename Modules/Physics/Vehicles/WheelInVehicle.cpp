@@ -272,7 +272,7 @@ void WheelCollider::ApplySettings()
 {
     const auto index = uint32_t(m_WheelIndex);
     PxVehicleWheelsSimData& wheels = GetVehicle().mWheelsSimData;
-    const float scale = GetGameObject().GetTransform()->GetWorldScaleLossy().y;
+    const float scale = GetTransform().GetWorldScaleLossy().y;
 
     PxVehicleWheelData wheel;
     wheel.mRadius = ScaleSize(m_Radius, scale);
@@ -304,12 +304,12 @@ void WheelCollider::UpdateOffsets()
     PxVehicleWheelsSimData& wheels = GetVehicle().mWheelsSimData;
     Vector3f position;
     Quaternionf rotation;
-    m_Rigidbody->GetGameObject().GetTransform()->GetPositionAndRotation(position, rotation);
+    m_Rigidbody->GetTransform().GetPositionAndRotation(position, rotation);
     const PxVec3 mount =
         ToPx(position, rotation).transformInv(ToPx(GetWorldCenter())) - m_Rigidbody->GetActor()->getCMassLocalPose().p;
     if (!mount.isFinite())
         return;
-    const float scale = std::abs(GetGameObject().GetTransform()->GetWorldScaleLossy().y);
+    const float scale = std::abs(GetTransform().GetWorldScaleLossy().y);
     const PxVec3 center = mount + kDown * wheels.getSuspensionData(index).mMaxCompression;
     const PxVec3 contact = center + kDown * (wheels.getWheelData(index).mRadius - scale * m_ForceAppPointDistance);
     wheels.setWheelCentreOffset(index, center);

@@ -56,7 +56,7 @@ void CircleCollider2D::SetRadius(float radius)
 
 bool CircleCollider2D::PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace)
 {
-    const Vector3f scale = GetGameObject().GetTransform()->GetWorldScaleLossy();
+    const Vector3f scale = GetTransform().GetWorldScaleLossy();
     const float radius = std::max(std::abs(scale.x), std::abs(scale.y)) * m_Radius;
     const Vector2f center = ToShapeSpace(shapeSpace, Vector2f::kZero);
     if (!std::isfinite(radius) || !IsFinite(center))

@@ -196,7 +196,7 @@ static Matrix4x4f SeenFrom(const Matrix4x4f& matrix, const Vector3f& position, f
 
 Collider2D::Place Collider2D::FindPlace(const Rigidbody2D* ignoredBody) const
 {
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const Matrix4x4f localToWorld = transform.GetLocalToWorldMatrix();
     const bool isInBodySpace = IsInBodySpace();
     for (const Transform* owner = &transform; owner; owner = owner->GetParent())
@@ -226,7 +226,7 @@ void Collider2D::TransformChanged()
     // Rounding alone makes matrices differ: the more so, the farther the collider is from the origin.
     constexpr float kTolerance = 1e-6F, kLowestTolerance = 1e-5F;
     const Place place = FindPlace(nullptr);
-    const Matrix4x4f localToWorld = GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    const Matrix4x4f localToWorld = GetTransform().GetLocalToWorldMatrix();
     float largest = 0, difference = 0;
     for (int i = 0; i < 16; ++i)
     {
@@ -713,7 +713,7 @@ AABB Collider2D::GetBounds() const
 {
     if (Physics2DManager* manager = GetPhysics2DManager())
         manager->AutoSyncTransforms();
-    const Vector3f position = GetGameObject().GetTransform()->GetPosition();
+    const Vector3f position = GetTransform().GetPosition();
     if (m_Shapes.empty())
         return AABB(position, Vector3f::kZero);
     const AABB2D box = GetShapesAABB(m_Shapes, false);

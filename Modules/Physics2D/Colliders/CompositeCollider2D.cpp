@@ -139,7 +139,7 @@ void CompositeCollider2D::GatherColliders()
         for (const Transform& child : transform.GetChildren())
             self(self, child);
     };
-    visit(visit, *GetGameObject().GetTransform());
+    visit(visit, GetTransform());
     if (!m_SubColliders.empty())
         ReportObjectChanged(this);
     for (Collider2D* collider : awake)

@@ -175,7 +175,7 @@ bool ShapeBuilder::Build(const PhysicsShape& shape, const Vector2f* vertices)
 
 bool CustomCollider2D::PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace)
 {
-    const Vector3f scale = GetGameObject().GetTransform()->GetWorldScaleLossy();
+    const Vector3f scale = GetTransform().GetWorldScaleLossy();
     ShapeBuilder builder = {.shapes = shapes,
                             .shapeSpace = shapeSpace,
                             .offset = GetOffset(),

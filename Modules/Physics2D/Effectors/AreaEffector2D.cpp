@@ -59,7 +59,7 @@ void AreaEffector2D::CheckConsistency()
 void AreaEffector2D::Apply(float step)
 {
     const float magnitude = m_Random.Vary(m_Settings.forceMagnitude, m_Settings.forceVariation);
-    const float ownAngle = m_Settings.useGlobalAngle ? 0 : GetAngle2D(GetGameObject().GetTransform()->GetRotation());
+    const float ownAngle = m_Settings.useGlobalAngle ? 0 : GetAngle2D(GetTransform().GetRotation());
     const Vector2f force =
         Rotation2D(m_Settings.forceAngle * kDegreesToRadians + ownAngle).Apply(Vector2f(magnitude, 0));
     ForEachBody(
@@ -135,7 +135,7 @@ void PointEffector2D::Apply(float step)
 {
     const float magnitude = m_Random.Vary(m_Settings.forceMagnitude, m_Settings.forceVariation);
     const PhysicsBody2D& ownBody = *GetContacts()[0].GetOwn().body;
-    const Vector3f ownPosition = GetGameObject().GetTransform()->GetPosition();
+    const Vector3f ownPosition = GetTransform().GetPosition();
     const Vector2f ownSource = ownBody.rigidbody ? ownBody.transform.position : Vector2f(ownPosition.x, ownPosition.y);
     ForEachBody(
         [&](const EffectorContact2D* first, const EffectorContact2D* end)

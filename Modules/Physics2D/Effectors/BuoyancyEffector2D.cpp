@@ -95,7 +95,7 @@ void BuoyancyEffector2D::Apply(float step)
     constexpr float kSmallestArea = std::numeric_limits<float>::epsilon();
     const float flow = m_Random.Vary(m_Settings.flowMagnitude, m_Settings.flowVariation);
     const Vector2f flowForce = Rotation2D(m_Settings.flowAngle * kDegreesToRadians).Apply(Vector2f(flow, 0));
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const float height = transform.GetPosition().y + transform.GetWorldScaleLossy().y * m_Settings.surfaceLevel;
     const Vector2f gravity = GetPhysics2DSettings() ? GetPhysics2DSettings()->GetGravity() : Vector2f::kZero;
 

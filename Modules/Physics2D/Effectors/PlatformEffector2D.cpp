@@ -53,7 +53,7 @@ bool PlatformEffector2D::FindUp(Vector2f& up) const
 {
     const auto toWorld = [this](const Vector2f& direction)
     {
-        const Vector3f world = GetGameObject().GetTransform()->TransformVector(Vector3f(direction.x, direction.y, 0));
+        const Vector3f world = GetTransform().TransformVector(Vector3f(direction.x, direction.y, 0));
         return Vector2f(world.x, world.y);
     };
     const Vector2f local = Rotation2D(m_Settings.rotationalOffset * kDegreesToRadians).Apply(Vector2f::kYAxis);

@@ -46,7 +46,7 @@ static Transform2D GetPose2D(const Component* component)
 {
     if (!component)
         return {}; // the world
-    const Transform& transform = *component->GetGameObject().GetTransform();
+    const Transform& transform = component->GetTransform();
     const Vector3f position = transform.GetPosition();
     return {Vector2f(position.x, position.y), Rotation2D(GetAngle2D(transform.GetRotation()))};
 }
@@ -276,7 +276,7 @@ void Joint2D::FindOutAnew(bool haveBodiesChanged)
 
 static Vector2f GetScale2D(const Component& component)
 {
-    const Vector3f scale = component.GetGameObject().GetTransform()->GetWorldScaleLossy();
+    const Vector3f scale = component.GetTransform().GetWorldScaleLossy();
     return Vector2f(scale.x, scale.y);
 }
 

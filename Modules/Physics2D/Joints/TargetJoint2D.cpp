@@ -39,7 +39,7 @@ void TargetJoint2D::CheckConsistency()
 
 void TargetJoint2D::ResetFromComponents()
 {
-    const Vector3f position = GetGameObject().GetTransform()->GetPosition();
+    const Vector3f position = GetTransform().GetPosition();
     m_Settings.target = Vector2f(position.x, position.y);
 }
 

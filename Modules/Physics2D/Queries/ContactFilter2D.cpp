@@ -97,5 +97,5 @@ ContactFilter2D MakeLayerFilter2D(uint32_t layerMask)
 
 float GetDepth2D(const Collider2D& collider)
 {
-    return collider.GetGameObject().GetTransform()->GetPosition().z;
+    return collider.GetTransform().GetPosition().z;
 }

@@ -299,7 +299,7 @@ Hits CastCollider(const Collider2D& self, Vector direction, float distance, Filt
 Hits RaycastFrom(const Collider2D& self, Vector direction, float distance, Filter filter, size_t capacity)
 {
     const Vector2f& offset = self.GetOffset();
-    const Vector3f origin = self.GetGameObject().GetTransform()->TransformPoint(Vector3f(offset.x, offset.y, 0));
+    const Vector3f origin = self.GetTransform().TransformPoint(Vector3f(offset.x, offset.y, 0));
     return AskAround(self, filter)
         .Ignore(&self)
         .StartInColliders()

@@ -620,7 +620,7 @@ std::map<std::string, std::string> DescribeContacts()
 /// Whether it lies below something that falls for ever, which may be interpolated and takes it along.
 bool IsBelowFalling(const Rigidbody2D& body)
 {
-    const Transform* parent = body.GetGameObject().GetTransform()->GetParent();
+    const Transform* parent = body.GetTransform().GetParent();
     while (parent && parent->GetPosition().y > -20)
         parent = parent->GetParent();
     return parent;
@@ -637,7 +637,7 @@ std::string FindWhoHangs(const Story& story)
         return "";
     const Poses rest = GetPoses(level);
     for (const Rigidbody2D* body : level.FindAll<Rigidbody2D>())
-        if (const Vector3f seen = body->GetGameObject().GetTransform()->GetPosition();
+        if (const Vector3f seen = body->GetTransform().GetPosition();
             body->GetSimulated() && rest.contains(body->GetName()) && !IsBelowFalling(*body) &&
             Magnitude(Vector2f(seen.x, seen.y) - body->GetPosition()) > 1e-3F)
             return core::Format("%s is at %g, %g, but seen at %g, %g", body->GetName(), body->GetPosition().x,

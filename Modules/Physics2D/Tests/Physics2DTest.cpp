@@ -25,10 +25,7 @@
 
 struct Physics2DTest : testing::Test, Physics2DSystem
 {
-    static float GetHeight(const Component& component)
-    {
-        return component.GetGameObject().GetTransform()->GetPosition().y;
-    }
+    static float GetHeight(const Component& component) { return component.GetTransform().GetPosition().y; }
     /// Makes a body that runs at 20 metres a second. It is seen up to a step behind the place where the solver has it.
     static Rigidbody2D& MakeRunner()
     {
@@ -50,7 +47,7 @@ TEST_F(Physics2DTest, ABallFallsOnABox)
     auto& body = Add<Rigidbody2D>(ball);
     Step(50);
     EXPECT_NEAR(GetHeight(alone), -5.003F, 0.001F);
-    EXPECT_EQ(alone.GetGameObject().GetTransform()->GetPosition().z, 7);
+    EXPECT_EQ(alone.GetTransform().GetPosition().z, 7);
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
     EXPECT_NEAR(GetHeight(body), 0.51F, 0.006F);
@@ -99,7 +96,7 @@ TEST_F(Physics2DTest, InterpolatedBodiesAreSeenWhereTheySleep)
     const auto getDistance = [&]
     {
         manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
-        return body.GetPosition().x - body.GetGameObject().GetTransform()->GetPosition().x;
+        return body.GetPosition().x - body.GetTransform().GetPosition().x;
     };
     EXPECT_NEAR(getDistance(), 0.2F, 0.001F) << "the step has just begun";
     body.Sleep();
@@ -119,7 +116,7 @@ TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
         manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
         change(body);
         Step();
-        return body.GetPosition().x - body.GetGameObject().GetTransform()->GetPosition().x;
+        return body.GetPosition().x - body.GetTransform().GetPosition().x;
     };
     EXPECT_EQ(getDistance([](Rigidbody2D& body) { body.SetBodyType(kStaticRigidbody); }), 0);
     EXPECT_EQ(getDistance(
@@ -173,7 +170,7 @@ TEST_F(Physics2DTest, BodiesAreSeenToMoveEvenlyByTheClockOfAScript)
         while (GetTimeManager().StepFixedTime())
             ;
         physics.InterpolatePoses(*body.GetPhysicsScene());
-        const float place = body.GetGameObject().GetTransform()->GetPosition().x;
+        const float place = body.GetTransform().GetPosition().x;
         if (frame > 2 * kFramesPerStep)
             worst = std::max(worst, std::abs(place - last - 0.02F / kFramesPerStep));
         last = place;
@@ -209,7 +206,7 @@ TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
     bad.AddForce({3e38F, 3e38F}, kImpulse2D);
     bad.AddForce({3e38F, 3e38F}, kImpulse2D);
     Step(5);
-    bad.GetGameObject().GetTransform()->SetLocalScale({1e20F, 1, 1});
+    bad.GetTransform().SetLocalScale({1e20F, 1, 1});
     Step(5);
     for (Rigidbody2D* body : FindAllObjects<Rigidbody2D>())
         EXPECT_NEAR(GetHeight(*body), 5, 0.5F);
@@ -321,7 +318,7 @@ TEST_F(Physics2DTest, BodiesStayWhenTheirTransformIsNowhere)
     auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {3, 4, 0}));
     body.SetGravityScale(0);
     Step();
-    body.GetGameObject().GetTransform()->SetPosition({std::numeric_limits<float>::quiet_NaN(), 0, 0});
+    body.GetTransform().SetPosition({std::numeric_limits<float>::quiet_NaN(), 0, 0});
     Step();
     EXPECT_EQ(body.GetPosition(), Vector2f(3, 4));
     EXPECT_EQ(GetHeight(body), 4);
@@ -353,7 +350,7 @@ TEST_F(Physics2DTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     body.SetInterpolation(kExtrapolate2D);
     body.SetVelocity({4, 0});
     body.SetAngularVelocity(180);
-    Transform& transform = *body.GetGameObject().GetTransform();
+    Transform& transform = body.GetTransform();
     for (int i = 0; i < kFrames; ++i)
     {
         RunPhysicsFrame();
@@ -375,7 +372,7 @@ TEST_F(Physics2DTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
     Step(2);
     GetTimeManager().Update(0);
     GetPhysics2DManager()->InterpolatePoses(*body.GetPhysicsScene());
-    Transform& transform = *body.GetGameObject().GetTransform();
+    Transform& transform = body.GetTransform();
     transform.SetPosition({0, 0, 0});
     body.SetVelocity({0, 0});
     Step(2);
@@ -408,7 +405,7 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         body.SetGravityScale(0);
         body.SetInterpolation(kInterpolate2D);
         body.SetVelocity({1, 0});
-        Transform& transform = *body.GetGameObject().GetTransform();
+        Transform& transform = body.GetTransform();
         float last = 0;
         for (int i = 0; i < 60; ++i)
         {
@@ -431,8 +428,7 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
     GetTimeManager().SetCaptureDeltaTime(0.01F);
     const std::function<void(Rigidbody2D&)> changes[] = {
         [](Rigidbody2D& crate) { crate.SetBodyType(kKinematicRigidbody); },
-        [](Rigidbody2D& crate)
-        { crate.GetGameObject().GetTransform()->SetParent(FindGameObject("Truck").GetTransform()); },
+        [](Rigidbody2D& crate) { crate.GetTransform().SetParent(FindGameObject("Truck").GetTransform()); },
     };
     Rigidbody2D* bodies[] = {&Add<Rigidbody2D>(MakeGameObject("Truck", {0, 0, 0})),
                              &Add<Rigidbody2D>(MakeGameObject("Crate", {0, 1, 0})),
@@ -453,13 +449,13 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
     }
     Step(3);
     for (const Rigidbody2D* crate : {bodies[1], bodies[2]})
-        EXPECT_NEAR(crate->GetGameObject().GetTransform()->GetLocalPosition().x, 0, 0.001F);
+        EXPECT_NEAR(crate->GetTransform().GetLocalPosition().x, 0, 0.001F);
 }
 
 TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
-    const auto letGo = [](Rigidbody2D& ball) { ball.GetGameObject().GetTransform()->SetParent(nullptr); };
+    const auto letGo = [](Rigidbody2D& ball) { ball.GetTransform().SetParent(nullptr); };
     const auto setFree = [](Rigidbody2D& ball)
     {
         ball.SetBodyType(kDynamicRigidbody);
@@ -488,7 +484,7 @@ TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
             ball.SetGravityScale(0);
             ball.SetInterpolation(interpolation);
             each.hold(ball);
-            Transform& hand = *ball.GetGameObject().GetTransform();
+            Transform& hand = ball.GetTransform();
             hand.SetParent(hero.GetGameObject().GetTransform());
             for (int i = 0; i < 20; ++i)
             {
@@ -516,7 +512,7 @@ TEST_F(Physics2DTest, BodiesInABagAreWhereItIsCarried)
         auto& stone = Add<Rigidbody2D>(MakeGameObject("Stone", {0, 1, 0}));
         stone.SetBodyType(type);
         stone.SetSimulated(false);
-        stone.GetGameObject().GetTransform()->SetParent(hero.GetGameObject().GetTransform());
+        stone.GetTransform().SetParent(hero.GetGameObject().GetTransform());
         Step(50);
         EXPECT_NEAR(stone.GetPosition().x, 1, 1e-4F) << "of type " << int(type);
     }
@@ -528,7 +524,7 @@ TEST_F(Physics2DTest, HiddenBombsComeBackWhereTheyLay)
     GetTimeManager().SetCaptureDeltaTime(0.007F);
     auto& bomb = Add<Rigidbody2D>(MakeGameObject("Bomb", {1, 0, 0}));
     bomb.SetBodyType(kKinematicRigidbody);
-    Transform& place = *bomb.GetGameObject().GetTransform();
+    Transform& place = bomb.GetTransform();
     place.SetParent(MakeRunner().GetGameObject().GetTransform());
     for (int i = 0; i < 10; ++i)
         RunPhysicsFrame();
@@ -546,7 +542,7 @@ TEST_F(Physics2DTest, WheelsCountTheirTurnsWhileScriptsMoveTheirWagon)
     Physics2DManager& manager = *GetPhysics2DManager();
     Transform& wagon = *MakeGameObject("Wagon", Vector3f::kZero).GetTransform();
     auto& wheel = Add<Rigidbody2D>(MakeGameObject("Wheel", {1, 0, 0}));
-    wheel.GetGameObject().GetTransform()->SetParent(&wagon);
+    wheel.GetTransform().SetParent(&wagon);
     wheel.SetGravityScale(0);
     wheel.SetInterpolation(kInterpolate2D);
     wheel.SetAngularDrag(0);

@@ -338,7 +338,7 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
 
 TEST_F(SharedMaterialStoriesTest, LookAsIfEachHadItsOwn)
 {
-    mask.GetGameObject().GetTransform()->SetLocalScale({3, 3, 1});
+    mask.GetTransform().SetLocalScale({3, 3, 1});
     TellStoriesOf(*this, {.count = 100, .length = 30});
 }
 } // namespace

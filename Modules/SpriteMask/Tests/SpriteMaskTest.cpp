@@ -62,7 +62,7 @@ TEST_F(SpriteMaskTest, HidesAndShows)
     // In a group, only its own are hidden.
     GameObject& group = *CreateActiveGameObjectWithComponents("puppet", {"Transform", "SortingGroup"});
     group.GetComponent<Transform>()->SetPosition({1, -0.7F, 0});
-    AddMask({0.8F, -0.7F}).GetGameObject().GetTransform()->SetParent(group.GetTransform());
+    AddMask({0.8F, -0.7F}).GetTransform().SetParent(group.GetTransform());
     AddWall({0.8F, -0.7F}, kSpriteVisibleInsideMask, kYellow)
         .GetGameObject()
         .GetTransform()

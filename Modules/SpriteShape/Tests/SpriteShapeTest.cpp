@@ -136,7 +136,7 @@ void main() { color = vec4(gl_FrontFacing, 1, -normal.z, 1); }
     RenderFrame();
     const OffscreenDevice::Pixel side = window.GetPixel(100, 75);
     EXPECT_EQ(side, (OffscreenDevice::Pixel{255, 255, 255, 255}));
-    Transform& transform = *renderer.GetGameObject().GetTransform();
+    Transform& transform = renderer.GetTransform();
     for (const Vector3f& scale : {Vector3f(-1, 1, 1), Vector3f(-1, 1, 0), Vector3f(1, 1, 0)})
     {
         transform.SetLocalScale(scale);
@@ -351,12 +351,11 @@ constexpr StoryProperty<SpriteShapeRenderer> kShapeProperties[] = {
     {"mask interaction", 3,
      [](SpriteShapeRenderer& renderer, int value) { renderer.SetMaskInteraction(SpriteMaskInteraction(value)); }},
     {"place", 5,
-     [](SpriteShapeRenderer& renderer, int value) {
-         renderer.GetGameObject().GetTransform()->SetPosition(Vector3f(float(value) / 2 - 1, float(value % 2) / 2, 0));
-     }},
+     [](SpriteShapeRenderer& renderer, int value)
+     { renderer.GetTransform().SetPosition(Vector3f(float(value) / 2 - 1, float(value % 2) / 2, 0)); }},
     {"size", 3,
      [](SpriteShapeRenderer& renderer, int value)
-     { renderer.GetGameObject().GetTransform()->SetLocalScale(Vector3f(value == 2 ? -1 : 1, 1 + float(value), 1)); }},
+     { renderer.GetTransform().SetLocalScale(Vector3f(value == 2 ? -1 : 1, 1 + float(value), 1)); }},
     {"switch", 2, [](SpriteShapeRenderer& renderer, int value) { renderer.SetEnabled(value == 0); }},
     {"object's switch", 2,
      [](SpriteShapeRenderer& renderer, int value) { renderer.GetGameObject().SetActive(value == 0); }}};

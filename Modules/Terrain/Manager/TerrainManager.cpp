@@ -133,7 +133,7 @@ bool TerrainManager::GetMetaPass(const Object& object, TerrainMetaPass& pass) co
         return false;
     pass.mesh = terrain.GetQuadMesh();
     pass.texture = GetBaseMapGenPropertyCache().mainTex;
-    pass.localToWorld = terrain.GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    pass.localToWorld = terrain.GetTransform().GetLocalToWorldMatrix();
     pass.lightmapScaleOffset = terrain.GetChunkLightmapScaleOffset();
     return true;
 }

@@ -155,7 +155,7 @@ void DetailRenderingTest::ShowCones()
     }
 
     // Elsewhere it looks the same from there.
-    terrain.GetGameObject().GetTransform()->SetPosition({100, 5, 0});
+    terrain.GetTransform().SetPosition({100, 5, 0});
     Look({132, 14, 12}, {0.35F, 0, 0});
     RenderFrame();
     EXPECT_TRUE(window.Shows("Cones"));

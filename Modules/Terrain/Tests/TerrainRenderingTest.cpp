@@ -267,7 +267,7 @@ TEST_F(TerrainRenderingTest, ChangesLookAsIfTheyHadAlwaysBeenThere)
          }},
         {"moved up",
          [&] {
-             right.GetGameObject().GetTransform()->SetPosition({128, 3, 0});
+             right.GetTransform().SetPosition({128, 3, 0});
          }},
         {"a hole", [&] { dig(20); }},
         {"another hole", [&] { dig(35); }},
@@ -300,7 +300,7 @@ TEST_F(TerrainRenderingTest, HillsThrowShadows)
     GetQualitySettings().SetShadows(2);
     GetQualitySettings().SetShadowDistance(300);
     sun.SetShadows(kShadowHard);
-    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.25F, 0.8F, 0}));
+    sun.GetTransform().SetRotation(EulerToQuaternion({0.25F, 0.8F, 0}));
     Terrain& terrain = AddTerrain(MakeHills(0));
     Look({64, 70, -10}, {0.7F, 0, 0});
     for (const bool isInstanced : {false, true})

@@ -62,7 +62,7 @@ struct TerrainScene : RenderingSystem, TestScripts
     }
     void Look(const Vector3f& from, const Vector3f& angles)
     {
-        camera.GetGameObject().GetTransform()->SetPositionAndRotation(from, EulerToQuaternion(angles));
+        camera.GetTransform().SetPositionAndRotation(from, EulerToQuaternion(angles));
     }
 
     /// The heights go from 0 to 1, at places in samples.

@@ -388,7 +388,7 @@ void TerrainStoriesTest::ChangeTerrain(ToldStory& story, Terrains& terrains, int
         const Vector3f away(float(which ? story.Pick(2) : -story.Pick(2)), float(story.Pick(5) - 2),
                             float(story.Pick(3) - 1));
         story.Tell("moves by %g %g %g", away.x, away.y, away.z);
-        Transform& transform = *terrain.GetGameObject().GetTransform();
+        Transform& transform = terrain.GetTransform();
         return transform.SetPosition(transform.GetPosition() + away);
     }
     case 1:
@@ -527,7 +527,7 @@ std::string TerrainStoriesTest::CompareCameras(const Impression& before)
     picture.SetColorFormat(kFormatRGBA8_UNorm);
     picture.SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
     auto& other = *CloneObject(camera.GetGameObject())->GetComponent<Camera>();
-    other.GetGameObject().GetTransform()->SetPositionAndRotation({20, 35, 10}, EulerToQuaternion({0.5F, 0.9F, 0}));
+    other.GetTransform().SetPositionAndRotation({20, 35, 10}, EulerToQuaternion({0.5F, 0.9F, 0}));
     other.SetTargetTexture(&picture);
     const auto readOther = [&]
     {
@@ -619,7 +619,7 @@ TerrainData& BuildDataAnew(const TerrainData& old)
 
     const TreeDatabase& trees = old.GetTreeDatabase();
     data.GetTreeDatabase().SetPrototypes(trees.m_TreePrototypes);
-    data.GetTreeDatabase().SetTreeInstances({trees.m_TreeInstances.data(), trees.m_TreeInstances.size()}, false);
+    data.GetTreeDatabase().SetTreeInstances(trees.m_TreeInstances, false);
 
     const DetailDatabase& grass = old.GetDetailDatabase();
     DetailDatabase& details = data.GetDetailDatabase();

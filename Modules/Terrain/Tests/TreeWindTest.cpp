@@ -107,7 +107,7 @@ TEST_F(TreeWindTest, IsStoredAsFilesHaveIt)
 TEST_F(TreeWindTest, TreesWithoutAssetHearOfTheForce)
 {
     Renderer& tree = AddTree(nullptr, still);
-    tree.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 1.5707964F, 0}));
+    tree.GetTransform().SetRotation(EulerToQuaternion({0, 1.5707964F, 0}));
     const Vector4f wind = Show(tree)->FindProperty(FastPropertyName("_Wind"), kShaderPropVector).GetVector();
     ExpectNear({wind.x, wind.y, wind.z}, {-1, 0, 0}); // as the tree stands
     EXPECT_EQ(wind.w, 1);

@@ -185,7 +185,7 @@ LODTrees::Wind::~Wind()
 
 void LODTrees::FindParts(Prototype& prototype, const LODGroup& group)
 {
-    const Matrix4x4f toRoot = group.GetGameObject().GetTransform()->GetWorldToLocalMatrix();
+    const Matrix4x4f toRoot = group.GetTransform().GetWorldToLocalMatrix();
     const dynamic_array<LOD>& lods = group.GetLODs();
     for (size_t level = 0; level < lods.size(); ++level)
         for (const PPtr<Renderer>& reference : lods[level].renderers)
@@ -199,7 +199,7 @@ void LODTrees::FindParts(Prototype& prototype, const LODGroup& group)
                 known->levels |= bit;
             else
                 prototype.parts.push_back(
-                    {reference, toRoot * renderer->GetGameObject().GetTransform()->GetLocalToWorldMatrix(), bit,
+                    {reference, toRoot * renderer->GetTransform().GetLocalToWorldMatrix(), bit,
                      renderer->Is<BillboardRenderer>() || (level == lods.size() - 1 && group.GetLastLODIsBillboard())});
             if (const Tree* const tree = renderer->GetGameObject().GetComponent<Tree>();
                 tree && !prototype.wind.GetInstanceID())

@@ -91,7 +91,7 @@ void Tree::ComputeSimpleWind(Renderer& renderer) const
 {
     const WindModuleInterface* const module = GetWindModuleInterface();
     Vector4f wind = module ? module->ComputeWindForce(renderer.GetWorldAABB()) : Vector4f::kZero;
-    const Vector3f local = GetGameObject().GetTransform()->InverseTransformDirection({wind.x, wind.y, wind.z});
+    const Vector3f local = GetTransform().InverseTransformDirection({wind.x, wind.y, wind.z});
     wind = {local.x, local.y, local.z, wind.w};
     ShaderPropertySheet& properties = renderer.GetWritableCustomProperties();
     properties.Clear();

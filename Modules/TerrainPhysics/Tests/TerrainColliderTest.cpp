@@ -135,7 +135,7 @@ TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
                                   QueryShape::Capsule({105.7f, 9, 5.3f}, {105.7f, 13, 5.3f}, 0.1f), {}));
 
     // It moves, but neither turns nor grows.
-    Transform& transform = *ground.GetGameObject().GetTransform();
+    Transform& transform = ground.GetTransform();
     transform.SetLocalScale({3, 3, 3});
     transform.SetPositionAndRotation({0, 0, 0}, EulerToQuaternion({0, 1, 0}));
     SyncTransforms();
@@ -159,7 +159,7 @@ TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
     Step(200);
     ASSERT_TRUE(ball.IsSleeping());
     float height = ball.GetPosition().y;
-    ground.GetGameObject().GetTransform()->SetPosition({0, -0.5f, 0});
+    ground.GetTransform().SetPosition({0, -0.5f, 0});
     SyncTransforms();
     Step(200);
     EXPECT_NEAR(ball.GetPosition().y, height - 0.5f, 0.05f);
@@ -351,7 +351,7 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
     EXPECT_LT(Probe(4.5f, 8, 1 << 5), 0); // it is in the layer of the ground
     ground.GetGameObject().SetLayer(5);
     EXPECT_GT(Probe(4.5f, 8, 1 << 5), 4);
-    ground.GetGameObject().GetTransform()->SetPosition({0, 1, 0});
+    ground.GetTransform().SetPosition({0, 1, 0});
     SyncTransforms();
     EXPECT_NEAR(Probe(4.5f, 8), 9, 1e-3f);
 

@@ -127,7 +127,7 @@ std::string GardenStoriesTest::FindDifference()
     for (const auto& [cell, animation] : map->GetAnimations())
         if (!map->GetTiles().Find(cell))
             fault << "nothing moves at " << cell.x << ", " << cell.y << '\n';
-    if (const int32_t count = map->GetGameObject().GetTransform()->GetChildCount(); count != shedCount)
+    if (const int32_t count = map->GetTransform().GetChildCount(); count != shedCount)
         fault << count << " gardeners for " << shedCount << " sheds\n";
     return fault.str();
 }

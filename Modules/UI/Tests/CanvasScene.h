@@ -47,7 +47,7 @@ struct CanvasScene : RenderingSystem
     {
         CanvasRenderer& renderer =
             *Make("image", {"RectTransform", "CanvasRenderer"}, &parent).GetComponent<CanvasRenderer>();
-        renderer.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(place.x, place.y, 0));
+        renderer.GetTransform().SetLocalPosition(Vector3f(place.x, place.y, 0));
         Paint(renderer, size, color, texture);
         return renderer;
     }

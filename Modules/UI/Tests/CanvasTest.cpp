@@ -51,7 +51,7 @@ public:
     void Hear()
     {
         bool isCut = false;
-        alpha = CanvasGroup::GetAlphaAbove(*GetGameObject().GetTransform(), nullptr, isCut);
+        alpha = CanvasGroup::GetAlphaAbove(GetTransform(), nullptr, isCut);
     }
 
     float alpha = 1;
@@ -148,7 +148,7 @@ TEST_F(CanvasTest, NobodyJoinsACanvasThatGoes)
     EXPECT_EQ(image.GetCanvas(), &canvas);
     GameObject& other = Make("other", {"RectTransform"}, &canvas);
     canvas.WillDestroyComponent(); // scripts hear of it, and may move things
-    image.GetGameObject().GetTransform()->SetParent(other.GetTransform());
+    image.GetTransform().SetParent(other.GetTransform());
     EXPECT_EQ(image.GetCanvas(), nullptr);
     DestroyObjectImmediate(&canvas);
     image.SetColor(ColorRGBAf(1, 0, 0, 1));
@@ -167,7 +167,7 @@ TEST_F(CanvasTest, FitsTheScreenOrItsCamera)
     EXPECT_EQ(canvas.GetPixelRect(), Rectf(0, 0, 200, 100));
 
     Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
-    camera.GetGameObject().GetTransform()->SetPosition(Vector3f(1, 2, 3));
+    camera.GetTransform().SetPosition(Vector3f(1, 2, 3));
     camera.SetOrthographic(true);
     camera.SetOrthographicSize(5);
     canvas.SetPlaneDistance(10);
@@ -185,11 +185,11 @@ TEST_F(CanvasTest, ThingsStayInPlaceOnACanvasThatMoves)
     Canvas& canvas = MakeCanvas("canvas");
     canvas.SetRenderMode(Canvas::kWorldSpace);
     const auto& image = *Make("image", {"RectTransform", "CanvasRenderer"}, &canvas).GetComponent<CanvasRenderer>();
-    image.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(0.1F, 0.2F, 0));
+    image.GetTransform().SetLocalPosition(Vector3f(0.1F, 0.2F, 0));
     const Matrix4x4f place = image.GetToCanvas();
     canvas.GetRectTransform()->SetPosition(Vector3f(1000.1F, -70.7F, 0.3F));
     EXPECT_EQ(image.GetToCanvas(), place); // to the last bit: or else all is batched anew
-    image.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(0.1F, 0.3F, 0));
+    image.GetTransform().SetLocalPosition(Vector3f(0.1F, 0.3F, 0));
     EXPECT_NE(image.GetToCanvas(), place);
 }
 
@@ -215,7 +215,7 @@ TEST_F(CanvasTest, RenderersKeepWhatScriptsGiveThem)
     // Groups, up to one that ignores those above
     CanvasGroup& above = *Make("above", {"RectTransform", "CanvasGroup"}).GetComponent<CanvasGroup>();
     CanvasGroup& group = *Make("group", {"RectTransform", "CanvasGroup"}, &above).GetComponent<CanvasGroup>();
-    renderer.GetGameObject().GetTransform()->SetParent(group.GetGameObject().GetTransform());
+    renderer.GetTransform().SetParent(group.GetGameObject().GetTransform());
     above.SetAlpha(0.5F);
     group.SetAlpha(0.5F);
     EXPECT_EQ(renderer.GetInheritedAlpha(), 0.25F);

@@ -159,7 +159,7 @@ Matrix4x4f VRDevice::GetTrackedEyeView(const Camera& camera, StereoEye eye) cons
     const TrackedPose center = m_InputManager->GetTrackedPose(kStereoEyeMono);
     const TrackedPose pose = m_InputManager->GetTrackedPose(eye);
     const Quaternionf toCenter = Conjugate(center.rotation);
-    const Transform& transform = *camera.GetGameObject().GetTransform();
+    const Transform& transform = camera.GetTransform();
     Matrix4x4f view;
     view.SetTRInverse(transform.TransformPoint(RotateVectorByQuat(toCenter, pose.position - center.position)),
                       transform.GetRotation() * (toCenter * pose.rotation));
@@ -225,7 +225,7 @@ void VRDevice::GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix
         return;
     // From so far behind, one frustum holds those of both eyes.
     const float tangent = std::tan(ToRadians(camera.GetEffectiveFieldOfView()) / 2) * camera.m_Aspect;
-    const float scale = std::abs(camera.GetGameObject().GetTransform()->GetWorldScaleLossy().x);
+    const float scale = std::abs(camera.GetTransform().GetWorldScaleLossy().x);
     const float distance = separation / 2 / tangent * scale;
     view.Get(2, 3) -= distance;
     projection = ZoomProjection(ComputeEyeProjection(camera, kStereoEyeMono, distance), m_FovZoomFactor);

@@ -60,7 +60,7 @@ SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
 /// The camera itself follows the head.
 Transform& GetRig(const Camera& camera)
 {
-    return *camera.GetGameObject().GetTransform()->GetParent();
+    return *camera.GetTransform().GetParent();
 }
 
 constexpr StoryProperty<Camera> kProperties[] = {
@@ -131,11 +131,6 @@ constexpr StoryProperty<Camera> kProperties[] = {
 
 // --- What they see ---
 
-Transform& GetTransform(Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 constexpr StoryProperty<LineRenderer> kLineProperties[] = {
     {"points", 3,
      [](LineRenderer& line, int value)
@@ -169,7 +164,7 @@ constexpr StoryProperty<TrailRenderer> kTrailProperties[] = {
 constexpr StoryProperty<LensFlare> kFlareProperties[] = {
     {"place", 3,
      [](LensFlare& flare, int value) {
-         GetTransform(flare).SetLocalPosition({0.5F * float(value - 1), 0.8F, 1});
+         flare.GetTransform().SetLocalPosition({0.5F * float(value - 1), 0.8F, 1});
      }},
     {"disabled", 2, [](LensFlare& flare, int value) { flare.SetEnabled(value == 0); }},
 };
@@ -178,7 +173,7 @@ constexpr StoryProperty<LensFlare> kFlareProperties[] = {
 constexpr StoryProperty<LODGroup> kTreeProperties[] = {
     {"distance", 3,
      [](LODGroup& tree, int value) {
-         GetTransform(tree).SetLocalPosition({1.5F * float(value - 1), 0, 5 * float(value)});
+         tree.GetTransform().SetLocalPosition({1.5F * float(value - 1), 0, 5 * float(value)});
      }},
     {"size", 2, [](LODGroup& tree, int value) { tree.SetSize(value ? 6 : 1); }},
     {"disabled", 2, [](LODGroup& tree, int value) { tree.GetGameObject().SetActive(value == 0); }},
@@ -188,7 +183,7 @@ constexpr StoryProperty<Light> kLampProperties[] = {
     {"halo", 2, [](Light& lamp, int value) { lamp.SetDrawHalo(value == 0); }},
     {"place", 3,
      [](Light& lamp, int value) {
-         GetTransform(lamp).SetLocalPosition({float(value) - 1, 1, 0.5F});
+         lamp.GetTransform().SetLocalPosition({float(value) - 1, 1, 0.5F});
      }},
 };
 
@@ -201,7 +196,7 @@ constexpr StoryProperty<Light> kSunProperties[] = {
      }},
     {"angle", 3,
      [](Light& sun, int value) {
-         GetTransform(sun).SetLocalRotation(
+         sun.GetTransform().SetLocalRotation(
              EulerToQuaternion({0.9F - 0.2F * float(value), 0.7F * float(value - 1), 0}));
      }},
     {"disabled", 2, [](Light& sun, int value) { sun.SetEnabled(value == 0); }},
@@ -305,7 +300,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
         dynamic_array<LOD> lods;
         for (Renderer* const part : {leaves.GetComponent<Renderer>(), static_cast<Renderer*>(&picture)})
         {
-            GetTransform(*part).SetParent(tree.GetTransform(), Transform::kKeepLocalPose);
+            part->GetTransform().SetParent(tree.GetTransform(), Transform::kKeepLocalPose);
             LOD& level = lods.emplace_back();
             level.screenRelativeHeight = lods.size() == 1 ? 0.2F : 0.01F;
             level.renderers.push_back(part);
@@ -364,7 +359,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
                 GameObject& rig = *CreateActiveGameObjectWithComponents("Rig", {"Transform"});
                 Camera& camera = *CreateActiveGameObjectWithComponents("Eyes", {"Transform", "Camera", "FlareLayer"})
                                       ->GetComponent<Camera>();
-                camera.GetGameObject().GetTransform()->SetParent(rig.GetTransform());
+                camera.GetTransform().SetParent(rig.GetTransform());
                 camera.SetDepth(++depth);
                 return camera;
             });

@@ -35,7 +35,7 @@ struct SampleShadersTest : testing::Test, Device, VRSystem
         GetRenderSettings().ApplyRenderSettings();
         GetRenderSettings().SetSkyboxMaterial(&MakeMaterial("Dusk"));
         SetReflection();
-        camera.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion({0.2F, 0, 0}));
+        camera.GetTransform().SetLocalRotation(EulerToQuaternion({0.2F, 0, 0}));
         for (const LightType type : {kLightDirectional, kLightPoint, kLightSpot})
         {
             Light& light = Add<Light>(MakeGameObject("Light", {1.5F, 2, type == kLightSpot ? -1.0F : 0.5F}));
@@ -44,7 +44,7 @@ struct SampleShadersTest : testing::Test, Device, VRSystem
             // Else it follows the target's size, which is another where it holds both eyes.
             light.Modify(Light::kNotify, [](SharedLightData& data) { data.m_Shadows.m_CustomResolution = 512; });
             light.SetIntensity(0.6F);
-            light.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion({0.9F, -0.7F, 0}));
+            light.GetTransform().SetLocalRotation(EulerToQuaternion({0.9F, -0.7F, 0}));
         }
 
         Material& stone = MakeMaterial("Lit");
@@ -143,7 +143,7 @@ TYPED_TEST(SampleShadersTest, KnowMotionInEachWay)
     AddMeshObject(this->cube, *Material::CreateMaterial(seen, 0), {0, 0, 0}, {10, 10, 10});
     this->camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
     Transform& rig = *this->MakeGameObject("Rig", {0, 0, 0}).GetTransform();
-    this->camera.GetGameObject().GetTransform()->SetParent(&rig);
+    this->camera.GetTransform().SetParent(&rig);
     const auto playNextFrame = [this]
     {
         GetRendererUpdateManager().AdvanceFrameCount();
@@ -156,7 +156,7 @@ TYPED_TEST(SampleShadersTest, KnowMotionInEachWay)
         const auto move = [&](float distance)
         {
             rig.SetPosition({distance, 0, 0});
-            bird.GetGameObject().GetTransform()->SetPosition({-0.3F, 1.2F + 2 * distance, 0.5F});
+            bird.GetTransform().SetPosition({-0.3F, 1.2F + 2 * distance, 0.5F});
         };
         move(0);
         this->Restart(path);

@@ -364,7 +364,7 @@ TEST_F(VREyesTest, CamerasSeeWithoutHelpFromThePlugin)
     table.providesFieldOfView = true;
     Register("Headset");
     Camera& camera = AddCamera();
-    camera.GetGameObject().GetTransform()->SetPosition({1, 2, 3});
+    camera.GetTransform().SetPosition({1, 2, 3});
     StartPlayer();
     PlayFrame();
     constexpr float kSeparation = 0.064F;

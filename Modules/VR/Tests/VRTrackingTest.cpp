@@ -109,7 +109,7 @@ TEST_F(VRTrackingTest, ScriptsPlaceTheCamerasThatTheyMake)
     for (Camera*& camera : cameras)
     {
         camera = &Add<Camera>(MakeGameObject("Camera", {0, 0, 0}));
-        camera->GetGameObject().GetTransform()->SetLocalPosition({1, 2, 3});
+        camera->GetTransform().SetLocalPosition({1, 2, 3});
         camera->SetNormalizedViewportRect({0.5F, 0.5F, 0.5F, 0.5F});
     }
     cameras[1]->SetTargetEye(kStereoTargetNone); // it films the visitor
@@ -119,8 +119,7 @@ TEST_F(VRTrackingTest, ScriptsPlaceTheCamerasThatTheyMake)
     const RenderSurfaceHandle color = monitor.GetColorSurface();
     cameras[2]->SetTargetBuffers(1, &color, monitor.GetDepthSurface());
     PlayFrame();
-    const auto getPlace = [&](int camera)
-    { return cameras[camera]->GetGameObject().GetTransform()->GetLocalPosition(); };
+    const auto getPlace = [&](int camera) { return cameras[camera]->GetTransform().GetLocalPosition(); };
     EXPECT_EQ(getPlace(0), Vector3f(1, 2.5F, 3));
     EXPECT_EQ(getPlace(1), Vector3f(1, 2, 3));
     EXPECT_EQ(getPlace(2), Vector3f(1, 2, 3));
@@ -133,7 +132,7 @@ TEST_F(VRTrackingTest, ScriptsPlaceTheCamerasThatTheyMake)
     PlayFrame();
     EXPECT_EQ(getPlace(0), Vector3f(1, 2.5F, 3));
     GetDevice().DisableAutoCameraTracking(cameras[0], true);
-    cameras[0]->GetGameObject().GetTransform()->SetLocalPosition({7, 8, 9});
+    cameras[0]->GetTransform().SetLocalPosition({7, 8, 9});
     PlayFrame();
     GetXRDeviceLoaderInterface()->SetEnabled(false);
     EXPECT_EQ(getPlace(0), Vector3f(7, 8, 9));

@@ -183,7 +183,7 @@ void LegacyVRInputManager::ApplyHeadPose(const Camera& camera)
 {
     if (camera.m_StereoViewMatrixMode != 0)
         return; // a script says where the eyes are
-    Transform& transform = *camera.GetGameObject().GetTransform();
+    Transform& transform = camera.GetTransform();
     TrackTransform(transform.GetInstanceID());
     SavedPose& saved = m_CameraPoses.at(transform.GetInstanceID());
     const bool hasMoved =
@@ -218,7 +218,7 @@ void LegacyVRInputManager::UpdateTrackedCameras(const core::hash_set<int32_t>& u
         if (!camera->m_TargetColorBufferTextures[0].IsNull()) // a texture's, not the screen's
             continue;
         if (untrackedCameras.contains(cameraID))
-            LeaveToScripts(*camera->GetGameObject().GetTransform());
+            LeaveToScripts(camera->GetTransform());
         else if (IsPlayingThisFrame())
             ApplyHeadPose(*camera);
         if (IsPlayingThisFrame() && setClipPlanes)

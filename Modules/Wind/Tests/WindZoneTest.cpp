@@ -42,7 +42,7 @@ TEST_F(WindZoneTest, TreesFeelTheZonesThatReachThem)
     ExpectNear(wind.ComputeWindForce(tree), Vector4f::kZero);
 
     WindZone& storm = AddZone({500, 0, 0}, kDirectionalWind);
-    storm.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, std::numbers::pi_v<float> / 2, 0}));
+    storm.GetTransform().SetRotation(EulerToQuaternion({0, std::numbers::pi_v<float> / 2, 0}));
     storm.Set(&WindZoneSettings::main, 3.0F);
     ExpectNear(wind.ComputeWindForce(tree), {3, 0, 0, 1});
 
@@ -55,7 +55,7 @@ TEST_F(WindZoneTest, TreesFeelTheZonesThatReachThem)
     ExpectNear(wind.ComputeWindForce(tree), {3, 0, 0.75F, 1.75F});
     EXPECT_EQ(wind.ComputeWindVector(tree, kSphericalWind), Vector3f(0, 0, 1));
 
-    fan.GetGameObject().GetTransform()->SetPosition({10, 3, 0}); // where the tree is: it has no direction
+    fan.GetTransform().SetPosition({10, 3, 0}); // where the tree is: it has no direction
     ExpectNear(wind.ComputeWindForce(tree), {3, 0, 0, 2});
     fan.Set(&WindZoneSettings::radius, 0.0F);
     storm.SetEnabled(false);

@@ -19,7 +19,7 @@ TEST_F(NativeJobsTest, DrawACanvasThatHasGone)
 {
     CanvasScene scene;
     Camera& camera = *CanvasScene::Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
-    camera.GetGameObject().GetTransform()->SetPosition({0, 0, -10});
+    camera.GetTransform().SetPosition({0, 0, -10});
     for (int i = 0; i < 20; ++i)
     {
         Canvas& canvas = CanvasScene::MakeCanvas("sign");

@@ -75,7 +75,7 @@ struct SceneTest : testing::Test, Device, RenderingSystem
         Material& material = *Material::CreateMaterial(m_Shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
         auto& renderer = Add<MeshRenderer>(position, {0, turn, 0});
-        renderer.GetGameObject().GetTransform()->SetLocalScale(size);
+        renderer.GetTransform().SetLocalScale(size);
         AddComponentByName(renderer.GetGameObject(), "MeshFilter");
         renderer.GetGameObject().template GetComponent<MeshFilter>()->SetSharedMesh(&m_Cube);
         renderer.SetMaterial(material.GetInstanceID(), 0);

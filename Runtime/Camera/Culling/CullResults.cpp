@@ -153,7 +153,7 @@ CullingViewInfo CullingViewInfo::FromCamera(Camera& camera, const Matrix4x4f& vi
     info.viewMatrix = Unmirror(view);
     info.worldToCameraMatrix = camera.GetWorldToCameraMatrix();
     info.worldToClipMatrix = camera.GetWorldToClipMatrix();
-    info.rotation = camera.GetGameObject().GetTransform()->GetRotation();
+    info.rotation = camera.GetTransform().GetRotation();
     info.velocity = camera.GetVelocityWithoutCuts();
     info.nearPlane = camera.m_NearClip;
     info.farPlane = camera.m_FarClip;

@@ -212,7 +212,7 @@ bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
         if (cubeTexture && (faceMask & kAllFaces) == kAllFaces)
             cubeTexture->DiscardContents();
         UpdateVelocity();
-        const Transform& transform = *GetGameObject().GetTransform();
+        const Transform& transform = GetTransform();
         Matrix4x4f worldToCube;
         if (eye == kStereoEyeMono)
             worldToCube.SetTranslate(-transform.GetPosition());

@@ -89,8 +89,8 @@ TEST_F(CameraProjectionTest, MatricesFollowUntilTheyAreSet)
     EXPECT_EQ(camera.GetProjectionMatrix().Get(3, 2), -1);
 
     camera.SetWorldToCameraMatrix(view);
-    GetTransform(camera).SetPosition(Vector3f(5, 0, 0));
-    GetTransform(camera).SetLocalScale(Vector3f(3, 3, 3)); // does not matter
+    camera.GetTransform().SetPosition(Vector3f(5, 0, 0));
+    camera.GetTransform().SetLocalScale(Vector3f(3, 3, 3)); // does not matter
     EXPECT_EQ(camera.GetWorldToCameraMatrix(), view);
     camera.ResetWorldToCameraMatrix();
     EXPECT_EQ(camera.GetWorldToCameraMatrix().GetPosition(), Vector3f(-5, 0, 0));
@@ -137,8 +137,8 @@ TEST_F(CameraProjectionTest, WhatItShowsItAlsoFinds)
     {
         SCOPED_TRACE(name);
         Camera& each = Add();
-        GetTransform(each).SetPosition(Vector3f(10, -3, 4));
-        GetTransform(each).SetRotation(EulerToQuaternion(Vector3f(0.3F, 1, 0.2F)));
+        each.GetTransform().SetPosition(Vector3f(10, -3, 4));
+        each.GetTransform().SetRotation(EulerToQuaternion(Vector3f(0.3F, 1, 0.2F)));
         setup(each);
         for (int i = 0; i < 20; ++i)
         {
@@ -160,7 +160,7 @@ TEST_F(CameraProjectionTest, WhatItShowsItAlsoFinds)
     EXPECT_EQ(camera.WorldToScreenPoint(camera.GetPosition(), kStereoEyeMono, &isInFront), Vector3f::kZero);
     EXPECT_FALSE(isInFront);
     EXPECT_LT(camera.WorldToScreenPoint(Vector3f(0, 0, -5), kStereoEyeMono).z, 0);
-    GetTransform(camera).SetPosition(Vector3f(1, 1, 1));
+    camera.GetTransform().SetPosition(Vector3f(1, 1, 1));
     EXPECT_EQ(camera.ScreenToWorldPoint(Vector3f(9, 9, 0), kStereoEyeMono), Vector3f(1, 1, 1));
 
     Matrix4x4f nowhere;
@@ -175,11 +175,11 @@ TEST_F(CameraProjectionTest, WhatItShowsItAlsoFinds)
 TEST_F(CameraProjectionTest, RaysAreExactAtAnyDistance)
 {
     const Vector2f screen(123, 456);
-    GetTransform(camera).SetRotation(EulerToQuaternion(Vector3f(0.3F, 1, 0.2F)));
+    camera.GetTransform().SetRotation(EulerToQuaternion(Vector3f(0.3F, 1, 0.2F)));
     const Vector3f direction = camera.ScreenPointToRay(screen, kStereoEyeMono).direction;
     for (const auto& [place, nearPlane] : {std::pair(10000.0F, 0.001F), {0.0F, 1e7F}, {1e7F, 1e6F}})
     {
-        GetTransform(camera).SetPosition({place, -place, 0});
+        camera.GetTransform().SetPosition({place, -place, 0});
         camera.SetNear(nearPlane);
         camera.SetFar(nearPlane * 1e5F);
         ExpectNear(camera.ScreenPointToRay(screen, kStereoEyeMono).direction, direction, 1e-5F);
@@ -251,7 +251,7 @@ TEST_F(CameraProjectionTest, CullsWhatItDoesNotSee)
         SCOPED_TRACE(name);
         Camera& each = Add();
         each.SetFar(20);
-        GetTransform(each).SetPosition(Vector3f(3, 1, 2));
+        each.GetTransform().SetPosition(Vector3f(3, 1, 2));
         setup(each);
         SceneCullingParameters parameters;
         each.CalculateCullingParameters(parameters);

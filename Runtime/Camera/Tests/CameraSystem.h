@@ -50,8 +50,6 @@ struct CameraSystem : ScriptingSystem
     {
         return *CreateActiveGameObjectWithComponents(name, {"Transform", "Camera"})->GetComponent<Camera>();
     }
-    static Transform& GetTransform(const Camera& camera) { return *camera.GetGameObject().GetTransform(); }
-
     static RenderTexture& AddTexture(int32_t width, int32_t height, GraphicsFormat format = kFormatRGBA8_UNorm)
     {
         RenderTextureDesc desc;

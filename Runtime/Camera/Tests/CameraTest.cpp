@@ -112,7 +112,7 @@ TEST_F(CameraTest, TakesOverFromAnother)
 {
     Camera& camera = Add();
     Camera& other = Add();
-    GetTransform(other).SetPosition(Vector3f(1, 2, 3));
+    other.GetTransform().SetPosition(Vector3f(1, 2, 3));
     other.GetGameObject().SetLayer(4);
     other.SetFov(40);
     other.SetAspect(3);
@@ -194,7 +194,7 @@ TEST_F(CameraTest, PicksWhatLiesOnARay)
         Vector3f direction;
     } physics;
     Camera& camera = Add();
-    PlayerSceneManager::MoveRootToScene(GetTransform(camera), *GetSceneManager().CreateScene(0));
+    PlayerSceneManager::MoveRootToScene(camera.GetTransform(), *GetSceneManager().CreateScene(0));
     physics.wall = &camera.GetGameObject();
     camera.SetCullingMask(0xFF);
     camera.SetEventMask(0x3C);

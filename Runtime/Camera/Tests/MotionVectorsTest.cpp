@@ -61,7 +61,7 @@ struct MotionVectorsTest : testing::Test, CubeScene
         renderer.SetMotionVectorMode(kMotionVectorsObject);
         RenderNextFrame();
         RenderNextFrame();
-        Transform& eye = *m_Camera.GetGameObject().GetTransform();
+        Transform& eye = m_Camera.GetTransform();
         eye.SetPosition(eye.GetPosition() + Vector3f(0.1F, 0, 0));
         moving.SetPosition(moving.GetPosition() + Vector3f(0, 0.4F, 0));
         RenderNextFrame();
@@ -124,7 +124,7 @@ struct MotionVectorsTest : testing::Test, CubeScene
 TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
 {
     MeshRenderer& cube = AddCube(kPlace, 1, m_Material);
-    ExpectMotion(cube, *cube.GetGameObject().GetTransform());
+    ExpectMotion(cube, cube.GetTransform());
     cube.SetEnabled(false);
 
     Transform& bone = MakeBone();
@@ -149,12 +149,12 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
         {
             MeshRenderer& made = scene.AddCube({}, 1, scene.m_Material);
             made.GetWorldAABB();
-            made.GetGameObject().GetTransform()->SetPosition(kPlace);
+            made.GetTransform().SetPosition(kPlace);
         });
     EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
 
     // The sky doesn't move, and things move as much far away from the world's origin as near it.
-    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    Transform& eye = m_Camera.GetTransform();
     int motion[2];
     for (const bool isFar : {false, true})
     {
@@ -172,10 +172,10 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
 /// Else the whole picture is smeared once when a player switches motion blur on.
 TEST_F(MotionVectorsTest, NothingHasMovedBeforeACameraAsksForThem)
 {
-    Transform& cube = *AddCube(kPlace, 1, m_Material).GetGameObject().GetTransform();
+    Transform& cube = AddCube(kPlace, 1, m_Material).GetTransform();
     Transform& bone = MakeBone();
     AddFigure(bone);
-    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    Transform& eye = m_Camera.GetTransform();
     RenderNextFrame();
     RenderNextFrame();
     m_Camera.SetDepthTextureMode(0);
@@ -196,8 +196,7 @@ TEST_F(MotionVectorsTest, NothingHasMovedBeforeACameraAsksForThem)
             Camera& made = AddObject<Camera>({}, {});
             made.SetDepthTextureMode(kMode);
             made.m_Depth = 1;
-            made.GetGameObject().GetTransform()->SetPosition(
-                scene.m_Camera.GetGameObject().GetTransform()->GetPosition());
+            made.GetTransform().SetPosition(scene.m_Camera.GetTransform().GetPosition());
         });
     EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
 }

@@ -148,8 +148,8 @@ void Meddle()
     if (gameObjects.empty())
         return;
     ++s_Nesting;
-    MeddleWith(static_cast<GameObject&>(*gameObjects[Below(gameObjects.size())]),
-               static_cast<GameObject&>(*gameObjects[Below(gameObjects.size())]), gameObjects.size() > 60);
+    MeddleWith(*gameObjects[Below(gameObjects.size())], *gameObjects[Below(gameObjects.size())],
+               gameObjects.size() > 60);
     --s_Nesting;
 }
 

@@ -314,12 +314,12 @@ void LODGroup::ForceLOD(int32_t index)
 
 Vector3f LODGroup::GetWorldReferencePoint() const
 {
-    return GetGameObject().GetTransform()->TransformPoint(m_LocalReferencePoint);
+    return GetTransform().TransformPoint(m_LocalReferencePoint);
 }
 
 float LODGroup::GetWorldSize() const
 {
-    const Vector3f scale = GetGameObject().GetTransform()->GetWorldScaleLossy();
+    const Vector3f scale = GetTransform().GetWorldScaleLossy();
     return m_Size * std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
 }
 
@@ -327,7 +327,7 @@ float LODGroup::GetWorldSize() const
 template <class Function>
 static MinMaxAABB CalculateBounds(const LODGroup& group, const Function& getBox)
 {
-    const Matrix4x4f toLocal = group.GetGameObject().GetTransform()->GetWorldToLocalMatrix();
+    const Matrix4x4f toLocal = group.GetTransform().GetWorldToLocalMatrix();
     MinMaxAABB bounds;
     for (const LOD& lod : group.GetLODs())
         for (Renderer* const renderer : lod.renderers)
@@ -348,7 +348,7 @@ MinMaxAABB LODGroup::CalculateLocalBounds() const
     return CalculateBounds(*this,
                            [](Renderer& renderer, AABB& box, Matrix4x4f& toWorld)
                            {
-                               toWorld = renderer.GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+                               toWorld = renderer.GetTransform().GetLocalToWorldMatrix();
                                return CalculateRendererLocalAABB(&renderer, box);
                            });
 }

@@ -77,8 +77,7 @@ uint32_t LODGroupManager::AddLODGroup(LODGroup& group, const Vector3f& reference
     m_Groups.emplace_back() = {};
     if (followsTransform)
         for (const TransformChangeSystemHandle system : {s_MovedSystem, s_ScaledSystem})
-            TransformChangeDispatch::Get().SetSystemInterested(
-                group.GetGameObject().GetTransform()->GetTransformAccess(), system, true);
+            TransformChangeDispatch::Get().SetSystemInterested(group.GetTransform().GetTransformAccess(), system, true);
     UpdateLODGroupData(index, group, referencePoint, size);
     for (CameraLODData& camera : m_Cameras)
     {
@@ -90,7 +89,7 @@ uint32_t LODGroupManager::AddLODGroup(LODGroup& group, const Vector3f& reference
 
 void LODGroupManager::RemoveLODGroup(uint32_t index)
 {
-    const TransformAccess transform = m_Groups[index].group->GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess transform = m_Groups[index].group->GetTransform().GetTransformAccess();
     for (const TransformChangeSystemHandle system : {s_MovedSystem, s_ScaledSystem})
         TransformChangeDispatch::Get().SetSystemInterested(transform, system, false);
 

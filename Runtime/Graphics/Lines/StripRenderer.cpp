@@ -144,7 +144,7 @@ struct StripRenderer::View
 void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix)
 {
     strip.parameters = m_Parameters;
-    strip.points = {points.positions.data(), points.positions.size()};
+    strip.points = points.positions;
     strip.widths = points.widths.empty() ? nullptr : points.widths.data();
     strip.isLoop = points.isLoop;
     strip.isSeenInParallel = view.isSeenInParallel;

@@ -82,7 +82,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.cameraPosition = camera.m_ImplicitWorldToCameraMatrix ? parameters.position : camera.GetPosition();
     out.cameraForward = -backward;
     out.cameraVelocity = camera.GetVelocityWithoutCuts();
-    out.cameraEulerAngles = QuaternionToEuler(camera.GetGameObject().GetTransform()->GetRotation());
+    out.cameraEulerAngles = QuaternionToEuler(camera.GetTransform().GetRotation());
     const Rectf viewport = camera.GetPixelRect();
     ForgetPartsOfPixels(viewport, camera.m_Orthographic, out.projectionMatrix);
     out.viewportWidth = viewport.width;

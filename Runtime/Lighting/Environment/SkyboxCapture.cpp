@@ -41,8 +41,7 @@ SkyboxCaptureContext::SkyboxCaptureContext(GfxDevice& device, Material& material
     device.SetWorldMatrix(Matrix4x4f::identity);
 
     const Light* const sun = GetRenderSettings().FindSun(RuntimeScene::kDefaultCullingMask);
-    const Vector3f toSun =
-        sun ? sun->GetGameObject().GetTransform()->TransformDirection(-Vector3f::kZAxis) : -Vector3f::kZAxis;
+    const Vector3f toSun = sun ? sun->GetTransform().TransformDirection(-Vector3f::kZAxis) : -Vector3f::kZAxis;
     BuiltinShaderParams& constants = device.GetBuiltinParams();
     constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(toSun, 0));
     constants.SetVector(kShaderVecLightColor0, Vector4f(0, 0, 0, 0));

@@ -87,7 +87,7 @@ void FlareManager::RemoveLayer(const FlareLayer& layer)
 
 Vector3f FlareManager::Entry::GetPosition() const
 {
-    const Transform& transform = *owner->GetGameObject().GetTransform();
+    const Transform& transform = owner->GetTransform();
     return source.isDirectional ? transform.TransformDirection(Vector3f::kZAxis) : transform.GetPosition();
 }
 

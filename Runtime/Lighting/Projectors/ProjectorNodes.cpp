@@ -60,7 +60,7 @@ bool PrepareRenderNode(const Projector& projector, int32_t renderQueue, RenderNo
         return false;
     Vector3f position;
     Quaternionf rotation;
-    projector.GetGameObject().GetTransform()->GetPositionAndRotation(position, rotation);
+    projector.GetTransform().GetPositionAndRotation(position, rotation);
     Matrix4x4f toProjector;
     toProjector.SetTRInverse(position, rotation);
     const Matrix4x4f projection = projector.GetProjection();

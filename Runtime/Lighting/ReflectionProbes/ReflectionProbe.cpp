@@ -185,7 +185,7 @@ void ReflectionProbe::RenderIfEveryFrame()
 
 Vector3f ReflectionProbe::GetWorldCenter() const
 {
-    return GetGameObject().GetTransform()->GetPosition() + m_BoxOffset;
+    return GetTransform().GetPosition() + m_BoxOffset;
 }
 
 // --- Textures ---

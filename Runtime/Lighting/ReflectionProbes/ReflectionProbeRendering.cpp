@@ -95,7 +95,7 @@ void SetUpCamera(Camera& camera, const ReflectionProbe& probe, const Vector3f& p
 {
     ColorRGBAf background(ColorRGBA32(probe.m_BackGroundColor));
     background.a = 1;
-    camera.GetGameObject().GetTransform()->SetPositionAndRotation(position, rotation);
+    camera.GetTransform().SetPositionAndRotation(position, rotation);
     camera.m_OcclusionCulling = probe.m_UseOcclusionCulling;
     camera.SetOrthographic(probe.m_Type == kReflectionProbeFlat);
     camera.SetNear(probe.m_NearClip);
@@ -109,7 +109,7 @@ void RenderCubeProbeFaces(const ReflectionProbe& probe, Camera& camera, RenderTe
 {
     const ProbeShadowDistance shadowDistance(probe);
     cube.DiscardContents(faceMask == ReflectionProbes::kAllFaces, true);
-    SetUpCamera(camera, probe, probe.GetGameObject().GetTransform()->GetPosition(), Quaternionf::kIdentity);
+    SetUpCamera(camera, probe, probe.GetTransform().GetPosition(), Quaternionf::kIdentity);
     camera.SetHDR(IsIEEE754Format(cube.GetColorFormat()));
     camera.SetAspect(1);
     ++s_CaptureCount;
@@ -122,7 +122,7 @@ void RenderFlatProbe(const ReflectionProbe& probe, Camera& camera, RenderTexture
 {
     constexpr float kSmallestSize = 0.01F;
     const ProbeShadowDistance shadowDistance(probe);
-    const Transform& transform = *probe.GetGameObject().GetTransform();
+    const Transform& transform = probe.GetTransform();
     const Matrix4x4f matrix = transform.GetLocalToWorldMatrix();
     const Vector3f scale = transform.GetWorldScaleLossy();
     const float width = std::max(scale.x, kSmallestSize), height = std::max(scale.y, kSmallestSize);

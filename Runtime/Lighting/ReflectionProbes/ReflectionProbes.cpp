@@ -136,7 +136,7 @@ void ReflectionProbes::UpdateProbeData(const ReflectionProbe& probe)
 {
     if (probe.m_RecordIndex == ReflectionProbe::kNoRecord)
         return;
-    const Transform& transform = *probe.GetGameObject().GetTransform();
+    const Transform& transform = probe.GetTransform();
     const Texture* const texture = probe.GetTexture();
     const Mutex::AutoLock lock(mutex);
     records[probe.m_RecordIndex] = {

@@ -86,7 +86,7 @@ TEST_F(LightCookiesTest, SpotlightsShineThroughThatOfTheScene)
     Light& light = AddLight(kLightSpot, m_Camera.GetPosition(), {1, 1, 1, 1});
     light.SetRange(8);
     light.SetSpotAngle(60);
-    light.GetGameObject().GetTransform()->SetRotation(m_Camera.GetGameObject().GetTransform()->GetRotation());
+    light.GetTransform().SetRotation(m_Camera.GetTransform().GetRotation());
     for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
     {
         m_Camera.SetRenderingPath(path);
@@ -111,7 +111,7 @@ TEST_F(LightCookiesTest, NothingShinesBesideASpotlight)
     Light& light = AddLight(kLightSpot, {0, -0.2F, 0}, {1, 1, 1, 1});
     light.SetRange(8);
     light.SetSpotAngle(60);
-    light.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 1.5708F, 0})); // to the right
+    light.GetTransform().SetRotation(EulerToQuaternion({0, 1.5708F, 0})); // to the right
     RenderFrame();
     const auto findBrightest = [&](int from, int to)
     {

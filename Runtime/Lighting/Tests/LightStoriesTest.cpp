@@ -30,11 +30,6 @@
 
 namespace
 {
-Transform& GetTransform(Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 template <auto kField>
 void SetState(Light& light, std::remove_cvref_t<decltype(std::declval<LightState>().*kField)> value)
 {
@@ -79,7 +74,7 @@ constexpr StoryProperty<Light> kLightProperties[] = {
      }},
     {"intensity", 4,
      [](Light& light, int value)
-     { light.SetIntensity(0.5F - 0.15F * float(value) + 0.01F * GetTransform(light).GetLocalPosition().z); }},
+     { light.SetIntensity(0.5F - 0.15F * float(value) + 0.01F * light.GetTransform().GetLocalPosition().z); }},
     {"range", 3, [](Light& light, int value) { light.SetRange(8 - 3 * float(value)); }},
     {"spot angle", 3,
      [](Light& light, int value) { light.SetLimited(&LightState::m_SpotAngle, 80 - 25 * float(value)); }},
@@ -106,12 +101,12 @@ constexpr StoryProperty<Light> kLightProperties[] = {
     {"place", 6,
      [](Light& light, int value)
      {
-         GetTransform(light).SetLocalPosition(
-             {float(value % 3) * 1.5F - 1, 2 + 0.5F * float(value / 3), GetTransform(light).GetLocalPosition().z});
+         light.GetTransform().SetLocalPosition(
+             {float(value % 3) * 1.5F - 1, 2 + 0.5F * float(value / 3), light.GetTransform().GetLocalPosition().z});
      }},
     {"direction", 3,
      [](Light& light, int value) {
-         GetTransform(light).SetLocalRotation(EulerToQuaternion({1.2F - 0.3F * float(value), 0.4F * float(value), 0}));
+         light.GetTransform().SetLocalRotation(EulerToQuaternion({1.2F - 0.3F * float(value), 0.4F * float(value), 0}));
      }},
     {"halo", 2, [](Light& light, int value) { light.SetDrawHalo(value != 0); }},
     {"disabled", 2, [](Light& light, int value) { light.SetEnabled(value == 0); }},
@@ -123,17 +118,17 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"place", 4,
      [](MeshRenderer& thing, int value)
      {
-         Transform& transform = GetTransform(thing); // in depth they stay apart
+         Transform& transform = thing.GetTransform(); // in depth they stay apart
          transform.SetLocalPosition(
              {float(value) * 0.7F - 1, 0.5F + 0.2F * float(value), transform.GetLocalPosition().z});
      }},
     {"angle", 3,
      [](MeshRenderer& thing, int value) {
-         GetTransform(thing).SetLocalRotation(EulerToQuaternion({0, 0.5F * float(value), 0}));
+         thing.GetTransform().SetLocalRotation(EulerToQuaternion({0, 0.5F * float(value), 0}));
      }},
     {"size", 3,
      [](MeshRenderer& thing, int value)
-     { GetTransform(thing).SetLocalScale(Vector3f(1, value == 1 ? 2 : 1, value == 2 ? -1 : 1)); }},
+     { thing.GetTransform().SetLocalScale(Vector3f(1, value == 1 ? 2 : 1, value == 2 ? -1 : 1)); }},
     {"throwing shadows", 4,
      [](MeshRenderer& thing, int value)
      {
@@ -149,11 +144,11 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
 constexpr StoryProperty<Projector> kProjectorProperties[] = {
     {"place", 4,
      [](Projector& projector, int value) {
-         GetTransform(projector).SetLocalPosition({float(value) - 1.5F, 3, 0.5F * float(value)});
+         projector.GetTransform().SetLocalPosition({float(value) - 1.5F, 3, 0.5F * float(value)});
      }},
     {"direction", 3,
      [](Projector& projector, int value) {
-         GetTransform(projector).SetLocalRotation(EulerToQuaternion({1.5F - 0.4F * float(value), 0.3F, 0}));
+         projector.GetTransform().SetLocalRotation(EulerToQuaternion({1.5F - 0.4F * float(value), 0.3F, 0}));
      }},
     {"lens", 2, [](Projector& projector, int value) { projector.Set(&Projector::m_FieldOfView, value ? 80.0F : 40); }},
     {"orthographic", 2, [](Projector& projector, int value) { projector.Set(&Projector::m_Orthographic, value != 0); }},
@@ -198,7 +193,7 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
     {"halos", 2, [](Camera&, int value) { GetRenderSettings().SetHaloStrength(value ? 0.2F : 0.5F); }},
     {"camera", 3,
      [](Camera& camera, int value) {
-         GetTransform(camera).SetLocalPosition({float(value) - 1, 2, -5});
+         camera.GetTransform().SetLocalPosition({float(value) - 1, 2, -5});
      }},
     {"lens", 2, [](Camera& camera, int value) { camera.SetFov(value ? 70 : 50); }},
     {"deferred", 2,
@@ -220,7 +215,7 @@ struct LightStoriesTest : testing::Test, RenderingSystem
         AddMeshObject(cube, material, {0, -10, 0}, {20, 20, 20}); // the ground
         camera.SetClearFlags(kCameraClearSolidColor);
         camera.SetBackgroundColor(ColorRGBAf::kBlack);
-        GetTransform(camera).SetLocalRotation(EulerToQuaternion({0.3F, 0, 0}));
+        camera.GetTransform().SetLocalRotation(EulerToQuaternion({0.3F, 0, 0}));
         scene.members[0].owner = &camera;
         AddDetour(detour, cube, material);
     }
@@ -232,18 +227,18 @@ struct LightStoriesTest : testing::Test, RenderingSystem
 
     void MakeAll()
     {
-        DestroyAll(lights);
-        DestroyAll(things);
+        lights.DestroyAll();
+        things.DestroyAll();
         float place = -0.8F; // each has its own, and so its own brightness: of equal ones the order decides
         lights.MakeAll(
             [&]() -> Light&
             {
                 Light& light =
                     *CreateActiveGameObjectWithComponents("Lamp", {"Transform", "Light"})->GetComponent<Light>();
-                GetTransform(light).SetLocalPosition({0, 0, place -= 0.2F});
+                light.GetTransform().SetLocalPosition({0, 0, place -= 0.2F});
                 return light;
             });
-        DestroyAll(projectors);
+        projectors.DestroyAll();
         projectors.MakeAll(
             [&]() -> Projector&
             {
@@ -258,13 +253,6 @@ struct LightStoriesTest : testing::Test, RenderingSystem
                 return AddMeshObject(cube, material, {0, 0, depth += 1.5F}, {1, 1, 1});
             });
         scene.SetAll();
-    }
-    template <class Cast>
-    static void DestroyAll(const Cast& cast)
-    {
-        for (const auto& member : cast.members)
-            if (Component* const owner = member.owner)
-                DestroyObjectHighLevel(&owner->GetGameObject());
     }
     void Change(ToldStory& story);
     Picture Look()
@@ -295,7 +283,7 @@ std::string LightStoriesTest::FindDifference()
     // What nobody sees changes nothing.
     MeshRenderer& behind = AddMeshObject(cube, material, {0, 1, -300}, {1, 1, 1});
     Light& far = *CreateActiveGameObjectWithComponents("Far", {"Transform", "Light"})->GetComponent<Light>();
-    GetTransform(far).SetPosition({0, 1, -300});
+    far.GetTransform().SetPosition({0, 1, -300});
     far.SetIntensity(5);
     far.SetShadows(kShadowHard);
     const bool isSameWithOthers = isSame();

@@ -102,7 +102,7 @@ TEST_F(LightTest, FollowsItsGameObject)
 {
     Light& light = Add();
     light.SetType(kLightDirectional);
-    Transform& transform = *light.GetGameObject().GetTransform();
+    Transform& transform = light.GetTransform();
     transform.SetPosition(Vector3f(1, 2, 3));
     transform.SetRotation(EulerToQuaternion(Vector3f(std::numbers::pi_v<float> / 2, 0, 0)));
     light.EnsureTransformUpToDate();

@@ -2,7 +2,6 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -30,11 +29,6 @@
 
 namespace
 {
-Transform& GetTransform(Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 constexpr StoryProperty<Light> kLampProperties[] = {
     {"type", 4,
      [](Light& lamp, int value)
@@ -46,11 +40,11 @@ constexpr StoryProperty<Light> kLampProperties[] = {
     {"cone", 3, [](Light& lamp, int value) { lamp.SetLimited(&LightState::m_SpotAngle, 60 + 25 * float(value)); }},
     {"place", 6,
      [](Light& lamp, int value) {
-         GetTransform(lamp).SetLocalPosition({float(value % 3) * 1.5F - 1.5F, float(value / 3) * 1.2F - 0.4F, -1.2F});
+         lamp.GetTransform().SetLocalPosition({float(value % 3) * 1.5F - 1.5F, float(value / 3) * 1.2F - 0.4F, -1.2F});
      }},
     {"angle", 3,
      [](Light& lamp, int value) {
-         GetTransform(lamp).SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
+         lamp.GetTransform().SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
      }},
     {"colour", 3,
      [](Light& lamp, int value)
@@ -71,15 +65,15 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"place", 6,
      [](MeshRenderer& thing, int value)
      {
-         const float depth = GetTransform(thing).GetLocalPosition().z; // each has its own
-         const float aside = 0.1F * depth;                             // two sides in one plane would both be lit
-         GetTransform(thing).SetLocalPosition({float(value % 3) - 1 + aside, float(value / 3) * 0.9F + aside, depth});
+         const float depth = thing.GetTransform().GetLocalPosition().z; // each has its own
+         const float aside = 0.1F * depth;                              // two sides in one plane would both be lit
+         thing.GetTransform().SetLocalPosition({float(value % 3) - 1 + aside, float(value / 3) * 0.9F + aside, depth});
      }},
     {"size", 3,
      [](MeshRenderer& thing, int value)
      {
          constexpr Vector3f kSizes[] = {{0.8F, 0.8F, 0.8F}, {2, 0.4F, 0.4F}, {-0.5F, 1, 0.5F}};
-         GetTransform(thing).SetLocalScale(kSizes[value]);
+         thing.GetTransform().SetLocalScale(kSizes[value]);
      }},
     {"layer", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetLayer(value); }},
     {"disabled", 2, [](MeshRenderer& thing, int value) { thing.SetEnabled(value == 0); }},
@@ -102,17 +96,10 @@ struct LampStoriesTest : testing::Test, RenderingSystem
     }
     ~LampStoriesTest() override { GraphicsSettings::SetUseSRPBatching(false); }
 
-    template <class Cast>
-    static void DestroyAll(const Cast& cast)
-    {
-        for (const auto& member : cast.members)
-            if (Component* const owner = member.owner)
-                DestroyObjectHighLevel(&owner->GetGameObject());
-    }
     void MakeAll()
     {
-        DestroyAll(lamps);
-        DestroyAll(things);
+        lamps.DestroyAll();
+        things.DestroyAll();
         lamps.MakeAll(
             []() -> Light&
             {

@@ -33,11 +33,6 @@
 
 namespace
 {
-Transform& GetTransform(Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 // --- Materials ---
 
 constexpr StoryProperty<Material> kMaterialProperties[] = {
@@ -100,20 +95,20 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"place", 6,
      [](MeshRenderer& thing, int value)
      {
-         Transform& transform = GetTransform(thing);
+         Transform& transform = thing.GetTransform();
          const float depth = transform.GetLocalPosition().z; // each has its own, so that no two faces lie in one plane
          transform.SetLocalPosition(
              {float(value % 3) * 0.9F - 1 + 0.1F * depth, float(value / 3) * 0.8F - 0.3F + 0.07F * depth, depth});
      }},
     {"angle", 3,
      [](MeshRenderer& thing, int value) {
-         GetTransform(thing).SetLocalRotation(EulerToQuaternion({0.2F * float(value), 0.5F * float(value), 0}));
+         thing.GetTransform().SetLocalRotation(EulerToQuaternion({0.2F * float(value), 0.5F * float(value), 0}));
      }},
     {"size", 4,
      [](MeshRenderer& thing, int value)
      {
          constexpr Vector3f kSizes[] = {{1, 1, 1}, {2, 0.7F, 1}, {-1, 1, 1}, {0.5F, 1.5F, 0.6F}};
-         GetTransform(thing).SetLocalScale(kSizes[value]);
+         thing.GetTransform().SetLocalScale(kSizes[value]);
      }},
     {"block", 3, [](MeshRenderer& thing, int value) { thing.SetPropertyBlock(MakeBlock(value).Get()); }},
     {"block of its material", 3,
@@ -157,11 +152,11 @@ constexpr StoryProperty<LineRenderer> kLineProperties[] = {
 constexpr StoryProperty<Camera> kCameraProperties[] = {
     {"place", 3,
      [](Camera& camera, int value) {
-         GetTransform(camera).SetLocalPosition({float(value) - 1, 0.5F, -5});
+         camera.GetTransform().SetLocalPosition({float(value) - 1, 0.5F, -5});
      }},
     {"angle", 3,
      [](Camera& camera, int value) {
-         GetTransform(camera).SetLocalRotation(EulerToQuaternion({0, 0, 0.3F * float(value)}));
+         camera.GetTransform().SetLocalRotation(EulerToQuaternion({0, 0, 0.3F * float(value)}));
      }},
     {"orthographic", 2, [](Camera& camera, int value) { camera.SetOrthographic(value != 0); }},
     {"lens", 2, [](Camera& camera, int value) { camera.SetFov(value ? 70 : 45); }},
@@ -220,7 +215,7 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
         line.SetMaterial(lineMaterial.GetInstanceID(), 0);
         lines.members[0].owner = &line;
         sun.SetType(kLightDirectional);
-        GetTransform(sun).SetLocalRotation(EulerToQuaternion({0.9F, 0.6F, 0}));
+        sun.GetTransform().SetLocalRotation(EulerToQuaternion({0.9F, 0.6F, 0}));
         RenderFrame();
         log.TakeText(); // there are no scripts
     }

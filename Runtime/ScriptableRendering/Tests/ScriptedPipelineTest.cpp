@@ -183,7 +183,7 @@ TEST_F(ScriptedPipelineTest, LearnsWhatACameraSawInTheLastFrame)
     for (int frame = 0; frame < 3; ++frame)
     {
         GetTimeManager().Update(frame);
-        camera.GetGameObject().GetTransform()->SetPosition({float(frame), 0, 0});
+        camera.GetTransform().SetPosition({float(frame), 0, 0});
         camera.SetNonJitteredProjectionMatrix(still);
         Matrix4x4f moved = still;
         moved.Get(0, 2) = 0.01F * float(frame + 1);

@@ -96,7 +96,7 @@ void SortingGroup::ResetFromComponents()
 
 static void WatchHierarchy(const SortingGroup& group, bool isInterested)
 {
-    const TransformAccess transform = group.GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess transform = group.GetTransform().GetTransformAccess();
     for (const TransformHierarchySystemHandle system : {s_SystemParentHierarchy, s_SystemChildHierarchy})
         TransformHierarchyChangeDispatch::Get().SetSystemInterested(transform, system, isInterested);
 }

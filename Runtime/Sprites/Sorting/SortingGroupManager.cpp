@@ -46,8 +46,8 @@ void SortingGroupManager::Update()
         FindAgeRanks();
     m_Records.resize_uninitialized(m_Groups.size());
     for (size_t i = 0; i < m_Groups.size(); ++i)
-        m_Records[i] = {AABB(m_Groups[i]->GetGameObject().GetTransform()->GetPosition(), Vector3f::kOne),
-                        m_Groups[i]->GetSortingKey(), m_AgeRanks[i]};
+        m_Records[i] = {AABB(m_Groups[i]->GetTransform().GetPosition(), Vector3f::kOne), m_Groups[i]->GetSortingKey(),
+                        m_AgeRanks[i]};
 }
 
 /// The groups' own order doesn't tell their age: it changes whenever one goes.

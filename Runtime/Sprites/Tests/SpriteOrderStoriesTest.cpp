@@ -125,7 +125,7 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
         switch (sortMode)
         {
         case kSortPerspective:
-            return Magnitude(place - camera->GetGameObject().GetTransform()->GetPosition());
+            return Magnitude(place - camera->GetTransform().GetPosition());
         case kSortCustomAxis:
             return Dot(place, sortAxis);
         default:

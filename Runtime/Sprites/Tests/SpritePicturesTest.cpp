@@ -43,9 +43,9 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     Show(sprite, {-0.5F, 1}).SetFlipX(true);
     SpriteRenderer& mirrored = Show(sprite, {0.5F, 1});
     mirrored.SetFlipY(true);
-    mirrored.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    mirrored.GetTransform().SetLocalScale({-1, 1, 1});
     SpriteRenderer& turned = Show(sprite, {1.5F, 1});
-    turned.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0.5F}));
+    turned.GetTransform().SetRotation(EulerToQuaternion({0, 0, 0.5F}));
     turned.SetColor({1, 0.8F, 0, 0.6F});
 
     Sprite& bordered = AddSprite({.texture = &frame,
@@ -57,7 +57,7 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     {
         SpriteRenderer& renderer = Show(bordered, position);
         renderer.SetDrawMode(mode);
-        renderer.GetGameObject().GetTransform()->SetLocalScale(Vector3f::kOne);
+        renderer.GetTransform().SetLocalScale(Vector3f::kOne);
         renderer.SetSize(size);
         return &renderer;
     };
@@ -92,7 +92,7 @@ TEST_F(SpritePicturesTest, NothingShowsOfWhatLiesBesideThemInTheTexture)
     for (int i = 0; i < 16; ++i)
     {
         constexpr float kHalfPixel = 0.01F;
-        camera->GetGameObject().GetTransform()->SetPosition(
+        camera->GetTransform().SetPosition(
             {float(2 * (i % 4) + 1) * kHalfPixel, float(2 * (i / 4) + 1) * kHalfPixel, -5});
         RenderFrame();
         const Picture seen = window.GetPicture();
@@ -166,7 +166,7 @@ void main()
         SpriteRenderer& renderer = *figures.emplace_back(&Show(sprite, getPlace(figures.size())));
         renderer.SetFlipX(figure.flipX);
         renderer.SetFlipY(figure.flipY);
-        Transform& place = *renderer.GetGameObject().GetTransform();
+        Transform& place = renderer.GetTransform();
         place.SetParent(MakeGameObject("squeezed", place.GetPosition()).GetTransform());
         place.SetLocalRotation(EulerToQuaternion({0, figure.degrees * kPi / 180, 0}));
         place.GetParent()->SetLocalScale(figure.scale);
@@ -379,12 +379,12 @@ TEST_F(SpritePicturesTest, ManyTakeOneDraw)
                          .texture = letter.GetInstanceID(),
                          .material = GetGraphicsSettings().m_SpritesDefaultMaterial.GetInstanceID(),
                          .color = renderers.back()->GetColor(),
-                         .worldMatrix = renderers.back()->GetGameObject().GetTransform()->GetLocalToWorldMatrix(),
+                         .worldMatrix = renderers.back()->GetTransform().GetLocalToWorldMatrix(),
                          .localBounds = moth.GetBounds()});
         if (i % 3 != 0)
             continue;
         // Turned over twice it looks as before.
-        Transform& place = *renderers.back()->GetGameObject().GetTransform();
+        Transform& place = renderers.back()->GetTransform();
         place.SetLocalScale(Vector3f(-place.GetLocalScale().x, 1, 1));
         renderers.back()->SetFlipX(true);
     }

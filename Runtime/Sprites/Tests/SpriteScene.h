@@ -129,10 +129,7 @@ void main() { color = vec4(texture(_Glow, vec2(0.5)).rgb, 1); }
     }
     /// Cameras stand a little aside: borders between texels would else lie in the middle of pixels, and be either.
     static constexpr float kAside = 0.0013F;
-    void LookAway(bool looksAway)
-    {
-        camera->GetGameObject().GetTransform()->SetPosition({looksAway ? 50.0F : kAside, kAside, -5});
-    }
+    void LookAway(bool looksAway) { camera->GetTransform().SetPosition({looksAway ? 50.0F : kAside, kAside, -5}); }
 
     Camera* camera;
 };

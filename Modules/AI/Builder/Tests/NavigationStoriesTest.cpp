@@ -238,7 +238,7 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
             }
             const Vector3f place(pickPlace(), pickStorey() + 0.5F, pickPlace());
             story.Tell("a crate moves to %g %g", place.x, place.z);
-            crate.GetGameObject().GetTransform()->SetPosition(place);
+            crate.GetTransform().SetPosition(place);
         }
         return;
     case 8:
@@ -396,7 +396,7 @@ void NavigationStoriesTest::Wait(const std::vector<NavMeshAgent*>& walkers)
     {
         std::vector<Vector3f> places;
         for (const NavMeshAgent* walker : walkers)
-            places.push_back(walker->GetGameObject().GetTransform()->GetPosition());
+            places.push_back(walker->GetTransform().GetPosition());
         return places;
     };
     std::vector<Vector3f> before;
@@ -480,7 +480,7 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
     {
         const Vector3f place = pickPlace();
         story.Tell("it is moved towards %g %g %g", place.x, place.y, place.z);
-        return walker->GetGameObject().GetTransform()->SetPosition(place);
+        return walker->GetTransform().SetPosition(place);
     }
     case 8:
         walker->Set(&NavMeshAgent::Settings::speed, float(1 + 3 * story.Pick(4)));
@@ -529,8 +529,7 @@ TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
                     RunFrames(40);
                     Wait({&walker}); // it may have gone up a plank that leads nowhere back
 
-                    const auto getPlace = [](const NavMeshAgent& agent)
-                    { return agent.GetGameObject().GetTransform()->GetPosition(); };
+                    const auto getPlace = [](const NavMeshAgent& agent) { return agent.GetTransform().GetPosition(); };
                     const Vector3f place = getPlace(walker), target = journey.target;
                     NavMeshAgent& other = AddWalker(place);
                     other.Set(&NavMeshAgent::Settings::walkableMask, walker.GetSettings().walkableMask);

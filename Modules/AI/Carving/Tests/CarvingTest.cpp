@@ -57,8 +57,7 @@ TEST_F(CarvingTest, CutsTheOutlinesOfAllObstacles)
         {
             NavMeshObstacle& obstacle = AddCrate({Random(0, 16), Random(-1, 1), Random(0, 16)},
                                                  {Random(0.2F, 5), Random(0.5F, 3), Random(0.2F, 5)});
-            obstacle.GetGameObject().GetTransform()->SetRotation(
-                EulerToQuaternion({i % 3 ? 0 : Random(-0.5F, 0.5F), Random(0, 6), 0}));
+            obstacle.GetTransform().SetRotation(EulerToQuaternion({i % 3 ? 0 : Random(-0.5F, 0.5F), Random(0, 6), 0}));
             if (i % 4 == 3)
                 obstacle.SetShape(kObstacleShapeCapsule);
             obstacles.push_back(&obstacle);
@@ -132,7 +131,7 @@ TEST_F(CarvingTest, FollowsObstaclesAndTiles)
     const int32_t surface = manager.AddNavMeshData(data);
     EXPECT_FALSE(IsGround({4, 0, 4})) << "before anybody walks there";
 
-    Transform& transform = *crate.GetGameObject().GetTransform();
+    Transform& transform = crate.GetTransform();
     transform.SetPosition({12, 0, 4});
     RunFrames(2);
     EXPECT_TRUE(IsGround({4, 0, 4}) && IsGround({12, 0, 4})) << "as long as it moves it only pushes";

@@ -17,10 +17,7 @@ namespace
 struct NavMeshComponentsTest : testing::Test, NavigationSystem
 {
     NavMeshAgent& AddAgent(const Vector3f& position) { return Add<NavMeshAgent>(MakeGameObject("Agent", position)); }
-    static Vector3f GetPosition(const Component& component)
-    {
-        return component.GetGameObject().GetTransform()->GetPosition();
-    }
+    static Vector3f GetPosition(const Component& component) { return component.GetTransform().GetPosition(); }
 };
 } // namespace
 
@@ -74,10 +71,10 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     EXPECT_NEAR(GetPosition(agent).x, 7.5F, 0.1F);
     EXPECT_NEAR(GetPosition(agent).y, 1, 0.01F);
     EXPECT_NEAR(GetPosition(agent).z, 0.5F, 0.1F);
-    EXPECT_GT(agent.GetGameObject().GetTransform()->TransformDirection(Vector3f::kZAxis).x, 0.9F) << "it looks ahead";
+    EXPECT_GT(agent.GetTransform().TransformDirection(Vector3f::kZAxis).x, 0.9F) << "it looks ahead";
 
     // Somebody else moves it: into the wall, as far as that goes.
-    agent.GetGameObject().GetTransform()->SetPosition({7.5F, 3, 5});
+    agent.GetTransform().SetPosition({7.5F, 3, 5});
     EXPECT_NEAR(agent.GetNextPosition().z, 2, 0.01F);
     RunFrames();
     EXPECT_NEAR(GetPosition(agent).z, 2, 0.01F);
@@ -142,7 +139,7 @@ TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
     Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
     NavMeshAgent &sailor = AddAgent({1, 0, 1}), &captain = AddAgent({6, 0, 6});
     for (NavMeshAgent* each : {&sailor, &captain})
-        each->GetGameObject().GetTransform()->SetParent(&ship);
+        each->GetTransform().SetParent(&ship);
     for (int frame = 0; frame < 60; ++frame)
     {
         const Vector3f place = Vector3f(0.2F, 0.1F, 0) * float(frame);
@@ -166,7 +163,7 @@ TEST_F(NavMeshComponentsTest, ManyAgentsAreWrittenBackTogether)
     {
         agents.push_back(&AddAgent({float(i % 10) * 2.5F + 1, 0, float(i / 10) * 2.5F + 1}));
         if (i % 3 == 0)
-            agents.back()->GetGameObject().GetTransform()->SetParent(parent.GetTransform());
+            agents.back()->GetTransform().SetParent(parent.GetTransform());
     }
     for (NavMeshAgent* agent : agents)
         agent->SetDestination(GetPosition(*agent) + Vector3f(1, 0, 1));
@@ -182,7 +179,7 @@ TEST_F(NavMeshComponentsTest, ObstaclesKnowWhetherTheyMove)
 {
     manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8)}));
     NavMeshObstacle& obstacle = Add<NavMeshObstacle>(MakeGameObject("Crate", {4, 0, 4}));
-    Transform& transform = *obstacle.GetGameObject().GetTransform();
+    Transform& transform = obstacle.GetTransform();
     RunFrames();
     EXPECT_TRUE(!obstacle.IsMoving() && obstacle.GetCarveVersion() == 1);
     transform.SetPosition({4.06F, 0, 4});

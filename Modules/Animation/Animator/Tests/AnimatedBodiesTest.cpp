@@ -503,7 +503,7 @@ TEST_F(AnimatedBodiesTest, ActorsOfFilmsMayCeaseToFollowThePhysics)
     {
         animator.SetUpdateMode(frame / 30 % 2 ? kAnimatorFollowsFrames : kAnimatorAnimatesPhysics);
         RunFrame();
-        EXPECT_NEAR(animator.GetGameObject().GetTransform()->GetPosition().x, float(frame) * 0.007F, 0.03F);
+        EXPECT_NEAR(animator.GetTransform().GetPosition().x, float(frame) * 0.007F, 0.03F);
     }
 }
 
@@ -519,7 +519,7 @@ TEST_F(AnimatedBodiesTest, ActorsOfFilmsTakeEvenSteps)
     output.SetSourcePlayable(&machine, 0);
     graph.SetTimeUpdateMode(kGameTime);
     graph.Play();
-    const Transform& actor = *output.GetTarget()->GetGameObject().GetTransform();
+    const Transform& actor = output.GetTarget()->GetTransform();
     for (int frame = 0; frame < 60; ++frame)
     {
         const float last = actor.GetPosition().x;

@@ -1091,7 +1091,7 @@ TEST_F(AnimatorTest, RecordingsShowEachStateAtOnce)
 TEST_F(AnimatorTest, PeopleReachForThings)
 {
     Animator& animator = AddPerson();
-    animator.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(3, 0, 1));
+    animator.GetTransform().SetLocalPosition(Vector3f(3, 0, 1));
     const Transform* head = animator.GetBoneTransform(kHead); // nothing animates it yet
     ASSERT_TRUE(head);
     EXPECT_STREQ(head->GetGameObject().GetName(), "bone Head");
@@ -1130,7 +1130,7 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     std::vector<Vector3f> places;
     for (const HumanBoneIndex bone : kBones)
         places.push_back(animator.GetBoneTransform(bone)->GetPosition());
-    animator.GetGameObject().GetTransform()->SetLocalScale({-1, 1, 1});
+    animator.GetTransform().SetLocalScale({-1, 1, 1});
     GetField<Vector3f>(reachingArm, "target") = Vector3f(6 - target.x, target.y, target.z);
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - Vector3f(6 - target.x, target.y, target.z)), 1e-3F);
@@ -1140,15 +1140,15 @@ TEST_F(AnimatorTest, PeopleReachForThings)
         EXPECT_LT(Magnitude(place - Vector3f(6 - places[i].x, places[i].y, places[i].z)), 1e-3F) << i;
     }
     // Stout people do, too.
-    animator.GetGameObject().GetTransform()->SetLocalScale({1.4F, 1, 1.2F});
+    animator.GetTransform().SetLocalScale({1.4F, 1, 1.2F});
     GetField<Vector3f>(reachingArm, "target") = target;
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
-    animator.GetGameObject().GetTransform()->SetLocalScale(Vector3f::kOne);
+    animator.GetTransform().SetLocalScale(Vector3f::kOne);
 
     // On a horse, which takes it along by two metres in each frame.
     Animator& horse = Add<Animator>(MakeGameObject("horse", Vector3f::kZero));
-    animator.GetGameObject().GetTransform()->SetParent(&MakeChild(horse.GetGameObject(), "saddle"));
+    animator.GetTransform().SetParent(&MakeChild(horse.GetGameObject(), "saddle"));
     MakeOutput(MakePlayable(MakeGraph(), MakeClip("gallop", "saddle", 0, 20))).SetTarget(&horse);
     for (const float way : {2, 4})
     {
@@ -1178,7 +1178,7 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
     walk->SetSampleRate(30);
     for (int i = 0; i < 15; ++i) // over the end
         RunFrame();
-    EXPECT_NEAR(animator.GetGameObject().GetTransform()->GetPosition().z, 16 * 0.1F * 2 * scale, 1e-3F);
+    EXPECT_NEAR(animator.GetTransform().GetPosition().z, 16 * 0.1F * 2 * scale, 1e-3F);
     EXPECT_NEAR(hips.GetPosition().y, height, 0.1F);
 }
 
@@ -1201,7 +1201,7 @@ TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
     AnimationClip& walk = makeClip("walk", 1, BodyMuscleFromBone(kLeftUpperLeg, 2), 0.5F);
     AnimationClip& wave = makeClip("wave", 0, BodyMuscleFromBone(kLeftUpperArm, 2), 0.9F);
     MakeOutput(MakePlayable(MakeGraph(), walk)).SetTarget(&animator);
-    const Transform &root = *animator.GetGameObject().GetTransform(), &foot = *animator.GetBoneTransform(kLeftFoot),
+    const Transform &root = animator.GetTransform(), &foot = *animator.GetBoneTransform(kLeftFoot),
                     &hand = *animator.GetBoneTransform(kLeftHand);
     const auto getStep = [&]
     {
@@ -1302,10 +1302,10 @@ TEST_F(AnimatorTest, PeopleKnowWhereTheirHandsAndFeetAre)
     EXPECT_LT(Magnitude(foot.GetPosition() - before), 1e-3F);
     animator.SetStabilizeFeet(true);
     const Vector3f way(3, 0, 2); // as on a ship
-    animator.GetGameObject().GetTransform()->SetPosition(way);
+    animator.GetTransform().SetPosition(way);
     RunFrame();
     EXPECT_LT(Magnitude(foot.GetPosition() - way - before), 1e-3F);
-    animator.GetGameObject().GetTransform()->SetPosition(Vector3f::kZero);
+    animator.GetTransform().SetPosition(Vector3f::kZero);
 
     playable.GetGraph()->Destroy();
     animator.SetRuntimeAnimatorController(&MakeController(*sit, *sit));

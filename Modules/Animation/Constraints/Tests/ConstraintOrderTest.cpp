@@ -145,7 +145,7 @@ TEST_F(ConstraintOrderTest, ChainsFollowInOneFrame)
         chain[i]->SetActive(true);
     }
     ConstraintManager::Get().Update();
-    EXPECT_EQ(chain[0]->GetGameObject().GetTransform()->GetPosition(), Vector3f(5, 0, 0));
+    EXPECT_EQ(chain[0]->GetTransform().GetPosition(), Vector3f(5, 0, 0));
 }
 
 /// The order that is kept from frame to frame is the same as one that has just been found.

@@ -58,7 +58,7 @@ struct ConstraintTest : testing::Test, AnimationSystem
     static Transform& Update(const IConstraint& constraint)
     {
         ConstraintManager::Get().Update();
-        return *constraint.GetGameObject().GetTransform();
+        return constraint.GetTransform();
     }
     static Near GetPosition(const IConstraint& constraint) { return {Update(constraint).GetLocalPosition()}; }
     static Near GetScale(const IConstraint& constraint) { return {Update(constraint).GetLocalScale()}; }
@@ -92,7 +92,7 @@ TEST_F(ConstraintTest, Positions)
     both.SetSource(0, {&a, -2});
     EXPECT_EQ(GetPosition(both), Near{Vector3f(3, 2, 4)});
     both.SetActive(false);
-    both.GetGameObject().GetTransform()->SetLocalPosition(Vector3f::kOne);
+    both.GetTransform().SetLocalPosition(Vector3f::kOne);
     EXPECT_EQ(GetPosition(both), Near{Vector3f::kOne});
 }
 
@@ -134,7 +134,7 @@ TEST_F(ConstraintTest, Scales)
 
     large.SetLocalScale(Vector3f(2, 0, 1)); // as a parent: what has no extent leaves none
     scale.SetOffset(Vector3f::kOne);
-    scale.GetGameObject().GetTransform()->SetParent(&large);
+    scale.GetTransform().SetParent(&large);
     EXPECT_EQ(GetScale(scale), Near{Vector3f(0.5F, 0, 1)});
 
     scale.SetSources(std::array{ConstraintSource{&small, 0.001F}}); // much too large: 1

@@ -291,7 +291,7 @@ TEST(ClothSolverTest, ParticlesKeepTheirDistance)
     ClothSimulation cloth(folded.particles, folded.triangles);
     for (Float4& particle : folded.particles)
         particle = Float4{std::abs(particle[0]), particle[0] > 0 ? 0.02f : 0, particle[2], 1};
-    cloth.PlaceParticles({folded.particles.data(), folded.particles.size()});
+    cloth.PlaceParticles(folded.particles);
     ClothSettings settings;
     settings.selfCollisionDistance = 0.1f;
     settings.selfCollisionStiffness = 1;

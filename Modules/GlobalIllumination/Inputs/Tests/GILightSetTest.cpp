@@ -53,7 +53,7 @@ TEST_F(GILightSetTest, FollowsRealtimeLights)
     EXPECT_FALSE(hasChanged());
     lamp.SetIntensity(2);
     EXPECT_FALSE(hasChanged());
-    lamp.GetGameObject().GetTransform()->SetLocalPosition({1, 2, 4});
+    lamp.GetTransform().SetLocalPosition({1, 2, 4});
     EXPECT_TRUE(hasChanged());
     lamp.SetColor(ColorRGBAf(1, 0, 0, 1));
     EXPECT_TRUE(hasChanged());
@@ -81,7 +81,7 @@ TEST_F(GILightSetTest, FollowsRealtimeLights)
 TEST_F(GILightSetTest, TellsLightsApartByWhatShows)
 {
     Light& sun = AddLight("sun", {0, 0, 0}, kLightDirectional);
-    Transform& transform = *sun.GetGameObject().GetTransform();
+    Transform& transform = sun.GetTransform();
     const auto getHash = [&]
     {
         sun.EnsureTransformUpToDate();

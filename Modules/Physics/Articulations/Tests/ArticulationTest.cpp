@@ -23,8 +23,6 @@ using S = ArticulationJointSettings;
 
 struct ArticulationTest : testing::Test, PhysicsSystem
 {
-    static Transform& GetTransform(const Component& component) { return *component.GetGameObject().GetTransform(); }
-
     /// Makes a body, below `parent` if there is one. The joint is in the body's origin, and its axis is that of the
     /// world.
     static ArticulationBody& MakeBody(const Vector3f& position, const ArticulationBody* parent = nullptr,
@@ -32,7 +30,7 @@ struct ArticulationTest : testing::Test, PhysicsSystem
     {
         GameObject& gameObject = MakeGameObject("Body", position);
         if (parent)
-            gameObject.GetTransform()->SetParent(&GetTransform(*parent));
+            gameObject.GetTransform()->SetParent(&parent->GetTransform());
         auto& body = Add<ArticulationBody>(gameObject);
         body.SetJointType(type);
         body.SetUseGravity(false);
@@ -138,19 +136,19 @@ TEST_F(ArticulationTest, BodiesComeAndGo)
     ArticulationBody& middle = MakeBody({1, 0, 0}, &root, kFixedArticulation);
     ArticulationBody& end = MakeBody({2, 0, 0}, &middle, kFixedArticulation);
     auto& collider = Add<BoxCollider>(MakeGameObject("Fist", {2, 0, 0}));
-    GetTransform(collider).SetParent(&GetTransform(middle));
+    collider.GetTransform().SetParent(&middle.GetTransform());
     end.SetUseGravity(true);
     Step(50);
-    ExpectNear(GetTransform(end).GetPosition(), {2, 0, 0});
+    ExpectNear(end.GetTransform().GetPosition(), {2, 0, 0});
     DestroyObjectImmediate(&middle);
     EXPECT_EQ(collider.GetArticulationBody(), &root);
     Step(50);
-    ExpectNear(GetTransform(end).GetPosition(), {2, 0, 0}); // the joint of the end is still a fixed one
+    ExpectNear(end.GetTransform().GetPosition(), {2, 0, 0}); // the joint of the end is still a fixed one
     DestroyObjectImmediate(&root);
     EXPECT_FALSE(collider.GetArticulationBody());
     Step(20);
-    EXPECT_LT(GetTransform(end).GetPosition().y, -0.5f);
-    DestroyObjectImmediate(&GetTransform(end).GetRoot().GetGameObject());
+    EXPECT_LT(end.GetTransform().GetPosition().y, -0.5f);
+    DestroyObjectImmediate(&end.GetTransform().GetRoot().GetGameObject());
     Step();
 }
 
@@ -160,7 +158,7 @@ TEST_F(ArticulationTest, HoldsWhatIsKinematic)
     ArticulationBody& root = MakeImmovableRoot();
     Add<BoxCollider>(root.GetGameObject());
     GameObject& crate = MakeGameObject("Crate", {0, 1, 0});
-    crate.GetTransform()->SetParent(&GetTransform(root));
+    crate.GetTransform()->SetParent(&root.GetTransform());
     auto& box = Add<BoxCollider>(crate);
     EXPECT_EQ(box.GetArticulationBody(), &root);
     auto& body = Add<Rigidbody>(crate);
@@ -193,9 +191,9 @@ TEST_F(ArticulationTest, SettingsOutliveTheirLink)
         },
         [&]
         {
-            GetTransform(arm).SetParent(nullptr);
+            arm.GetTransform().SetParent(nullptr);
             EXPECT_EQ(arm.GetSolverIterations(), 30);
-            GetTransform(arm).SetParent(&GetTransform(root));
+            arm.GetTransform().SetParent(&root.GetTransform());
         },
     };
     for (const auto& change : changes)
@@ -213,7 +211,7 @@ TEST_F(ArticulationTest, TurnsOnAsItDidWithoutAWing)
     ArticulationBody& ship = MakeBody({});
     Add<BoxCollider>(ship.GetGameObject());
     GameObject& wing = MakeGameObject("Wing", {4, 0, 0});
-    wing.GetTransform()->SetParent(&GetTransform(ship));
+    wing.GetTransform()->SetParent(&ship.GetTransform());
     Add<BoxCollider>(wing);
     Step();
     ship.SetAngularVelocity({0, 2, 0});
@@ -232,7 +230,7 @@ TEST_F(ArticulationTest, JointsStayOpen)
         arm.SetMatchAnchors(matchAnchors);
         arm.SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 200, .target = 45});
         Step(100);
-        const auto getForward = [&] { return GetTransform(arm).TransformDirection({1, 0, 0}); };
+        const auto getForward = [&] { return arm.GetTransform().TransformDirection({1, 0, 0}); };
         const Vector3f forward(0.7071f, 0, -0.7071f);
         ExpectNear(getForward(), forward, 0.01f);
 
@@ -248,7 +246,7 @@ TEST_F(ArticulationTest, JointsStayOpen)
             [&]
             {
                 root.SetJointType(kFixedArticulation);
-                GetTransform(root).SetParent(&GetTransform(MakeImmovableRoot()));
+                root.GetTransform().SetParent(&MakeImmovableRoot().GetTransform());
             },
         };
         for (const auto& change : changes)
@@ -334,8 +332,8 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
         ArticulationBody& body = MakeBody({2, 0, 0}, &root);
         set(body);
         Step(200);
-        ExpectNear(GetTransform(body).GetPosition(), position, 0.02f);
-        EXPECT_NEAR(AngularDistance(GetTransform(body).GetRotation(), Quaternionf::kIdentity) * 57.29578f, angle, 1);
+        ExpectNear(body.GetTransform().GetPosition(), position, 0.02f);
+        EXPECT_NEAR(AngularDistance(body.GetTransform().GetRotation(), Quaternionf::kIdentity) * 57.29578f, angle, 1);
         root.GetGameObject().Deactivate();
     }
 }
@@ -346,14 +344,14 @@ TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
     for (const Vector3f& scale : {Vector3f(3, 1, 1), Vector3f(1, 2, 0.5f), Vector3f(-1, 1, 1)})
     {
         ArticulationBody& root = MakeImmovableRoot();
-        GetTransform(root).SetLocalScale(scale);
+        root.GetTransform().SetLocalScale(scale);
         ArticulationBody& arm = MakeBody({2, 0, 0}, &root, kFixedArticulation);
-        GetTransform(arm).SetLocalEulerAngles({0, 20, 30});
+        arm.GetTransform().SetLocalEulerAngles({0, 20, 30});
         arm.SetAnchorPosition({-1, 0.5f, 0});
-        const Quaternionf rotation = GetTransform(arm).GetRotation();
+        const Quaternionf rotation = arm.GetTransform().GetRotation();
         Step(20);
-        ExpectNear(GetTransform(arm).GetPosition(), {2, 0, 0});
-        EXPECT_LT(AngularDistance(GetTransform(arm).GetRotation(), rotation), 1e-3f);
+        ExpectNear(arm.GetTransform().GetPosition(), {2, 0, 0});
+        EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3f);
         root.GetGameObject().Deactivate();
     }
 }
@@ -381,7 +379,7 @@ TEST_F(ArticulationTest, ListsHoldAllJoints)
     EXPECT_TRUE(arm.SetJointValues(kJointPositions, wanted));
     EXPECT_EQ(GetValues(hand, kJointPositions), wanted);
     Step();
-    EXPECT_NEAR(AngularDistance(GetTransform(arm).GetRotation(), Quaternionf::kIdentity), 0.5f, 0.01f);
+    EXPECT_NEAR(AngularDistance(arm.GetTransform().GetRotation(), Quaternionf::kIdentity), 0.5f, 0.01f);
 
     arm.SetJointState(kJointVelocities, {{2}, 0});
     EXPECT_EQ(arm.GetJointState(kJointVelocities).values[0], 2);
@@ -461,7 +459,7 @@ TEST_F(ArticulationTest, RefusesWhatIsNoNumber)
     }
     arm.SetInertiaTensorRotation({0, 0, 0, 0}); // scripts forget to fill it
     Step(5);
-    ExpectNear(GetTransform(arm).GetPosition(), {1, 0, 0});
+    ExpectNear(arm.GetTransform().GetPosition(), {1, 0, 0});
 }
 
 /// While it touches another one: the solver has no place for two that can't move.
@@ -509,7 +507,7 @@ TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
     ArticulationBody& child = MakeBody({1, 0, 0}, &root, kFixedArticulation);
     root.TeleportRoot({0, 5, 0}, Quaternionf::kIdentity);
     Step();
-    ExpectNear(GetTransform(child).GetPosition(), {1, 5, 0});
+    ExpectNear(child.GetTransform().GetPosition(), {1, 5, 0});
     EXPECT_EQ(log.TakeText(), "");
     child.TeleportRoot({}, Quaternionf::kIdentity);
     EXPECT_EQ(log.TakeText(), "Only the root body of this articulation can be teleported.\n");
@@ -543,5 +541,5 @@ TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
     EXPECT_EQ(log.TakeText(), "The maximum limit of ArticulationBody hierarchy size is reached: hierarchy of "
                               "articulations can't have more than 64 ArticulationBody nodes!\n");
     Step(5);
-    ExpectNear(GetTransform(*last).GetPosition(), {63, 5, 0}, 0.05f);
+    ExpectNear(last->GetTransform().GetPosition(), {63, 5, 0}, 0.05f);
 }

@@ -33,8 +33,6 @@ struct RigidbodyTest : testing::Test, PhysicsSystem
         body.SetMass(mass);
         return body;
     }
-    static Transform& GetTransform(const Rigidbody& body) { return *body.GetGameObject().GetTransform(); }
-
     static void ExpectNear(const Vector3f& a, const Vector3f& b)
     {
         EXPECT_LT(Magnitude(a - b), 1e-3f) << a.x << ' ' << a.y << ' ' << a.z;
@@ -116,7 +114,7 @@ TEST_F(RigidbodyTest, PointsKeepTheirVelocityWhenTheMassLiesElsewhere)
         Rigidbody& ship = MakeBody();
         Add<BoxCollider>(ship.GetGameObject());
         GameObject& wing = MakeGameObject("Wing", {4, 0, 0});
-        wing.GetTransform()->SetParent(&GetTransform(ship));
+        wing.GetTransform()->SetParent(&ship.GetTransform());
         Add<BoxCollider>(wing);
         ship.SetVelocity({1, 0, 0});
         ship.SetAngularVelocity({0, 2, 0});
@@ -172,8 +170,8 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     body.SetUseGravity(true);
     body.AddForceAtPosition({3, 0, 0}, {0, 2, 1}, kImpulse);
     Step(20);
-    EXPECT_EQ(GetTransform(body).GetPosition().y, 1);
-    EXPECT_GT(GetTransform(body).GetPosition().x, 0.5f);
+    EXPECT_EQ(body.GetTransform().GetPosition().y, 1);
+    EXPECT_GT(body.GetTransform().GetPosition().x, 0.5f);
     const Vector3f spin = body.GetAngularVelocity();
     EXPECT_NEAR(spin.x, 0, 1e-4f);
     EXPECT_GT(spin.y, 1);
@@ -181,7 +179,7 @@ TEST_F(RigidbodyTest, ConstraintsHold)
 
     body.SetConstraints(0);
     Step(20);
-    EXPECT_LT(GetTransform(body).GetPosition().y, 0.5f);
+    EXPECT_LT(body.GetTransform().GetPosition().y, 0.5f);
     EXPECT_GT(body.GetInertiaTensor().x, 0);
 
     body.SetInertiaTensor({2, 3, 4});
@@ -215,7 +213,7 @@ TEST_F(RigidbodyTest, SettingsDoNotMoveWhatIsFrozen)
     Rigidbody& body = MakeBody();
     body.SetCenterOfMass({1, 0, 0});
     body.SetConstraints(kFreezePosition);
-    GetTransform(body).SetRotation(Quaternionf(0, 1, 0, 0)); // the actor hasn't heard of it yet
+    body.GetTransform().SetRotation(Quaternionf(0, 1, 0, 0)); // the actor hasn't heard of it yet
     body.SetMass(2);
     ExpectNear(body.GetPosition(), Vector3f::kZero);
 }
@@ -233,15 +231,15 @@ TEST_F(RigidbodyTest, KinematicBodiesPushOthers)
         lift.MovePosition({0, float(i) * 0.02f, 0});
         Step();
     }
-    ExpectNear(GetTransform(lift).GetPosition(), {0, 1, 0});
-    EXPECT_NEAR(GetTransform(crate).GetPosition().y, 2, 0.02f);
+    ExpectNear(lift.GetTransform().GetPosition(), {0, 1, 0});
+    EXPECT_NEAR(crate.GetTransform().GetPosition().y, 2, 0.02f);
 
     lift.SetPosition({5, 0, 0}); // at once
     ExpectNear(lift.GetPosition(), {5, 0, 0});
     Step();
-    ExpectNear(GetTransform(lift).GetPosition(), {5, 0, 0});
+    ExpectNear(lift.GetTransform().GetPosition(), {5, 0, 0});
     Step(20);
-    EXPECT_LT(GetTransform(crate).GetPosition().y, 1.9f);
+    EXPECT_LT(crate.GetTransform().GetPosition().y, 1.9f);
 }
 
 TEST_F(RigidbodyTest, TransformsTakeBodiesAlong)
@@ -249,15 +247,15 @@ TEST_F(RigidbodyTest, TransformsTakeBodiesAlong)
     Rigidbody& body = MakeBody();
     body.SetVelocity({0, 0, 1});
     Step();
-    GetTransform(body).SetPosition({5, 0, 0});
+    body.GetTransform().SetPosition({5, 0, 0});
     ExpectNear(body.GetPosition(), {0, 0, 0.02f}); // until the next step
     SyncTransforms();
     ExpectNear(body.GetPosition(), {5, 0, 0});
     Step();
-    ExpectNear(GetTransform(body).GetPosition(), {5, 0, 0.02f});
+    ExpectNear(body.GetTransform().GetPosition(), {5, 0, 0.02f});
 
     GetPhysicsManager().SetAutoSyncTransforms(true, false);
-    GetTransform(body).SetPosition({6, 0, 0});
+    body.GetTransform().SetPosition({6, 0, 0});
     ExpectNear(body.GetPosition(), {6, 0, 0});
 }
 
@@ -268,7 +266,7 @@ TEST_F(RigidbodyTest, BodiesBelowBodiesGoTheirOwnWays)
     GetTimeManager().Update(0);
     Rigidbody& train = MakeBody();
     Rigidbody& fly = MakeBody({0, 2, 0});
-    GetTransform(fly).SetParent(&GetTransform(train));
+    fly.GetTransform().SetParent(&train.GetTransform());
     train.SetInterpolation(kInterpolate);
     fly.SetInterpolation(kInterpolate);
     train.SetVelocity({1, 0, 0});
@@ -277,24 +275,24 @@ TEST_F(RigidbodyTest, BodiesBelowBodiesGoTheirOwnWays)
     {
         ResetInterpolationPoses(GetDefaultPhysicsScene());
         Step();
-        ExpectNear(GetTransform(train).GetPosition(), {float(i) * 0.02f, 0, 0});
-        ExpectNear(GetTransform(fly).GetPosition(), {0, 2, float(i) * 0.02f});
+        ExpectNear(train.GetTransform().GetPosition(), {float(i) * 0.02f, 0, 0});
+        ExpectNear(fly.GetTransform().GetPosition(), {0, 2, float(i) * 0.02f});
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
-        ExpectNear(GetTransform(train).GetPosition(), {float(i) * 0.02f - 0.01f, 0, 0});
-        ExpectNear(GetTransform(fly).GetPosition(), {0, 2, float(i) * 0.02f - 0.01f});
+        ExpectNear(train.GetTransform().GetPosition(), {float(i) * 0.02f - 0.01f, 0, 0});
+        ExpectNear(fly.GetTransform().GetPosition(), {0, 2, float(i) * 0.02f - 0.01f});
     }
     fly.SetInterpolation(kExtrapolate);
     Step();
     GetTimeManager().Update(0);
     InterpolateBodies(GetDefaultPhysicsScene());
-    EXPECT_NEAR(GetTransform(fly).GetPosition().z, 0.43f, 1e-4f);
+    EXPECT_NEAR(fly.GetTransform().GetPosition().z, 0.43f, 1e-4f);
 }
 
 TEST_F(RigidbodyTest, BodiesKeepTheirPlacesInWhatShrinksToNothing)
 {
     Transform& bubble = *MakeGameObject("Bubble", {3, 0, 0}).GetTransform();
-    Transform& fish = GetTransform(MakeBody({3.5F, 0.25F, 2}));
+    Transform& fish = MakeBody({3.5F, 0.25F, 2}).GetTransform();
     fish.SetParent(&bubble);
     for (const float scale : {0, 1})
     {
@@ -312,8 +310,8 @@ TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
         Add<BoxCollider>(body.GetGameObject()).SetSize({1, 1, size});
         body.AddTorque({1, 0, 0}, kForce);
         Step();
-        EXPECT_TRUE(IsFinite(GetTransform(body).GetRotation())) << size;
-        EXPECT_EQ(GetTransform(body).GetPosition(), Vector3f(1, 2, 3)) << size;
+        EXPECT_TRUE(IsFinite(body.GetTransform().GetRotation())) << size;
+        EXPECT_EQ(body.GetTransform().GetPosition(), Vector3f(1, 2, 3)) << size;
         DestroyObjectImmediate(&body.GetGameObject());
     }
 }
@@ -323,7 +321,7 @@ TEST_F(RigidbodyTest, ImmenseCollidersTouchNothing)
 {
     Rigidbody& giant = MakeBody();
     giant.SetUseGravity(true);
-    GetTransform(giant).SetLocalScale({1e16f, 1, 1});
+    giant.GetTransform().SetLocalScale({1e16f, 1, 1});
     Add<BoxCollider>(giant.GetGameObject());
     Add<CharacterController>(MakeGameObject("Hero", {}));
     Rigidbody& pebble = MakeBody({500, 0, 0});
@@ -486,7 +484,7 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
     Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetSize({10, 1, 10});
     Rigidbody& crate = MakeBody({0, 0.5f, 0});
     GameObject& lid = MakeGameObject("Lid", {0, 1.1f, 0});
-    lid.GetTransform()->SetParent(&GetTransform(crate));
+    lid.GetTransform()->SetParent(&crate.GetTransform());
     Add<BoxCollider>(lid).SetSize({1, 0.2f, 1});
     Rigidbody& rider = MakeBody({0, 1.7f, 0});
     for (Rigidbody* body : {&crate, &rider})
@@ -498,7 +496,7 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
     EXPECT_TRUE(crate.IsSleeping() && rider.IsSleeping());
     crate.SetIsKinematic(true);
     Step(100);
-    GetTransform(crate).SetLocalScale({1, 0.8f, 1});
+    crate.GetTransform().SetLocalScale({1, 0.8f, 1});
     Step(100);
     EXPECT_NEAR(rider.GetPosition().y, 0.5f + 0.7f * 0.8f + 0.5f, 0.02f);
 }
@@ -530,7 +528,7 @@ TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
     auto& ground = Add<BoxCollider>(slope);
     ground.SetSize({20, 1, 10});
     Rigidbody& body = MakeBody(RotateVectorByQuat(tilt, {0, 1, 0}));
-    GetTransform(body).SetRotation(tilt);
+    body.GetTransform().SetRotation(tilt);
     Add<BoxCollider>(body.GetGameObject());
     body.SetUseGravity(true);
     Step(100);
@@ -558,7 +556,7 @@ TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)
         };
         step();
         step();
-        GetTransform(body).SetPosition({5, 0, 0});
+        body.GetTransform().SetPosition({5, 0, 0});
         step();
         ExpectNear(body.GetPosition(), {5, 0.02f, 0});
     }
@@ -605,13 +603,13 @@ TEST_F(RigidbodyTest, SleepersWakeBesideThoseWhoAreAwake)
     EXPECT_TRUE(sleeper.IsSleeping());
     Step(30);
     EXPECT_FALSE(sleeper.IsSleeping());
-    EXPECT_LT(GetTransform(sleeper).GetPosition().y, -0.5f);
+    EXPECT_LT(sleeper.GetTransform().GetPosition().y, -0.5f);
 
     sleeper.SetPosition({5, 0, 0});
     sleeper.Sleep(); // alone
     Step(3);
     EXPECT_TRUE(sleeper.IsSleeping());
-    EXPECT_EQ(GetTransform(sleeper).GetPosition().y, 0);
+    EXPECT_EQ(sleeper.GetTransform().GetPosition().y, 0);
 }
 
 TEST_F(RigidbodyTest, SleepersAreLeftAloneWhenTheyArePutToSleepAgain)
@@ -631,7 +629,7 @@ TEST_F(RigidbodyTest, SleepersAreLeftAloneWhenTheyArePutToSleepAgain)
     }
     ground.SetEnabled(false);
     Step(20);
-    EXPECT_LT(GetTransform(body).GetPosition().y, 0.9f);
+    EXPECT_LT(body.GetTransform().GetPosition().y, 0.9f);
 }
 
 TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
@@ -645,7 +643,7 @@ TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
         body.SetPosition({5, 0, 0});
         rest(body);
         Step(2);
-        ExpectNear(GetTransform(body).GetPosition(), {5, 0, 0});
+        ExpectNear(body.GetTransform().GetPosition(), {5, 0, 0});
     }
 }
 
@@ -653,7 +651,7 @@ TEST_F(RigidbodyTest, KinematicBodiesJumpWithTheBodyAbove)
 {
     Rigidbody& car = MakeBody();
     Rigidbody& turret = MakeBody({1, 0, 0});
-    GetTransform(turret).SetParent(&GetTransform(car));
+    turret.GetTransform().SetParent(&car.GetTransform());
     turret.SetIsKinematic(true);
     for (Rigidbody* body : {&car, &turret})
         body->SetInterpolation(kInterpolate);
@@ -662,7 +660,7 @@ TEST_F(RigidbodyTest, KinematicBodiesJumpWithTheBodyAbove)
     car.SetPosition({0, 5, 0});
     ResetInterpolationPoses(GetDefaultPhysicsScene());
     Step();
-    ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
+    ExpectNear(turret.GetTransform().GetLocalPosition(), {1, 0, 0});
 }
 
 /// This also holds for a body in a hand that a script moves in each frame.
@@ -673,9 +671,9 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
     {
         Rigidbody& car = MakeBody();
         Transform& hand = *MakeGameObject("Hand", {0, 0, 0}).GetTransform();
-        hand.SetParent(&GetTransform(car));
+        hand.SetParent(&car.GetTransform());
         Rigidbody& turret = MakeBody({1, 0, 0});
-        GetTransform(turret).SetParent(&hand);
+        turret.GetTransform().SetParent(&hand);
         turret.SetIsKinematic(true);
         for (Rigidbody* body : {&turret, &car}) // in this order
             body->SetInterpolation(kInterpolate);
@@ -689,8 +687,8 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
             hand.SetLocalPosition({0, handSpeed * float(i), 0});
         }
         ResetInterpolationPoses(GetDefaultPhysicsScene());
-        ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
-        ExpectNear(turret.GetPosition(), GetTransform(turret).GetPosition());
+        ExpectNear(turret.GetTransform().GetLocalPosition(), {1, 0, 0});
+        ExpectNear(turret.GetPosition(), turret.GetTransform().GetPosition());
     }
 }
 
@@ -698,7 +696,7 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
 TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01f);
-    const auto letGo = [](Rigidbody& body) { GetTransform(body).SetParent(nullptr); };
+    const auto letGo = [](Rigidbody& body) { body.GetTransform().SetParent(nullptr); };
     const auto setFree = [](Rigidbody& body) { body.SetIsKinematic(false); };
     const std::function<void(Rigidbody&)> ways[] = {[&](Rigidbody& body) { letGo(body), setFree(body); },
                                                     [&](Rigidbody& body) { setFree(body), letGo(body); }, setFree};
@@ -710,18 +708,18 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
             car.SetVelocity({0, 0, 30});
             bag.SetInterpolation(interpolation);
             bag.SetIsKinematic(true);
-            GetTransform(bag).SetParent(&GetTransform(car));
+            bag.GetTransform().SetParent(&car.GetTransform());
             for (int i = 0; i < 5; ++i)
             {
                 ResetInterpolationPoses(GetDefaultPhysicsScene());
                 Step();
                 GetTimeManager().Update(0);
                 InterpolateBodies(GetDefaultPhysicsScene());
-                GetTransform(bag).SetLocalPosition({2, 0.1f * float(i), 0}); // in a hand that waves
+                bag.GetTransform().SetLocalPosition({2, 0.1f * float(i), 0}); // in a hand that waves
             }
             throwIt(bag);
-            GameObject& door = MakeGameObject("Door", GetTransform(car).GetPosition() + Vector3f(-2, 0, 0));
-            door.GetTransform()->SetParent(&GetTransform(car));
+            GameObject& door = MakeGameObject("Door", car.GetTransform().GetPosition() + Vector3f(-2, 0, 0));
+            door.GetTransform()->SetParent(&car.GetTransform());
             Rigidbody& loose = Add<Rigidbody>(door);
             letGo(loose);
             for (Rigidbody* body : {&bag, &loose})
@@ -742,7 +740,7 @@ TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     body.SetInterpolation(kExtrapolate);
     body.SetVelocity({4, 0, 0});
     body.SetAngularVelocity({0, 3, 0});
-    Transform& transform = GetTransform(body);
+    Transform& transform = body.GetTransform();
     for (int i = 0; i < kFrames; ++i)
     {
         RunPhysicsFrame();
@@ -763,10 +761,10 @@ TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
     Step(2);
     GetTimeManager().Update(0);
     InterpolateBodies(GetDefaultPhysicsScene());
-    GetTransform(body).SetPosition({0, 0, 0});
+    body.GetTransform().SetPosition({0, 0, 0});
     body.SetVelocity({0, 0, 0});
     Step(2);
-    ExpectNear(GetTransform(body).GetPosition(), {0, 0, 0});
+    ExpectNear(body.GetTransform().GetPosition(), {0, 0, 0});
 }
 
 /// At any frame rate, whether a script moves it on in FixedUpdate or in Update.
@@ -795,7 +793,7 @@ TEST_F(RigidbodyTest, BodiesAreSeenToMoveEvenlyWhileScriptsMoveThem)
                 Step();
             }
             InterpolateBodies(GetDefaultPhysicsScene());
-            const Transform& transform = GetTransform(body);
+            const Transform& transform = body.GetTransform();
             const Vector3f seen(transform.GetPosition().x, 2 * std::asin(transform.GetRotation().y), 0);
             if (i > 10)
                 ExpectNear(seen - last, {kFrame, kFrame, 0});
@@ -833,16 +831,16 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         for (int i = 0; i < 60; ++i)
         {
             RunPhysicsFrame();
-            const float x = GetTransform(body).GetPosition().x;
+            const float x = body.GetTransform().GetPosition().x;
             if (i > 10)
             {
                 EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
             }
             last = x;
-            change(GetTransform(body), i);
+            change(body.GetTransform(), i);
         }
         Step();
-        EXPECT_NEAR(body.GetRotation().y, GetTransform(body).GetRotation().y, 1e-5f);
+        EXPECT_NEAR(body.GetRotation().y, body.GetTransform().GetRotation().y, 1e-5f);
         DestroyObjectImmediate(&body.GetGameObject());
     }
 }

@@ -47,7 +47,7 @@ struct CharacterControllerTest : testing::Test, PhysicsSystem
             flags |= controller.Move(way / 50 - Vector3f(0, 0.02f, 0));
         return flags;
     }
-    Vector3f GetPosition() const { return controller.GetGameObject().GetTransform()->GetPosition(); }
+    Vector3f GetPosition() const { return controller.GetTransform().GetPosition(); }
 
     CharacterController& controller = Add<CharacterController>(MakeGameObject("Hero", {0, 1.2f, 0}));
 };
@@ -74,7 +74,7 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
 {
     EXPECT_TRUE(controller.SimpleMove({1, 0, 0}));
     EXPECT_NEAR(controller.GetVelocity().x, 1, 0.01f);
-    controller.GetGameObject().GetTransform()->SetPosition({0, 10, 0});
+    controller.GetTransform().SetPosition({0, 10, 0});
     SyncTransforms();                 // or it goes on from where it was
     controller.SimpleMove({1, 0, 0}); // it does not know yet
     for (int i = 1; i < 50; ++i)
@@ -89,7 +89,7 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
 
 TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
 {
-    Transform& hero = *controller.GetGameObject().GetTransform();
+    Transform& hero = controller.GetTransform();
     hero.SetPosition({0, 100, 0});
     SyncTransforms();
     for (int i = 0; i < 50; ++i)
@@ -105,7 +105,7 @@ TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
 TEST_F(CharacterControllerTest, EndlessMovesTakeNobodyToNowhere)
 {
     CapturedLog log;
-    Transform& hero = *controller.GetGameObject().GetTransform();
+    Transform& hero = controller.GetTransform();
     for (const float number : {NAN, INFINITY, 1e30F})
     {
         controller.Move({number, 0, 0});
@@ -127,7 +127,7 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     {
         GetTimeManager().SetCaptureDeltaTime(frame);
         GameObject& floor = MakeBox({0, 0.5f, 0}, {2, 1, 2}).GetGameObject();
-        controller.GetGameObject().GetTransform()->SetPosition({0, 2.08f, 0});
+        controller.GetTransform().SetPosition({0, 2.08f, 0});
         SyncTransforms();
         controller.Move({0, -1, 0});
         for (int i = 0; i < 20; ++i)
@@ -156,7 +156,7 @@ TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
     {
         const auto run = [&](const Vector3f& start, const Vector3f& way)
         {
-            controller.GetGameObject().GetTransform()->SetPosition(start);
+            controller.GetTransform().SetPosition(start);
             SyncTransforms();
             for (int i = 0; i < frames; ++i)
                 controller.Move(way / float(frames) - Vector3f(0, 0.1f, 0));
@@ -171,7 +171,7 @@ TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
 /// transform or its body.
 TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
 {
-    Transform& transform = *controller.GetGameObject().GetTransform();
+    Transform& transform = controller.GetTransform();
     for (const auto& [isPart, hasBody] : {std::pair{false, false}, {true, false}, {true, true}})
         for (const float speed : {0.02f, -0.02f})
         {
@@ -223,12 +223,12 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
 {
     constexpr float kFrame = 0.007f;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
-    Transform& hero = *controller.GetGameObject().GetTransform();
+    Transform& hero = controller.GetTransform();
     for (const bool isMovedByScript : {false, true})
     {
         BoxCollider &floor = MakeBox({0, 4.5f, 0}, {4, 1, 10}), &wall = MakeBox({0, 6, 3}, {4, 2, 1});
-        Transform& train = *floor.GetGameObject().GetTransform();
-        wall.GetGameObject().GetTransform()->SetParent(&train);
+        Transform& train = floor.GetTransform();
+        wall.GetTransform().SetParent(&train);
         auto& body = Add<Rigidbody>(floor.GetGameObject());
         body.SetUseGravity(false);
         body.SetInterpolation(kInterpolate);
@@ -273,7 +273,7 @@ TEST_F(CharacterControllerTest, StopsAtOthersHoweverFarTheyAre)
         auto& other = Add<CharacterController>(MakeGameObject("Other", {20, 1.2f, 0}));
         other.SetHeight(4 * radius);
         other.SetRadius(radius);
-        controller.GetGameObject().GetTransform()->SetPosition({0, 1.2f, 0});
+        controller.GetTransform().SetPosition({0, 1.2f, 0});
         SyncTransforms();
         EXPECT_TRUE(controller.Move({40, 0, 0}) & CharacterController::kSides);
         EXPECT_GT(GetPosition().x, 5);
@@ -293,7 +293,7 @@ TEST_F(CharacterControllerTest, ReportsContactsAlsoWhenItWasOff)
 
 TEST_F(CharacterControllerTest, FollowsItsTransformAndSize)
 {
-    controller.GetGameObject().GetTransform()->SetPosition({5, 3, 0});
+    controller.GetTransform().SetPosition({5, 3, 0});
     SyncTransforms();
     RaycastHit hit; // rays find it there, though the physics hasn't gone on
     const Ray ray({5, 9, 0}, {0, -1, 0});
@@ -313,11 +313,6 @@ namespace
 {
 constexpr uint32_t kGhostLayer = 8, kWallLayer = 9; // they ignore each other
 
-Transform& GetTransform(const CharacterController& hero)
-{
-    return *hero.GetGameObject().GetTransform();
-}
-
 using C = CharacterController;
 const StoryProperty<C> kHeroProperties[] = {
     {"radius", 3, [](C& c, int v) { c.SetRadius(0.3f + 0.1f * float(v)); }},
@@ -329,7 +324,7 @@ const StoryProperty<C> kHeroProperties[] = {
     {"slope limit", 3, [](C& c, int v) { c.SetSlopeLimit(45 - 15 * float(v)); }},
     {"step offset", 3, [](C& c, int v) { c.SetStepOffset(0.3f - 0.1f * float(v)); }},
     {"skin width", 2, [](C& c, int v) { c.SetSkinWidth(0.08f - 0.04f * float(v)); }},
-    {"size", 3, [](C& c, int v) { GetTransform(c).SetLocalScale(Vector3f::kOne * (1 + 0.3f * float(v))); }},
+    {"size", 3, [](C& c, int v) { c.GetTransform().SetLocalScale(Vector3f::kOne * (1 + 0.3f * float(v))); }},
     {"layer", 2, [](C& c, int v) { c.GetGameObject().SetLayer(v ? kGhostLayer : 0); }},
     {"excluded layers", 2, [](C& c, int v) { c.SetExcludeLayers(v ? 1 << kWallLayer : 0); }},
 };
@@ -348,7 +343,7 @@ std::vector<std::pair<Vector3f, bool>> WalkAbout(C& hero)
             uint32_t flags = 0;
             for (int step = 0; step < 10; ++step)
                 flags |= hero.Move(way / 10);
-            places.emplace_back(GetTransform(hero).GetPosition(), flags & C::kBelow);
+            places.emplace_back(hero.GetTransform().GetPosition(), flags & C::kBelow);
         }
     return places;
 }
@@ -386,7 +381,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
             {
             case 0:
                 story.Tell("the hero is put to %g %g %g", x, y + 1.5f, z);
-                GetTransform(hero).SetPosition({x, y + 1.5f, z});
+                hero.GetTransform().SetPosition({x, y + 1.5f, z});
                 break;
             case 1:
                 story.Tell("the hero walks by %g %g", x, z);
@@ -409,7 +404,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
                 heroes.Change(story);
             }
         }
-        const Vector3f start = GetTransform(hero).GetPosition();
+        const Vector3f start = hero.GetTransform().GetPosition();
         const auto places = WalkAbout(hero);
         DestroyObjectImmediate(&hero.GetGameObject());
 
@@ -417,7 +412,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
         {
             heroes.MakeAll(addHero);
             C& other = *heroes.members[0].owner;
-            GetTransform(other).SetPosition(from);
+            other.GetTransform().SetPosition(from);
             const auto otherPlaces = WalkAbout(other);
             DestroyObjectImmediate(&other.GetGameObject());
             return otherPlaces;

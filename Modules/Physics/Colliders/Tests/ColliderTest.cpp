@@ -106,7 +106,7 @@ TEST_F(ColliderTest, ScaleGoesIntoShapes)
         collider.SetSharedMesh(&mesh);
         ExpectNear(collider.GetBounds().m_Center, {11, -1.5f, 0.5f});
         ExpectNear(collider.GetBounds().m_Extent, {1, 1.5f, 0.5f});
-        collider.GetGameObject().GetTransform()->SetLocalScale({1, 1, 1});
+        collider.GetTransform().SetLocalScale({1, 1, 1});
         Step();
         ExpectNear(collider.GetBounds().m_Extent, {0.5f, 0.5f, 0.5f});
     }

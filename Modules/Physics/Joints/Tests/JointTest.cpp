@@ -40,8 +40,6 @@ struct JointTest : testing::Test, PhysicsSystem
     {
         return *component.GetGameObject().GetComponent<Rigidbody>();
     }
-    static Transform& GetTransform(const Component& component) { return *component.GetGameObject().GetTransform(); }
-
     static void ExpectNear(const Vector3f& a, const Vector3f& b, float tolerance = 1e-3f)
     {
         EXPECT_LT(Magnitude(a - b), tolerance) << a.x << ' ' << a.y << ' ' << a.z;
@@ -60,7 +58,7 @@ TEST_F(JointTest, HingesSwingAndTellTheirAngle)
     for (int i = 0; i < 100; ++i)
     {
         Step();
-        const Vector3f position = GetTransform(hinge).GetPosition();
+        const Vector3f position = hinge.GetTransform().GetPosition();
         EXPECT_NEAR(Magnitude(position), 1, 0.01f);
         EXPECT_NEAR(position.z, 0, 1e-3f);
         EXPECT_NEAR(hinge.GetAngle(), std::atan2(position.y, position.x) * 57.29578f, 0.5f);
@@ -343,7 +341,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
         Step(100);
         const auto expectAngle = [&](float angle)
         {
-            const Vector3f forward = GetTransform(door).TransformDirection({1, 0, 0});
+            const Vector3f forward = door.GetTransform().TransformDirection({1, 0, 0});
             EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578f, angle, 1);
         };
         expectAngle(45);
@@ -361,7 +359,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
         copy.Deactivate();
         // Whoever turns it meanwhile says where it belongs.
         door.GetGameObject().Deactivate();
-        GetTransform(door).SetRotation(Quaternionf::kIdentity);
+        door.GetTransform().SetRotation(Quaternionf::kIdentity);
         door.GetGameObject().Activate();
         EXPECT_NEAR(door.GetAngle(), 0, 1);
         Step(100);
@@ -369,7 +367,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
         if (hasPost) // and whoever tilts the post leaves the door where it is
         {
             post.GetGameObject().Deactivate();
-            post.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1, 0, 0}));
+            post.GetTransform().SetRotation(EulerToQuaternion({1, 0, 0}));
             post.GetGameObject().Activate();
             EXPECT_NEAR(door.GetAngle(), 0, 1);
         }
@@ -403,7 +401,7 @@ TEST_F(JointTest, LimitsOutliveAPause)
     GameObject& doll = MakeBody().GetGameObject();
     GetBody(*doll.GetTransform()).SetIsKinematic(true);
     auto& limb = MakeJoint<CharacterJoint>({2, 0, 0});
-    GetTransform(limb).SetParent(doll.GetTransform());
+    limb.GetTransform().SetParent(doll.GetTransform());
     limb.SetConnectedBody(&GetBody(*doll.GetTransform()));
     limb.SetAxis({0, 1, 0});
     for (int i = 0; i < 3; ++i)
@@ -413,7 +411,7 @@ TEST_F(JointTest, LimitsOutliveAPause)
             GetBody(limb).AddTorque({0, 1, 0}, kForce);
             Step();
         }
-        const Vector3f forward = GetTransform(limb).TransformDirection({1, 0, 0});
+        const Vector3f forward = limb.GetTransform().TransformDirection({1, 0, 0});
         EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578f, 20, 1) << i;
         doll.Deactivate();
         doll.Activate();
@@ -467,7 +465,7 @@ TEST_F(JointTest, PlacesOutliveAPause)
 
         // Whoever moves it meanwhile says where it belongs.
         body.GetGameObject().Deactivate();
-        GetTransform(body).SetPosition({0, 4, 0});
+        body.GetTransform().SetPosition({0, 4, 0});
         body.GetGameObject().Activate();
         Step(300);
         ExpectNear(body.GetPosition(), place + Vector3f(0, 1, 0), 0.05f);
@@ -665,7 +663,7 @@ TEST_F(JointTest, NewJointsTellWhereTheyHold)
     ExpectNear(hinge.GetConnectedAnchor(), {3, 4, 5});
     hinge.SetAutoConfigureConnectedAnchor(false);
     Step(20);
-    ExpectNear(GetTransform(hinge).GetPosition(), {3, 4, 5}, 0.01f);
+    ExpectNear(hinge.GetTransform().GetPosition(), {3, 4, 5}, 0.01f);
 }
 
 /// The world holds a door where it is, not where its post had it.
@@ -679,7 +677,7 @@ TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
         post.GetGameObject().Deactivate();
         door.SetConnectedBody(isPostForgotten ? nullptr : &post);
         Step(20);
-        ExpectNear(GetTransform(door).GetPosition(), {2, 3, 0}, 0.01f);
+        ExpectNear(door.GetTransform().GetPosition(), {2, 3, 0}, 0.01f);
     }
 }
 
@@ -689,20 +687,20 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     Rigidbody& body = MakeBody();
     body.SetIsKinematic(true);
     auto& limb = MakeJoint<HingeJoint>({0, -2, 0});
-    GetTransform(body).SetParent(puppet.GetTransform());
-    GetTransform(limb).SetParent(puppet.GetTransform());
+    body.GetTransform().SetParent(puppet.GetTransform());
+    limb.GetTransform().SetParent(puppet.GetTransform());
     limb.SetAnchor({0, 1, 0});
     limb.SetConnectedBody(&body);
     puppet.GetTransform()->SetLocalScale({0.5f, 0.5f, 0.5f});
     Step(50);
-    ExpectNear(GetTransform(limb).GetPosition(), {0, -1, 0}, 0.01f);
-    GetTransform(limb).SetLocalScale({1, 2, 1});
+    ExpectNear(limb.GetTransform().GetPosition(), {0, -1, 0}, 0.01f);
+    limb.GetTransform().SetLocalScale({1, 2, 1});
     Step(50);
-    ExpectNear(GetTransform(limb).GetPosition(), {0, -1, 0}, 0.01f); // alone it grows where it is
+    ExpectNear(limb.GetTransform().GetPosition(), {0, -1, 0}, 0.01f); // alone it grows where it is
     limb.SetAutoConfigureConnectedAnchor(false);
-    GetTransform(limb).SetLocalScale({1, 4, 1});
+    limb.GetTransform().SetLocalScale({1, 4, 1});
     Step(50);
-    ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
+    ExpectNear(limb.GetTransform().GetPosition(), {0, -2, 0}, 0.01f);
 }
 
 /// A wagon is coupled on while a train is shown on its way between two steps.
@@ -738,11 +736,11 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
         if (last == kNew)
-            addWagon(GetTransform(*train[2]).GetPosition().x + 1.5f);
+            addWagon(train[2]->GetTransform().GetPosition().x + 1.5f);
         if (last == kNewOnBoard)
         {
-            GameObject& door = MakeGameObject("Door", GetTransform(*train[2]).GetPosition() + Vector3f(1.5f, 0, 0));
-            door.GetTransform()->SetParent(&GetTransform(*train[2]));
+            GameObject& door = MakeGameObject("Door", train[2]->GetTransform().GetPosition() + Vector3f(1.5f, 0, 0));
+            door.GetTransform()->SetParent(&train[2]->GetTransform());
             train.push_back(&Add<Rigidbody>(door));
             train.back()->SetUseGravity(false);
             train.back()->SetVelocity({20, 0, 0});
@@ -766,7 +764,7 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
     GetBody(nail).SetPosition({1, 0, 0}); // its transform follows later
     nail.SetConnectedBody(nullptr);
     Step();
-    ExpectNear(GetTransform(nail).GetPosition(), {1, 0, 0});
+    ExpectNear(nail.GetTransform().GetPosition(), {1, 0, 0});
 }
 
 /// Somebody doubles a machine part by part.
@@ -776,13 +774,13 @@ TEST_F(JointTest, MachinesGrowAsAWhole)
     auto& arm = MakeJoint<FixedJoint>({0, 2, 1});
     arm.SetAnchor({0, -0.5f, 0});
     arm.SetConnectedBody(&crane);
-    for (Transform* part : {&GetTransform(crane), &GetTransform(arm)})
+    for (Transform* part : {&crane.GetTransform(), &arm.GetTransform()})
     {
         part->SetLocalScale({2, 2, 2});
         part->SetPosition(part->GetPosition() * 2);
     }
     Step(20);
-    ExpectNear(GetTransform(arm).GetPosition(), {0, 4, 2});
+    ExpectNear(arm.GetTransform().GetPosition(), {0, 4, 2});
 }
 
 TEST_F(JointTest, LimbsGrowOutOfNothing)
@@ -790,8 +788,8 @@ TEST_F(JointTest, LimbsGrowOutOfNothing)
     Transform& seed = *MakeGameObject("Seed", {}).GetTransform();
     Rigidbody& trunk = MakeBody({0, 1, 0});
     Rigidbody& branch = MakeBody({2, 1, 0});
-    GetTransform(trunk).SetParent(&seed);
-    GetTransform(branch).SetParent(&seed);
+    trunk.GetTransform().SetParent(&seed);
+    branch.GetTransform().SetParent(&seed);
     seed.SetLocalScale(Vector3f::kZero);
     Step();
     auto& joint = Add<FixedJoint>(branch.GetGameObject());
@@ -802,7 +800,7 @@ TEST_F(JointTest, LimbsGrowOutOfNothing)
         seed.SetLocalScale(Vector3f::kOne * scale);
         Step(5);
     }
-    ExpectNear(GetTransform(branch).GetLocalPosition(), {2, 1, 0});
+    ExpectNear(branch.GetTransform().GetLocalPosition(), {2, 1, 0});
 }
 
 TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
@@ -826,11 +824,11 @@ TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
         joint.SetConnectedBody(holder);
         joint.SetAnchor({-1, 0.5f, 0});
         joint.SetAxis({0.2f, 0, 1});
-        const Vector3f position = GetTransform(limb).GetPosition();
-        const Quaternionf rotation = GetTransform(limb).GetRotation();
+        const Vector3f position = limb.GetTransform().GetPosition();
+        const Quaternionf rotation = limb.GetTransform().GetRotation();
         Step(20);
-        ExpectNear(GetTransform(limb).GetPosition(), position);
-        EXPECT_LT(AngularDistance(GetTransform(limb).GetRotation(), rotation), 0.01f);
+        ExpectNear(limb.GetTransform().GetPosition(), position);
+        EXPECT_LT(AngularDistance(limb.GetTransform().GetRotation(), rotation), 0.01f);
         joint.SetMotor({.targetVelocity = 90, .force = 1000});
         joint.SetUseMotor(true);
         Step(20);
@@ -864,10 +862,10 @@ TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
             whole->GetTransform()->SetLocalScale(scale);
             Vector3f positions[3];
             for (int i = 0; i < 3; ++i)
-                positions[i] = GetTransform(*bodies[i]).GetPosition();
+                positions[i] = bodies[i]->GetTransform().GetPosition();
             Step(20);
             for (int i = 0; i < 3; ++i)
-                ExpectNear(GetTransform(*bodies[i]).GetPosition(), positions[i], 0.01f);
+                ExpectNear(bodies[i]->GetTransform().GetPosition(), positions[i], 0.01f);
         }
 }
 
@@ -881,10 +879,10 @@ TEST_F(JointTest, SpringJointsKeepDistances)
     spring.SetMinDistance(2); // the larger one
     spring.SetMaxDistance(1);
     Step(200);
-    EXPECT_NEAR(GetTransform(spring).GetPosition().x, 2, 0.1f);
+    EXPECT_NEAR(spring.GetTransform().GetPosition().x, 2, 0.1f);
     GetBody(spring).SetPosition({0.5f, 0, 0});
     Step(200);
-    EXPECT_NEAR(GetTransform(spring).GetPosition().x, 1, 0.1f);
+    EXPECT_NEAR(spring.GetTransform().GetPosition().x, 1, 0.1f);
     spring.SetTolerance(0);
     EXPECT_EQ(spring.GetTolerance(), 1e-20f);
 }
@@ -937,10 +935,10 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     slider.SetDrive(&S::xDrive, {.positionSpring = 100, .positionDamper = 20});
     slider.SetTargetPosition({-0.5f, 0, 0});
     Step(200);
-    ExpectNear(GetTransform(slider).GetPosition(), {0.5f, 1, 0}, 0.01f);
+    ExpectNear(slider.GetTransform().GetPosition(), {0.5f, 1, 0}, 0.01f);
     slider.SetTargetPosition({-9, 0, 0});
     Step(200);
-    ExpectNear(GetTransform(slider).GetPosition(), {1, 1, 0}, 0.02f);
+    ExpectNear(slider.GetTransform().GetPosition(), {1, 1, 0}, 0.02f);
     slider.SetLinearLimit({.limit = 0.0001f});
     EXPECT_EQ(slider.GetSettings().linearLimit.limit, 0.001f);
 
@@ -951,7 +949,7 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     compass.SetRotationDriveMode(1);
     compass.SetRotationDriveMode(0);
     Step(50);
-    EXPECT_NEAR(AngularDistance(GetTransform(compass).GetRotation(), Quaternionf::kIdentity), 0, 0.01f);
+    EXPECT_NEAR(AngularDistance(compass.GetTransform().GetRotation(), Quaternionf::kIdentity), 0, 0.01f);
 
     CapturedLog log;
     for (const Quaternionf& rotation : {Quaternionf(0, 0, 0, 0), Quaternionf(0, 0, 0, 2)})
@@ -971,7 +969,7 @@ TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
     Rigidbody& post = MakeBody({0, 5, 0});
     post.SetIsKinematic(true);
     auto& joint = MakeJoint<ConfigurableJoint>({3, 4, 0});
-    GetTransform(joint).SetRotation(EulerToQuaternion({0, 1, 0}));
+    joint.GetTransform().SetRotation(EulerToQuaternion({0, 1, 0}));
     joint.SetConnectedBody(&post);
     for (auto motion :
          {&S::xMotion, &S::yMotion, &S::zMotion, &S::angularXMotion, &S::angularYMotion, &S::angularZMotion})
@@ -990,8 +988,8 @@ TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
     {
         change();
         Step(5);
-        ExpectNear(GetTransform(joint).GetPosition(), {3, 4, 0}, 0.01f);
-        EXPECT_NEAR(AngularDistance(GetTransform(joint).GetRotation(), EulerToQuaternion({0, 1, 0})), 0, 0.01f);
+        ExpectNear(joint.GetTransform().GetPosition(), {3, 4, 0}, 0.01f);
+        EXPECT_NEAR(AngularDistance(joint.GetTransform().GetRotation(), EulerToQuaternion({0, 1, 0})), 0, 0.01f);
     }
 
     // The own body hardly feels the joint, whichever it is.
@@ -1036,7 +1034,7 @@ TEST_F(JointTest, RefusesWhatIsNoNumber)
     joint.SetTargetPosition({0, kNaN, 0});
     joint.SetLinearLimit({kNaN, kNaN, kNaN});
     Step(5);
-    ExpectNear(GetTransform(joint).GetPosition(), Vector3f::kZero);
+    ExpectNear(joint.GetTransform().GetPosition(), Vector3f::kZero);
 }
 
 /// As by a script that divides by 0.
@@ -1065,7 +1063,7 @@ TEST_F(JointTest, EndlessSpringsPullNobodyToNowhere)
     motor.SetUseMotor(true);
     Step(20);
     for (const Joint* joint : std::initializer_list<const Joint*>{&rope, &door, &slider, &crane, &motor})
-        EXPECT_LT(Magnitude(GetTransform(*joint).GetPosition()), 1000) << GetTransform(*joint).GetPosition().y;
+        EXPECT_LT(Magnitude(joint->GetTransform().GetPosition()), 1000) << joint->GetTransform().GetPosition().y;
 }
 
 /// One damaged number in a scene.
@@ -1080,9 +1078,9 @@ TEST_F(JointTest, WhoeverIsEndlesslyFarAwayTakesNobodyAlong)
         rope.SetConnectedBody(&GetBody(hinge));
         Step(2);
         if (moves)
-            lost.GetGameObject().GetTransform()->SetPosition({3.4e38f, 0, 0});
+            lost.GetTransform().SetPosition({3.4e38f, 0, 0});
         Step(20);
         for (const Joint* joint : {static_cast<Joint*>(&hinge), static_cast<Joint*>(&rope)})
-            EXPECT_LT(Magnitude(GetTransform(*joint).GetPosition()), 10) << moves;
+            EXPECT_LT(Magnitude(joint->GetTransform().GetPosition()), 10) << moves;
     }
 }

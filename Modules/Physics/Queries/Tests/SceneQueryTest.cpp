@@ -409,7 +409,7 @@ TEST_F(SceneQueryTest, CapsulesReachFromPointToPoint)
 TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
 {
     auto& rock = Add<MeshCollider>(MakeGameObject("Rock", {100, 0, 0}));
-    rock.GetGameObject().GetTransform()->SetLocalScale({10, 1, 1});
+    rock.GetTransform().SetLocalScale({10, 1, 1});
     rock.SetConvex(true);
     rock.SetSharedMesh(&mesh);
     const auto& ball = Add<SphereCollider>(MakeGameObject("Ball", {100, 9, 0}));

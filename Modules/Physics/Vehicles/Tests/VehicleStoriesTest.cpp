@@ -200,7 +200,7 @@ const CarChange kCarChanges[] = {
     {"has a wheel moved",
      [](C, W w, int v)
      {
-         Transform& transform = *w.GetGameObject().GetTransform();
+         Transform& transform = w.GetTransform();
          const Vector3f place = transform.GetLocalPosition();
          transform.SetLocalPosition({place.x, float(v) * 0.01f, place.z});
      }},

@@ -273,8 +273,7 @@ TEST_F(WheelColliderTest, CarsStayParkedOnPitchingShips)
     ship.SetIsKinematic(true);
     Add<BoxCollider>(ship.GetGameObject()).SetSize({30, 1, 30});
     const Car car = MakeCar({4, 0.65f, 8});
-    const auto findPlace = [&]
-    { return ship.GetGameObject().GetTransform()->InverseTransformPoint(car.body->GetPosition()); };
+    const auto findPlace = [&] { return ship.GetTransform().InverseTransformPoint(car.body->GetPosition()); };
     Step(100);
     const Vector3f before = findPlace();
     for (int i = 0; i < 500; ++i)
@@ -427,7 +426,7 @@ TEST_F(WheelColliderTest, WheelsStandInLiftsBetweenSteps)
         car.wheels[0]->GetWorldPose(position, rotation);
         if (frame >= 100)
         {
-            EXPECT_NEAR(position.y - lift.GetGameObject().GetTransform()->GetPosition().y, 1, 0.005f) << frame;
+            EXPECT_NEAR(position.y - lift.GetTransform().GetPosition().y, 1, 0.005f) << frame;
         }
     }
 }
@@ -498,7 +497,7 @@ TEST_F(WheelColliderTest, CarsStandOnOthersButNotOnThemselves)
     EXPECT_EQ(upper.body->m_VehicleIndex, 0);
     for (const Car& car : {lower, upper})
         for (WheelCollider* wheel : car.wheels)
-            wheel->SetCenter({wheel->GetGameObject().GetTransform()->GetLocalPosition().x > 0 ? -0.3f : 0.3f, 0, 0});
+            wheel->SetCenter({wheel->GetTransform().GetLocalPosition().x > 0 ? -0.3f : 0.3f, 0, 0});
     Step(100);
     WheelHit hit;
     ASSERT_TRUE(upper.wheels[0]->GetGroundHit(hit));
@@ -564,7 +563,7 @@ TEST_F(WheelColliderTest, SettingsReachTheVehicle)
     const Car car = MakeCar();
     WheelCollider& wheel = *car.wheels[0];
     const PxVehicleWheelsSimData& wheels = car.body->m_Vehicle->mWheelsSimData;
-    wheel.GetGameObject().GetTransform()->SetLocalScale({1, 2, 1});
+    wheel.GetTransform().SetLocalScale({1, 2, 1});
     Step();
     EXPECT_EQ(wheels.getWheelData(0).mRadius, 1);
     EXPECT_EQ(wheels.getWheelData(0).mMOI, 10);

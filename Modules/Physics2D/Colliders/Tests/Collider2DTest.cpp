@@ -63,7 +63,7 @@ TEST_F(Collider2DTest, CapsulesHaveRoundEnds)
         {{1, 3}, kHorizontalCapsule, 1.5F, {0.00005F, 0}},
     };
     auto& capsule = Add<CapsuleCollider2D>(MakeGameObject("Capsule", {5, 5, 0}));
-    capsule.GetGameObject().GetTransform()->SetPosition({});
+    capsule.GetTransform().SetPosition({});
     for (const Case& c : cases)
     {
         capsule.SetSize({7, 7});
@@ -267,7 +267,7 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
     for (const float distance : {2.0F, 1.0F})
     {
         for (int i = 0; i < 5; ++i)
-            boxes[i]->GetGameObject().GetTransform()->SetPosition({10 + distance * float(i), 0, 0});
+            boxes[i]->GetTransform().SetPosition({10 + distance * float(i), 0, 0});
         GetPhysics2DManager()->SyncTransforms();
         EXPECT_EQ(composite.GetPaths().size(), distance > 1 ? 5 : 1);
     }
@@ -280,7 +280,7 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
     boxes[2]->SetEnabled(false);
     EXPECT_EQ(composite.GetPaths().size(), 2);
     boxes[2]->SetEnabled(true);
-    boxes[4]->GetGameObject().GetTransform()->SetPosition({20, 0, 0});
+    boxes[4]->GetTransform().SetPosition({20, 0, 0});
     GetPhysics2DManager()->SyncTransforms();
     EXPECT_EQ(composite.GetPaths().size(), 2);
     boxes[4]->SetUsedByComposite(false);

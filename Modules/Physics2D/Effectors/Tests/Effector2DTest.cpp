@@ -114,9 +114,9 @@ TEST_F(Effector2DTest, SkewedPlatformsBearWhatLandsOnThem)
         auto& platform = MakeEffector<PlatformEffector2D>({10, 1});
         platform.SetSettings({.useOneWay = true, .surfaceArc = 90});
         Transform& parent = *MakeGameObject("Parent", {}).GetTransform();
-        platform.GetGameObject().GetTransform()->SetParent(&parent);
+        platform.GetTransform().SetParent(&parent);
         parent.SetLocalScale(scale);
-        platform.GetGameObject().GetTransform()->SetLocalEulerAngles({0, 0, 30}); // a slope of 11 degrees
+        platform.GetTransform().SetLocalEulerAngles({0, 0, 30}); // a slope of 11 degrees
         Rigidbody2D& ball = MakeBall({0, 2, 0});
         Step(40);
         EXPECT_GT(ball.GetPosition().y, 0);

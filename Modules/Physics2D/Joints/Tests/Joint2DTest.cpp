@@ -94,7 +94,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
     EXPECT_FLOAT_EQ(getAngle(), angle);
 
     // As a script sets it, a rotation has no full turns.
-    body.GetGameObject().GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, 0.1F));
+    body.GetTransform().SetRotation(WithAngle2D(Quaternionf::kIdentity, 0.1F));
     body.SetAngularVelocity(0);
     Step();
     EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees, 360.0F), 0, 0.01F);
@@ -124,7 +124,7 @@ TEST_F(Joint2DTest, HingesKeepTheirAngle)
 TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
 {
     Rigidbody2D& other = MakeBody({3, 4, 0});
-    other.GetGameObject().GetTransform()->SetLocalScale({2, 0, 1});
+    other.GetTransform().SetLocalScale({2, 0, 1});
     auto& distance = Join<DistanceJoint2D>(MakeBody({}), &other);
     EXPECT_FLOAT_EQ(distance.GetSettings().distance, 5);
     auto settings = distance.GetSettings();
@@ -149,7 +149,7 @@ TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
     hook.SetBodyType(kStaticRigidbody);
     Rigidbody2D& lamp = MakeBody({8, 0, 0});
     Join<FixedJoint2D>(lamp, &hook);
-    hook.GetGameObject().GetTransform()->SetLocalScale({2, 2, 1});
+    hook.GetTransform().SetLocalScale({2, 2, 1});
     Step(20);
     EXPECT_NEAR(lamp.GetPosition().x, 8, 0.01F);
 }
@@ -171,7 +171,7 @@ TEST_F(Joint2DTest, WhatHangsAsleepFollowsItsHook)
     EXPECT_NEAR(lamp.GetPosition().x, 3, 0.05F);
 
     // It falls asleep again, though the hook goes along with a parent.
-    hook.GetGameObject().GetTransform()->SetParent(MakeGameObject("Ship", {}).GetTransform());
+    hook.GetTransform().SetParent(MakeGameObject("Ship", {}).GetTransform());
     hook.SetSimulated(false);
     lamp.SetGravityScale(0);
     lamp.SetPosition({3, 0});
@@ -205,7 +205,7 @@ TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
         Step(400);
         for (int i = 0; i < 3; ++i)
         {
-            const Vector3f place = bodies[i]->GetGameObject().GetTransform()->GetPosition();
+            const Vector3f place = bodies[i]->GetTransform().GetPosition();
             if (pause == 0)
                 places[i] = place;
             EXPECT_LT(Magnitude(place - places[i]), 0.02F) << i << " after " << pause;
@@ -228,7 +228,7 @@ TEST_F(Joint2DTest, WhatTheyFoundOutHoldsWhereverBothBodiesGo)
     beam.SetBodyType(kKinematicRigidbody);
     Rigidbody2D& load = MakeBody({0, -2, 0});
     for (Rigidbody2D* body : {&beam, &load})
-        body->GetGameObject().GetTransform()->SetParent(&crane);
+        body->GetTransform().SetParent(&crane);
     auto& spring = Join<SpringJoint2D>(load, &beam);
     for (int i = 1; i <= 10; ++i)
     {
@@ -253,8 +253,8 @@ TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
     Step(3);
     GetTimeManager().Update(0);
     GetPhysics2DManager()->InterpolatePoses(*wagon.GetPhysicsScene());
-    const Vector3f place = wagon.GetGameObject().GetTransform()->GetPosition() - Vector3f(2, 0, 0);
-    spare.GetGameObject().GetTransform()->SetPosition(place);
+    const Vector3f place = wagon.GetTransform().GetPosition() - Vector3f(2, 0, 0);
+    spare.GetTransform().SetPosition(place);
     Rigidbody2D& exact = MakeBody({0, 7, 0});
     exact.SetPosition(wagon.GetPosition() - Vector2f(2, 0)); // which is not where one sees it
     Rigidbody2D* const carts[] = {&MakeBody(place), &spare, &exact};
@@ -284,7 +284,7 @@ TEST_F(Joint2DTest, WhomScriptsTurnGoesOnAsFast)
         Step();
         GetTimeManager().Update(0);
         GetPhysics2DManager()->InterpolatePoses(*hero.GetPhysicsScene());
-        hero.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0.1F * float(i)}));
+        hero.GetTransform().SetRotation(EulerToQuaternion({0, 0, 0.1F * float(i)}));
     }
     EXPECT_NEAR(hero.GetPosition().x, 4, 0.01F);
 }
@@ -298,7 +298,7 @@ TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
     Rigidbody2D &sword = MakeBody({1, 0.5F, 0}), &shield = MakeBody({1, -0.5F, 0}), &bag = MakeBody({-1, -1, 0});
     sword.SetRotation(30);
     for (Rigidbody2D* body : {&trunk, &sword, &shield, &bag})
-        body->GetGameObject().GetTransform()->SetParent(&hero);
+        body->GetTransform().SetParent(&hero);
     Join<FixedJoint2D>(sword, &trunk);
     Join<RelativeJoint2D>(shield, &trunk);
     auto& strap = Join<SpringJoint2D>(bag, &trunk);
@@ -310,7 +310,7 @@ TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
         Step(10); // bag and rope swing
         const float side = i % 2 == 0 ? -1 : 1;
         hero.SetLocalScale({side, 1, 1});
-        rope.GetGameObject().GetTransform()->SetLocalScale({side, 1, 1});
+        rope.GetTransform().SetLocalScale({side, 1, 1});
     }
     Step(10);
     EXPECT_LT(Magnitude(sword.GetPosition() - Vector2f(-1, 0.5F)), 0.01F);

@@ -109,7 +109,7 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
     };
     const auto change = [&](const int3_storage& cell)
     {
-        Transform& transform = *map->GetGameObject().GetTransform();
+        Transform& transform = map->GetTransform();
         Object* const tile = tiles[kTiles[random() % std::size(kTiles)]];
         const int3_storage counts = {int(random() % 4), int(random() % 4), 0};
         Grid& grid = *const_cast<Grid*>(map->GetGrid());
@@ -235,7 +235,7 @@ TEST_F(TilemapCollider2DTest, EmptyMapsMayMove)
 {
     collider->ProcessTilemapChanges();
     Step(1);
-    map->GetGameObject().GetTransform()->SetPosition({5, 0, 0});
+    map->GetTransform().SetPosition({5, 0, 0});
     Step(1);
     SetTile(0, 0, "brick");
     collider->ProcessTilemapChanges();

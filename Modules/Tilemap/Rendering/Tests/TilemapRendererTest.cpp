@@ -94,7 +94,7 @@ void main() { color = vec4((gl_FrontFacing ? -normal.z : normal.x) + 1.0, up.xy 
         turn({2, 1, 0}, {0, 0, 0}, {-1, 1, 0}); // by a script that gives two numbers
         turn({3, 1, 0}, {0, 0, 0}, {1, -1, 1});
     }
-    Transform& mirrored = *renderers[1]->GetGameObject().GetTransform();
+    Transform& mirrored = renderers[1]->GetTransform();
     mirrored.SetLocalScale({-1, 1, 0});
     RenderFrame();
     const Picture flat = window.GetPicture();
@@ -279,7 +279,7 @@ TEST_F(TilemapRendererTest, OnlyWhatIsSeenIsBuilt)
     Tilemap& map = *renderer.GetGameObject().GetComponent<Tilemap>();
     const PPtr<Object> tile = map.GetTiles().GetAsset(map.GetTiles().Find({1, 1, 0}));
     map.BoxFill({100, 100, 0}, tile, 100, 100, 299, 299);
-    Transform& camera = *FindAllObjects<Camera>()[0]->GetGameObject().GetTransform();
+    Transform& camera = FindAllObjects<Camera>()[0]->GetTransform();
     double time = 0;
     const auto renderFrames = [&](int count)
     {

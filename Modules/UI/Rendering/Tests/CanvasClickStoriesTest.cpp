@@ -21,7 +21,7 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
 
     CanvasClickStoriesTest()
     {
-        camera->GetGameObject().GetTransform()->SetPosition({100, 50, -150});
+        camera->GetTransform().SetPosition({100, 50, -150});
         camera->SetClearFlags(kCameraClearSolidColor);
         camera->SetBackgroundColor({0, 0, 0, 1});
     }

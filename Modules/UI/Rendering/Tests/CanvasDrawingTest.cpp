@@ -42,7 +42,7 @@ struct CanvasDrawingTest : testing::Test, CanvasScene
         camera.SetBackgroundColor(ColorRGBAf(0, 0.5F, 0, 1));
         Canvas& canvas = MakeCanvas("canvas");
         canvas.SetRenderMode(Canvas::kWorldSpace);
-        canvas.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 10));
+        canvas.GetTransform().SetPosition(Vector3f(0, 0, 10));
         MakeImage(canvas, {0, 0}, {50, 50}, ColorRGBAf(1, 1, 1, 0.5F));
         return camera;
     }
@@ -73,8 +73,8 @@ TEST_F(CanvasDrawingTest, BatchesLookLikeSingleDraws)
     // What leaves the plane of its canvas is drawn by itself, where it stands.
     for (CanvasRenderer* image : images)
     {
-        const Vector3f place = image->GetGameObject().GetTransform()->GetLocalPosition();
-        image->GetGameObject().GetTransform()->SetLocalPosition(Vector3f(place.x, place.y, 1));
+        const Vector3f place = image->GetTransform().GetLocalPosition();
+        image->GetTransform().SetLocalPosition(Vector3f(place.x, place.y, 1));
     }
     RenderAll();
     EXPECT_TRUE(window.Shows("Images"));
@@ -128,7 +128,7 @@ TEST_F(CanvasDrawingTest, ThingsMoveFromOneCanvasToAnother)
     CanvasRenderer& image = MakeImage(panel, {0, 0}, {10, 10}, ColorRGBAf(1, 0, 0, 1));
     const auto move = [&](const Component& what, Canvas& where)
     {
-        what.GetGameObject().GetTransform()->SetParent(&where.GetTransform(), Transform::kKeepLocalPose);
+        what.GetTransform().SetParent(&where.GetTransform(), Transform::kKeepLocalPose);
         RenderAll();
     };
     RenderAll();
@@ -199,7 +199,7 @@ TEST_F(CanvasDrawingTest, WithoutCameraNothingOfTheLastFrameIsSeen)
     };
     draw(); // with the first and last frame of the splash screen
     EXPECT_EQ(draw(), std::pair(255, 0));
-    image.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(60, 0, 0));
+    image.GetTransform().SetLocalPosition(Vector3f(60, 0, 0));
     EXPECT_EQ(draw(), std::pair(0, 255));
 
     // Nor beside one
@@ -418,11 +418,10 @@ TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
             image->GetGameObject().SetActive(random() % 2);
             break;
         case 2:
-            image->GetGameObject().GetTransform()->SetParent(&canvas->GetTransform());
+            image->GetTransform().SetParent(&canvas->GetTransform());
             break;
         case 3:
-            image->GetGameObject().GetTransform()->SetLocalPosition(
-                Vector3f(kStrange[random() % 6], kStrange[random() % 6], 0));
+            image->GetTransform().SetLocalPosition(Vector3f(kStrange[random() % 6], kStrange[random() % 6], 0));
             break;
         case 4:
             image->SetMesh(random() % 2 ? image->GetMesh() : nullptr);

@@ -42,7 +42,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         for (const int texture : {1, 2})
             MakeTexture(texture);
         textures[3] = GetStoredTexture(folder);
-        camera->GetGameObject().GetTransform()->SetPosition({100, 50, -150});
+        camera->GetTransform().SetPosition({100, 50, -150});
         camera->SetOrthographic(true);
         camera->SetOrthographicSize(50);
         camera->SetClearFlags(kCameraClearSolidColor);
@@ -478,7 +478,7 @@ void CanvasStoriesTest::ChangeCamera(ToldStory& story)
     const int value = story.Pick(3), kind = story.Pick(4);
     story.Tell("%s of the camera: %d", std::array{"place", "size", "part of the window", "layers"}[kind], value);
     if (kind == 0)
-        camera->GetGameObject().GetTransform()->SetPosition({90 + 10 * float(value), 50, -150});
+        camera->GetTransform().SetPosition({90 + 10 * float(value), 50, -150});
     else if (kind == 1)
         camera->SetOrthographicSize(40 + 10 * float(value));
     else if (kind == 2)

@@ -98,8 +98,7 @@ struct EffectStoriesTest : ParticleFixture
         VisualEffect& effect = MakeEffect(*PPtr<VisualEffectAsset>(assetIDs[way]));
         effect.SetResetSeedOnPlay(false);
         effect.GetGameObject().SetLayer(way);
-        effect.GetGameObject().GetTransform()->SetLocalPosition(
-            Vector3f(float(place % 2) * 9, float(place / 2) * 9, float(place)));
+        effect.GetTransform().SetLocalPosition(Vector3f(float(place % 2) * 9, float(place / 2) * 9, float(place)));
         return effect;
     }
     Picture Photograph(int way)

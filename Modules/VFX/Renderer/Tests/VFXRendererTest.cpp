@@ -140,7 +140,7 @@ TEST_F(VFXRendererTest, ShowsItsEffectAsSoonAsACameraCutsToIt)
     renderer->SetRenderEntries(systems);
     EXPECT_EQ(Draw(), "abc");
     const PPtr<Camera> camera(GetRenderManager().GetOnscreenCameras()[0]);
-    Transform& eye = *camera->GetGameObject().GetTransform();
+    Transform& eye = camera->GetTransform();
     eye.SetLocalPosition({0, 0, 5});
     EXPECT_EQ(Draw() + Draw(), "");
     EXPECT_TRUE(effect->IsCulled());

@@ -1,42 +1,12 @@
-#include "Modules/Video/Frames/VideoShaders.h"
-#include "Modules/Video/Playback/VideoPlaybackMgr.h"
-#include "Runtime/Graphics/RenderTexture.h"
-#include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Film.h"
-#include "Tests/Support/RenderingSystem.h"
-#include "Tests/Support/ShowTexture.h"
-#include "Tests/Support/StoredObjects.h"
+#include "Modules/Video/Tests/FilmStage.h"
 
 #include <gmock/gmock.h>
 
 namespace
 {
-struct AVFDecodedFrameQueueTest : testing::Test, RenderingSystem
+struct AVFDecodedFrameQueueTest : testing::Test, FilmStage
 {
-    struct Clock final : VideoSourceClock
-    {
-        double GetTime() const override { return time; }
-        bool IsStepping() const override { return isStepping; }
-
-        double time = 0;
-        bool isStepping = true; // so that each frame is waited for
-    };
-
-    AVFDecodedFrameQueueTest()
-    {
-        for (const char* const name : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
-            AddEngineShader(name);
-        RenderTextureDesc desc;
-        desc.width = 64;
-        desc.height = 48;
-        desc.depthStencilFormat = kFormatNone;
-        target.SetRenderTextureDesc(desc);
-    }
-    ~AVFDecodedFrameQueueTest()
-    {
-        manager.reset();
-        ReleaseVideoShaders();
-    }
+    AVFDecodedFrameQueueTest() { AddVideoShaders(); }
 
     /// False when the machine lacks the libraries.
     bool Play(const GameData::FilmDescription& film)
@@ -44,34 +14,15 @@ struct AVFDecodedFrameQueueTest : testing::Test, RenderingSystem
         const std::string bytes = GameData::PlatformFilm(film, "mp4", "libx264");
         if (bytes.empty())
             return false;
-        VideoError error;
-        playback = manager->CreatePlayback(
-            {.path = folder.Write("film.mp4", bytes).c_str(), .splitAlpha = film.hasAlpha}, true, error);
-        playback->GetPresentationClock().SetSourceClock(clock);
-        while (!playback->IsReady() && playback->GetStatus() == kVideoNoError)
-            Update();
+        Open({.path = folder.Write("film.mp4", bytes).c_str(), .splitAlpha = film.hasAlpha});
+        WaitUntilReady();
         playback->GetPresentationClock().SetTime(0);
         playback->SetLoop(true);
         playback->StartPlayback();
         return true;
     }
-    void Update()
-    {
-        manager->Update();
-        WaitForFence(playback->GetDecodeFence());
-    }
-    int ReadNumber()
-    {
-        RenderTexture::SetActive(nullptr);
-        ShowTexture(target);
-        return GameData::ReadFilmNumber([&](double x, double y)
-                                        { return window.GetPixel(int(x * 64), 63 - int(y * 64))[2] > 60; });
-    }
 
-    std::unique_ptr<VideoPlaybackMgr> manager = std::make_unique<VideoPlaybackMgr>();
-    VideoMediaPlayback* playback = nullptr;
-    Clock clock;
-    RenderTexture& target = *MakeObject<RenderTexture>();
+    RenderTexture& target = MakeRenderTarget();
 };
 
 TEST_F(AVFDecodedFrameQueueTest, ShowsTheFrameThatIsDue)
@@ -93,7 +44,7 @@ TEST_F(AVFDecodedFrameQueueTest, ShowsTheFrameThatIsDue)
             ASSERT_EQ(index, i % 60) << i;
             if (i % 7 == 0)
             {
-                ASSERT_EQ(ReadNumber(), index);
+                ASSERT_EQ(ReadNumber(target), index);
                 ASSERT_NEAR(window.GetPixel(1, 1)[3], hasAlpha ? 128 : 255, 4);
             }
             clock.time = start + (i + 1.001) / 25;

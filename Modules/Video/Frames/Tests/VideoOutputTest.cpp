@@ -1,13 +1,6 @@
-#include "Modules/Video/Frames/VideoShaders.h"
-#include "Modules/Video/Playback/VideoPlaybackMgr.h"
-#include "Runtime/Graphics/RenderTexture.h"
+#include "Modules/Video/Tests/FilmStage.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Film.h"
-#include "Tests/Support/RenderingSystem.h"
-#include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/SoundFiles.h"
-#include "Tests/Support/StoredObjects.h"
 
 #include <gmock/gmock.h>
 #include <random>
@@ -17,73 +10,30 @@ namespace
 constexpr int kFrameCount = 60;
 constexpr int kFrameRate = 25;
 
-struct VideoOutputTest : testing::Test, RenderingSystem
+struct VideoOutputTest : testing::Test, FilmStage
 {
-    struct Clock final : VideoSourceClock
-    {
-        double GetTime() const override { return time; }
-        bool IsStepping() const override { return isStepping; }
-
-        double time = 0;
-        bool isStepping = true; // so that each frame is waited for
-    };
-
-    ~VideoOutputTest()
-    {
-        manager.reset();
-        ReleaseVideoShaders();
-    }
-
     /// Plays a film whose sound is left to the test.
     void Play(const GameData::FilmDescription& film, bool textureOutput)
     {
         const std::string path = folder.Write("film.webm", GameData::Film(film));
-        VideoError error;
-        playback = manager->CreatePlayback({.path = path.c_str(), .textureOutput = textureOutput}, true, error);
-        playback->GetPresentationClock().SetSourceClock(clock);
+        Open({.path = path.c_str(), .textureOutput = textureOutput});
         playback->GetAudioOutputs().SetTarget(0, true, true, nullptr);
-        while (!playback->IsReady() && playback->GetStatus() == kVideoNoError)
-            Update();
-    }
-    void Update()
-    {
-        manager->Update();
-        WaitForFence(playback->GetDecodeFence());
+        WaitUntilReady();
     }
 
     static Texture& MakeTarget(bool isRendered)
     {
-        if (!isRendered)
-        {
-            Texture2D& texture = *Texture2D::Create();
-            texture.InitTexture(64, 48, kTextureFormatRGBA32, {.flags = kTextureCreateWithoutData});
-            return texture;
-        }
-        RenderTextureDesc desc;
-        desc.width = 64;
-        desc.height = 48;
-        desc.depthStencilFormat = kFormatNone;
-        auto* const texture = MakeObject<RenderTexture>();
-        texture->SetRenderTextureDesc(desc);
-        return *texture;
+        if (isRendered)
+            return MakeRenderTarget();
+        Texture2D& texture = *Texture2D::Create();
+        texture.InitTexture(64, 48, kTextureFormatRGBA32, {.flags = kTextureCreateWithoutData});
+        return texture;
     }
-    int ReadNumber(Texture& texture)
-    {
-        RenderTexture::SetActive(nullptr);
-        ShowTexture(texture);
-        return GameData::ReadFilmNumber([&](double x, double y)
-                                        { return window.GetPixel(int(x * 64), 63 - int(y * 64))[2] > 60; });
-    }
-
-    std::unique_ptr<VideoPlaybackMgr> manager = std::make_unique<VideoPlaybackMgr>();
-    VideoMediaPlayback* playback = nullptr;
-    Clock clock;
 };
 
 TEST_F(VideoOutputTest, ShowsTheFrameThatIsDue)
 {
-    for (const char* const name : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
-        AddEngineShader(name);
+    AddVideoShaders();
     for (const bool isRendered : {false, true})
     {
         SCOPED_TRACE(isRendered ? "drawn" : "uploaded");

@@ -270,7 +270,7 @@ TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
     for (int i = 0; i < 3; ++i)
     {
         SpriteRenderer& renderer = SpriteScene::Show(sprite, {0, 0});
-        renderer.GetGameObject().GetTransform()->SetPosition({float(i - 1) * 0.6F, 0.6F, float(i - 2) * 0.3F});
+        renderer.GetTransform().SetPosition({float(i - 1) * 0.6F, 0.6F, float(i - 2) * 0.3F});
         renderer.SetMaterial((i < 2 ? together : Material::CreateMaterial(shader, 0))->GetInstanceID(), 0);
     }
 

@@ -287,7 +287,7 @@ TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)
         [&](MeshRenderer& cube) { cube.SetPropertyBlockForMaterial(0, &red); },
         [](MeshRenderer& cube) { cube.GetGameObject().SetLayer(kDarkLayer); },
         [](MeshRenderer& cube) {
-            cube.GetGameObject().GetTransform()->SetLocalScale({-0.2F, 0.2F, 0.2F});
+            cube.GetTransform().SetLocalScale({-0.2F, 0.2F, 0.2F});
         }};
     Material& material = AddCube({0, 1.2F, 2}, {1, 1, 1, 1}, -1, 0.3F);
     std::vector<MeshRenderer*> row;
@@ -432,11 +432,11 @@ TEST_F(ForwardRenderLoopTest, MoreLampsShineThanHavePasses)
 TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
 {
     constexpr float kDepth = 10;
-    m_Camera.GetGameObject().GetTransform()->SetPositionAndRotation({0, 0, -kDepth}, EulerToQuaternion({0, 0, 0}));
+    m_Camera.GetTransform().SetPositionAndRotation({0, 0, -kDepth}, EulerToQuaternion({0, 0, 0}));
     m_Camera.SetOrthographicSize(4);
     Material& material = *Material::CreateMaterial(*m_Shader, 0);
     material.SetColor(FastPropertyName("_Color"), {0.3F, 0.3F, 0.3F, 1});
-    AddCube({0, 0, 5}, 10, material).GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0}));
+    AddCube({0, 0, 5}, 10, material).GetTransform().SetRotation(EulerToQuaternion({0, 0, 0}));
     AddLight(kLightPoint, {0, 0, -4}, {1, 1, 1, 1}).SetRange(20);
     RenderSettings& settings = GetRenderSettings();
     settings.SetAmbientSkyColor(ColorRGBAf(1, 1, 1, 1));
@@ -476,7 +476,7 @@ TEST_F(ForwardRenderLoopTest, GlassIsSortedForTheViewOfAScript)
     const OffscreenDevice::Pixel pixel = window.GetPixel(80, 60);
     EXPECT_GT(pixel[0], pixel[1]);
     m_Camera.SetWorldToCameraMatrix(Matrix4x4f(m_Camera.GetWorldToCameraMatrix()));
-    m_Camera.GetGameObject().GetTransform()->SetPosition({0, 0, 100}); // the view stays where it is
+    m_Camera.GetTransform().SetPosition({0, 0, 100}); // the view stays where it is
     RenderFrame();
     EXPECT_EQ(window.GetPixel(80, 60), pixel);
 }

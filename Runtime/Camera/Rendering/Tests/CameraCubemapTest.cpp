@@ -133,7 +133,7 @@ TEST_F(CameraCubemapTest, WhatIsDrawnForTheCameraAloneIsOnAllFaces)
         params.material = renderer->GetMaterial(0);
         params.camera = camera->GetInstanceID();
         Mesh& mesh = *renderer->GetGameObject().GetComponent<::MeshFilter>()->GetSharedMesh();
-        const Matrix4x4f place = renderer->GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+        const Matrix4x4f place = renderer->GetTransform().GetLocalToWorldMatrix();
         AddIntermediateRenderer(new MeshIntermediateRenderer(params, mesh, 0, place), params.camera);
         renderer->SetEnabled(false);
     }

@@ -115,7 +115,7 @@ TEST_F(CameraRenderingTest, NobodyDestroysTheCameraThatRenders)
 {
     GameObject& tripod = *CreateActiveGameObjectWithComponents("Tripod", {"Transform"});
     Camera& camera = AddCamera({1, 0, 0, 1});
-    camera.GetGameObject().GetTransform()->SetParent(tripod.GetTransform());
+    camera.GetTransform().SetParent(tripod.GetTransform());
     Camera& other = AddCamera({0, 0, 1, 1}, 0.5F);
     Onlooker& onlooker = GetOnlooker(camera);
     int32_t otherID = other.GetInstanceID();
@@ -172,7 +172,7 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
 {
     Camera& camera = AddCamera({1, 0, 0, 1});
     TimeManager& time = GetTimeManager();
-    Transform& transform = *camera.GetGameObject().GetTransform();
+    Transform& transform = camera.GetTransform();
     time.SetCaptureDeltaTime(0.5F);
     double now = 0;
     for (const float speed : {0.0F, 4.0F, 2.0F})
@@ -192,7 +192,7 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
         transform.SetPosition(transform.GetPosition() + Vector3f(1, 0, 0));
     }
     Camera& made = AddCamera({0, 1, 0, 1});
-    made.GetGameObject().GetTransform()->SetPosition({100, 0, 0});
+    made.GetTransform().SetPosition({100, 0, 0});
     RenderFrame();
     EXPECT_EQ(camera.m_Velocity.GetWithJumps(), Vector3f(2, 0, 0));
     EXPECT_EQ(made.m_Velocity.GetWithJumps(), Vector3f::kZero) << "put into its place after it was made";
@@ -210,7 +210,7 @@ TEST_F(CameraRenderingTest, KeepsASteadySpeedBehindWhatFixedStepsMove)
         {
             time.Update(0);
             while (time.StepFixedTime())
-                camera.GetGameObject().GetTransform()->SetPosition({10 * float(time.GetCurTime()), 0, 0});
+                camera.GetTransform().SetPosition({10 * float(time.GetCurTime()), 0, 0});
             RenderFrame();
             if (frame > 10) // it is known by then
             {
@@ -232,7 +232,7 @@ TEST_F(CameraRenderingTest, CutsToAnotherPlaceAreNoSpeed)
     for (const auto& [speed, withoutCuts] : speeds)
     {
         time.Update(now += 0.5);
-        camera.GetGameObject().GetTransform()->SetPosition({place += speed / 2, 0, 0});
+        camera.GetTransform().SetPosition({place += speed / 2, 0, 0});
         RenderFrame();
         EXPECT_EQ(camera.m_Velocity.GetWithJumps(), Vector3f(speed, 0, 0));
         EXPECT_EQ(camera.GetVelocityWithoutCuts(), Vector3f(withoutCuts, 0, 0)) << speed;
@@ -270,7 +270,7 @@ TEST_F(CameraRenderingTest, ClearsWhatItsFlagsSay)
 TEST_F(CameraRenderingTest, ShadersKnowTheCamera)
 {
     Camera& camera = AddCamera({1, 0, 0, 1}, 0.5F);
-    camera.GetGameObject().GetTransform()->SetPosition({1, 2, 3});
+    camera.GetTransform().SetPosition({1, 2, 3});
     const auto getVector = [&](BuiltinShaderVector vector)
     {
         camera.SetupRender(GetGlobalShaderProperties(), kRenderFlagSetRenderTarget);

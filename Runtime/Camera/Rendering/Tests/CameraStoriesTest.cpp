@@ -43,11 +43,6 @@ PPtr<RenderTexture> s_Textures[2];
 PPtr<Material> s_Tint;
 PPtr<Shader> s_Replacement;
 
-Transform& GetTransform(const Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 const ImageFilter::Queue kQueues[] = {ImageFilter::kNormal, ImageFilter::kAfterOpaqueGeometry};
 std::function<void()> s_WithinEffect;
 void Tint(Object&, RenderTexture* source, RenderTexture* destination)
@@ -94,11 +89,11 @@ constexpr StoryProperty<Camera> kProperties[] = {
      { camera.SetTargetTexture(value ? static_cast<RenderTexture*>(s_Textures[value - 1]) : nullptr); }},
     {"place", 4,
      [](Camera& camera, int value) {
-         GetTransform(camera).SetLocalPosition({float(value % 2), 1, -5 + float(value / 2)});
+         camera.GetTransform().SetLocalPosition({float(value % 2), 1, -5 + float(value / 2)});
      }},
     {"angle", 3,
      [](Camera& camera, int value) {
-         GetTransform(camera).SetLocalRotation(EulerToQuaternion({0.1F * float(value), 0, 0.2F * float(value)}));
+         camera.GetTransform().SetLocalRotation(EulerToQuaternion({0.1F * float(value), 0, 0.2F * float(value)}));
      }},
     {"clearing", 4, [](Camera& camera, int value) { camera.SetClearFlags(uint32_t(value + 1)); }},
     {"colour", 3,
@@ -215,7 +210,7 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         Light& sun = *CreateActiveGameObjectWithComponents("Sun", {"Transform", "Light"})->GetComponent<Light>();
         sun.SetType(kLightDirectional);
         sun.SetIntensity(0.5F);
-        GetTransform(sun).SetLocalRotation(EulerToQuaternion({0.9F, 0.5F, 0}));
+        sun.GetTransform().SetLocalRotation(EulerToQuaternion({0.9F, 0.5F, 0}));
 
         s_Replacement = &AddEngineShader("UnlitColor");
         GetGraphicsSettings().m_DepthNormals.m_Shader = s_Replacement;
@@ -317,8 +312,8 @@ std::string CameraStoriesTest::CompareWithMirror(const std::function<bool()>& is
     Camera& mirror = MakeCamera();
     mirror.SetEnabled(false);
     mirror.SetTargetTexture(&texture);
-    GetTransform(mirror).SetLocalPosition({0, 3, 4});
-    GetTransform(mirror).SetLocalRotation(EulerToQuaternion({0.6F, 3, 0}));
+    mirror.GetTransform().SetLocalPosition({0, 3, 4});
+    mirror.GetTransform().SetLocalRotation(EulerToQuaternion({0.6F, 3, 0}));
     SetEffect(mirror, 1);
     const auto render = [&]
     {

@@ -57,7 +57,7 @@ struct BillboardTest : testing::Test, RenderingSystem
                                       float scale)
     {
         auto& renderer = Add<BillboardRenderer>(MakeGameObject("Tree", position));
-        Transform& transform = *renderer.GetGameObject().GetTransform();
+        Transform& transform = renderer.GetTransform();
         transform.SetLocalEulerAngles(angles);
         transform.SetLocalScale(Vector3f(1, 2, 1) * scale);
         renderer.SetBillboard(&asset);
@@ -127,7 +127,7 @@ TEST_F(BillboardTest, MirroredTreesShowTheirFrontTheOtherWayRound)
     const Picture expected = window.GetPicture();
     EXPECT_EQ(window.GetPixel(64, 70), (OffscreenDevice::Pixel{255, 255, 255, 255}));
     tree.SetBillboard(makeSail(1));
-    tree.GetGameObject().GetTransform()->SetLocalScale({-1, 2, 1});
+    tree.GetTransform().SetLocalScale({-1, 2, 1});
     RenderFrame();
     EXPECT_TRUE(expected.LooksLike(window.GetPicture()));
 }

@@ -165,9 +165,9 @@ TEST_F(LODGroupTest, CamerasSeeLevelsByThePartOfTheScreen)
     };
     // It is 4 high, and the camera sees 20 there.
     EXPECT_EQ(getMask(1), 0);
-    group.GetGameObject().GetTransform()->SetPosition({0, 0, -5});
+    group.GetTransform().SetPosition({0, 0, -5});
     EXPECT_EQ(getMask(2), 2);
-    group.GetGameObject().GetTransform()->SetLocalScale({1, 2, 1});
+    group.GetTransform().SetLocalScale({1, 2, 1});
     EXPECT_EQ(getMask(3), 1);
     group.ForceLOD(12);
     EXPECT_EQ(getMask(4), 128);
@@ -203,7 +203,7 @@ TEST_F(LODGroupTest, LevelsFadeAsFastHoweverOftenACameraRenders)
     GetTimeManager().Update(0);
     for (const float z : {-7.0F, -5.0F}) // it goes away
     {
-        group.GetGameObject().GetTransform()->SetPosition({0, 0, z});
+        group.GetTransform().SetPosition({0, 0, z});
         for (const int32_t camera : {kEachFrame, kTwiceAFrame, kEachThirdFrame})
             look(camera);
     }
@@ -220,7 +220,7 @@ TEST_F(LODGroupTest, LevelsFadeAsFastHoweverOftenACameraRenders)
 
     for (int i = 0; i < 5; ++i)
         GetTimeManager().Update(0);
-    group.GetGameObject().GetTransform()->SetPosition({0, 0, -7});
+    group.GetTransform().SetPosition({0, 0, -7});
     EXPECT_EQ(look(kEachFrame), (Level{1, 0})) << "what was seen long ago doesn't fade";
 }
 
@@ -322,7 +322,7 @@ TEST_F(LODGroupTest, ClonesHaveLevelsOfTheirOwn)
 {
     LODGroup& group = AddGroup("House");
     for (const LOD& lod : group.GetLODs())
-        lod.renderers[0]->GetGameObject().GetTransform()->SetParent(group.GetGameObject().GetTransform());
+        lod.renderers[0]->GetTransform().SetParent(group.GetGameObject().GetTransform());
     const auto& clone = static_cast<const GameObject&>(*CloneObject(group.GetGameObject()));
     const auto& copy = *clone.GetComponent<LODGroup>();
     ASSERT_EQ(copy.GetLODs().size(), 2);

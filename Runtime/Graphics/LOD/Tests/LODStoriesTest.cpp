@@ -29,11 +29,6 @@
 
 namespace
 {
-Transform& GetTransform(const Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 // --- Billboards ---
 
 constexpr size_t kBillboardCount = 2;
@@ -63,7 +58,7 @@ constexpr StoryProperty<BillboardAsset> kBillboardProperties[] = {
 
 Renderer& GetPart(const LODGroup& tree, int index)
 {
-    return *GetTransform(tree).GetChild(index).GetGameObject().GetComponent<Renderer>();
+    return *tree.GetTransform().GetChild(index).GetGameObject().GetComponent<Renderer>();
 }
 
 /// Which of the parts belong to a level.
@@ -115,19 +110,19 @@ constexpr StoryProperty<LODGroup> kTreeProperties[] = {
      [](LODGroup& tree, int value)
      {
          constexpr float kDistances[] = {2, 0, 4, 6, 11, 40};
-         Vector3f place = GetTransform(tree).GetLocalPosition();
+         Vector3f place = tree.GetTransform().GetLocalPosition();
          place.z = kDistances[value] + 0.1F * place.x; // each has its own, so that no two faces lie in one plane
-         GetTransform(tree).SetLocalPosition(place);
+         tree.GetTransform().SetLocalPosition(place);
      }},
     {"scale", 4,
      [](LODGroup& tree, int value)
      {
          constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {-1, 1, 1}, {0.4F, 0.8F, 0.6F}};
-         GetTransform(tree).SetLocalScale(kScales[value]);
+         tree.GetTransform().SetLocalScale(kScales[value]);
      }},
     {"angle", 3,
      [](LODGroup& tree, int value) {
-         GetTransform(tree).SetLocalRotation(EulerToQuaternion({0, 1.1F * float(value), 0}));
+         tree.GetTransform().SetLocalRotation(EulerToQuaternion({0, 1.1F * float(value), 0}));
      }},
     {"billboard", kBillboardCount + 1,
      [](LODGroup& tree, int value)
@@ -167,7 +162,7 @@ constexpr StoryProperty<Camera> kCameraProperties[] = {
     {"size", 2, [](Camera& camera, int value) { camera.SetOrthographicSize(value ? 7 : 3); }},
     {"place", 3,
      [](Camera& camera, int value) {
-         GetTransform(camera).SetLocalPosition({0.5F * float(value), 0.5F, -4 - float(value)});
+         camera.GetTransform().SetLocalPosition({0.5F * float(value), 0.5F, -4 - float(value)});
      }},
     {"bias", 3, [](Camera&, int value) { GetQualitySettings().SetLODBias(value == 0   ? 1
                                                                          : value == 1 ? 2
@@ -227,7 +222,7 @@ struct LODStoriesTest : testing::Test, RenderingSystem
                                        &AddMeshObject(cube, *materials[1], {0, -0.5F, 0}, {0.4F, 1, 0.4F}),
                                        &AddMeshObject(cube, *materials[2], {0, 0, 0}, {0.8F, 2, 0.8F})};
         for (MeshRenderer* const part : parts)
-            GetTransform(*part).SetParent(tree.GetTransform(), Transform::kKeepLocalPose);
+            part->GetTransform().SetParent(tree.GetTransform(), Transform::kKeepLocalPose);
         GameObject& picture = MakeGameObject("Picture", {0, 0, 0});
         Add<BillboardRenderer>(picture);
         picture.GetTransform()->SetParent(tree.GetTransform(), Transform::kKeepLocalPose);

@@ -67,7 +67,7 @@ TEST_F(LinesTest, LinesTurnCornersAndTrailsFade)
     for (int i = 0; i <= 8; ++i)
     {
         GetTimeManager().Update(0);
-        trail.GetGameObject().GetTransform()->SetPosition({1 + float(i) * 0.4F, i % 4 < 2 ? -1.5F : -3.0F, 0});
+        trail.GetTransform().SetPosition({1 + float(i) * 0.4F, i % 4 < 2 ? -1.5F : -3.0F, 0});
         EXPECT_GE(trail.GetPositionCount(), i);
     }
     RenderFrame();
@@ -110,7 +110,7 @@ TEST_F(LinesTest, ClearedTrailsBeginWhereTheyAre)
     const auto moveTo = [&](float x)
     {
         GetTimeManager().Update(0);
-        trail.GetGameObject().GetTransform()->SetPosition({x, 0, 0});
+        trail.GetTransform().SetPosition({x, 0, 0});
     };
     moveTo(1);
     EXPECT_GE(trail.GetPositionCount(), 1);
@@ -131,7 +131,7 @@ TEST_F(LinesTest, TrailsGoOnOnceTheirObjectIsSomewhereAgain)
     for (const float x : {NAN, 1.0F, INFINITY, 2.0F, NAN, 3.0F})
     {
         GetTimeManager().Update(0);
-        trail.GetGameObject().GetTransform()->SetPosition({x, 0, 0});
+        trail.GetTransform().SetPosition({x, 0, 0});
         count += std::isfinite(x);
         EXPECT_EQ(trail.GetPositionCount(), count) << x;
     }
@@ -152,7 +152,7 @@ TEST_F(LinesTest, WideLinesHaveWideBounds)
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 1.5F);
 
     // Only one that doesn't face the camera is as wide as the transform makes it.
-    line.GetGameObject().GetTransform()->SetLocalScale({0.5F, 0.5F, 0.5F});
+    line.GetTransform().SetLocalScale({0.5F, 0.5F, 0.5F});
     line.SetUseWorldSpace(false);
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().x, 3.5F);
     line.SetParameter(&LineParameters::alignment, kLineAlignTransformZ);
@@ -170,7 +170,7 @@ TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
     for (const float side : {1, -1})
         for (const float depth : {1, 0}) // by a script that gives two numbers
         {
-            line.GetGameObject().GetTransform()->SetLocalScale({side, 1, depth});
+            line.GetTransform().SetLocalScale({side, 1, depth});
             RenderFrame();
             EXPECT_EQ(window.GetPixel(64, 64)[0], 255) << side << ' ' << depth;
         }
@@ -185,12 +185,12 @@ TEST_F(LinesTest, LightFallsOnSkewedLinesAsTheyLie)
     line.SetPosition(0, {-1, 0, 0});
     line.SetPosition(1, {1, 0, 0});
     Transform& parent = *MakeGameObject("Parent", {0, 0, 0}).GetTransform();
-    line.GetGameObject().GetTransform()->SetParent(&parent);
+    line.GetTransform().SetParent(&parent);
     parent.SetLocalScale({3, 1, 1});
-    line.GetGameObject().GetTransform()->SetLocalEulerAngles({0, 45, 0});
+    line.GetTransform().SetLocalEulerAngles({0, 45, 0});
     Mesh& mesh = *Mesh::Create();
     line.BakeMesh(mesh, *FindGameObject("Eye").GetComponent<Camera>(), true);
-    const Vector3f along = line.GetGameObject().GetTransform()->TransformVector(Vector3f::kXAxis);
+    const Vector3f along = line.GetTransform().TransformVector(Vector3f::kXAxis);
     const Vector3f normal = mesh.GetSharedMeshData().vertices.GetChannelData<Vector3f>(kChannelNormal)[0];
     EXPECT_NEAR(Dot(Normalize(normal), Normalize(along)), 0, 1e-4F);
 }

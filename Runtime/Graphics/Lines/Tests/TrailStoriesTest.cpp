@@ -80,19 +80,17 @@ struct Step
 };
 void MoveTo(TrailRenderer& trail, int value)
 {
-    trail.GetGameObject().GetTransform()->SetPosition(
-        {float(value % 5) - 2, float(value / 5 % 4) - 1.5F, float(value / 20)});
+    trail.GetTransform().SetPosition({float(value % 5) - 2, float(value / 5 % 4) - 1.5F, float(value / 20)});
 }
 constexpr Step kSteps[] = {
     {"it moves", 40, &MoveTo},
     {"it moves", 40, &MoveTo},
     {"it turns", 3,
      [](TrailRenderer& trail, int value) {
-         trail.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.4F * float(value), 0, 0}));
+         trail.GetTransform().SetRotation(EulerToQuaternion({0.4F * float(value), 0, 0}));
      }},
     {"its size", 2,
-     [](TrailRenderer& trail, int value)
-     { trail.GetGameObject().GetTransform()->SetLocalScale(Vector3f::kOne * float(1 + value)); }},
+     [](TrailRenderer& trail, int value) { trail.GetTransform().SetLocalScale(Vector3f::kOne * float(1 + value)); }},
     {"it emits", 2, [](TrailRenderer& trail, int value) { trail.SetEmitting(value == 0); }},
     {"how long it lasts", 3, [](TrailRenderer& trail, int value) { trail.SetTime(1 + float(value)); }},
     {"least distance", 3, [](TrailRenderer& trail, int value) { trail.SetMinVertexDistance(0.1F + float(value)); }},
@@ -121,7 +119,7 @@ constexpr Step kSteps[] = {
              for (Vector3f& point : points)
                  point += there;
              trail.SetPositions(points); // which brings it up to date, so they go first
-             Transform& transform = *trail.GetGameObject().GetTransform();
+             Transform& transform = trail.GetTransform();
              transform.SetPosition(transform.GetPosition() + there);
              if (points.empty())
                  trail.Clear(); // or it would begin where it was

@@ -41,8 +41,7 @@ struct StaticBatch
     static void Combine(void* userData, uint32_t index)
     {
         StaticBatch& batch = static_cast<StaticBatch*>(userData)[index];
-        batch.geometry =
-            CombineGeometry({batch.instances.data(), batch.instances.size()}, {.takesWholeMeshes = true}, kMemRenderer);
+        batch.geometry = CombineGeometry(batch.instances, {.takesWholeMeshes = true}, kMemRenderer);
     }
 
     std::span<BatchCandidate> members;

@@ -9,7 +9,7 @@ void SkinnedMeshRenderer::BakeMesh(Mesh& target, bool useScale)
     constexpr uint32_t kBoneChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
     if (!m_CachedMesh || m_CachedMesh == &target)
         return;
-    const Transform& transform = *GetGameObject().GetTransform();
+    const Transform& transform = GetTransform();
     const Matrix4x4f worldToSpace =
         useScale ? transform.GetWorldToLocalMatrix() : transform.GetWorldToLocalMatrixNoScale();
     UploadSimulatedVertices(); // which waits until they are all there

@@ -163,7 +163,7 @@ void SkinnedMeshRenderer::UpdateBoneTransforms()
             m_SkeletonBones.Bind(GetGameObject(), *m_CachedMesh);
         return;
     }
-    const TransformAccess own = GetGameObject().GetTransform()->GetTransformAccess();
+    const TransformAccess own = GetTransform().GetTransformAccess();
     if (m_BoneTransforms.IsCurrent(*own.hierarchy))
         return;
     m_BoneTransforms.Build(*own.hierarchy, m_Bones);

@@ -155,8 +155,8 @@ TEST_F(MeshRendererTest, DrawsItsPartOfAStaticBatch)
     }
 
     // It moves with the root of the batch, wherever that is.
-    Transform& own = *renderer.GetGameObject().GetTransform();
-    Transform& root = *Add("root", batch).GetGameObject().GetTransform();
+    Transform& own = renderer.GetTransform();
+    Transform& root = Add("root", batch).GetTransform();
     own.SetPosition(Vector3f(100, 0, 0));
     EXPECT_EQ(renderer.GetWorldMatrix(), Matrix4x4f::identity); // there is none
     root.SetPosition(Vector3f(5, 0, 0));

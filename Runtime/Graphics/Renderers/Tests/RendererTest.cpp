@@ -68,8 +68,8 @@ TEST_F(RendererTest, FollowsItsTransform)
     TestRenderer& child = Add("child");
     TestRenderer& off = Add("off");
     off.SetEnabled(false);
-    Transform& root = *parent.GetGameObject().GetTransform();
-    Transform& leaf = *child.GetGameObject().GetTransform();
+    Transform& root = parent.GetTransform();
+    Transform& leaf = child.GetTransform();
     leaf.SetParent(&root);
     RendererUpdateManager& manager = GetRendererUpdateManager();
     manager.UpdateAll(scene);
@@ -92,7 +92,7 @@ TEST_F(RendererTest, FollowsItsTransform)
         manager.UpdateAll(scene);
         for (TestRenderer* renderer : {&parent, &child})
         {
-            const Matrix4x4f matrix = renderer->GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+            const Matrix4x4f matrix = renderer->GetTransform().GetLocalToWorldMatrix();
             EXPECT_EQ(renderer->GetRendererData().worldMatrix, matrix);
             EXPECT_EQ(scene.GetBoundsArray()[renderer->GetSceneHandle()],
                       TransformAABB(renderer->GetRendererData().localBounds, matrix));
@@ -103,7 +103,7 @@ TEST_F(RendererTest, FollowsItsTransform)
     TestRenderer::s_UpdateCount = 0;
     child.GetWorldAABB();
     EXPECT_EQ(TestRenderer::s_UpdateCount, 0u);
-    off.GetGameObject().GetTransform()->SetPosition(Vector3f(5, 0, 0));
+    off.GetTransform().SetPosition(Vector3f(5, 0, 0));
     EXPECT_EQ(off.GetWorldAABB().GetCenter(), Vector3f(5, 0, 0));
 
     const AABB own(Vector3f(9, 9, 9), Vector3f(1, 1, 1));

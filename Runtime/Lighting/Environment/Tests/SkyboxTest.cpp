@@ -121,7 +121,7 @@ TEST_F(SkyboxTest, LiesBehindEverythingThatACameraSees)
     Light& sun = *CreateActiveGameObjectWithComponents("sun", {"Transform", "Light"})->GetComponent<Light>();
     sun.SetType(kLightDirectional);
     sun.SetColor({1, 0.9F, 0.5F, 1});
-    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.4F, 3.4F, 0}));
+    sun.GetTransform().SetRotation(EulerToQuaternion({0.4F, 3.4F, 0}));
     sun.EnsureTransformUpToDate();
 
     GameObject& object = *CreateActiveGameObjectWithComponents("camera", {"Transform", "Camera", "Skybox"});

@@ -139,7 +139,7 @@ TEST_F(FlareTest, FadesBehindCollidersHalfAsFast)
         GameObject* lamp;
         bool isThere = false;
     } wall;
-    PlayerSceneManager::MoveRootToScene(*camera.GetGameObject().GetTransform(), *GetSceneManager().CreateScene(0));
+    PlayerSceneManager::MoveRootToScene(camera.GetTransform(), *GetSceneManager().CreateScene(0));
     wall.lamp = &MakeGameObject("lamp", {0, 0, 8});
     auto& source = Add<LensFlare>(*wall.lamp);
     source.SetFlare(&MakeFlare());
@@ -161,7 +161,7 @@ TEST_F(FlareTest, FadesBehindCollidersHalfAsFast)
 TEST_F(FlareTest, LightsMayHaveOne)
 {
     Light& sun = Add<Light>(MakeGameObject("sun", Vector3f::kZero));
-    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 3.1415927F, 0})); // stands before the camera
+    sun.GetTransform().SetRotation(EulerToQuaternion({0, 3.1415927F, 0})); // stands before the camera
     sun.SetType(kLightDirectional);
     sun.SetColor({1, 0, 0, 1});
     sun.SetFlare(&MakeFlare());
@@ -176,14 +176,14 @@ TEST_F(FlareTest, LightsMayHaveOne)
     projection.SetPerspective(60, camera.m_Aspect, 1, 100);
     camera.SetProjectionMatrix(projection);
     camera.SetWorldToCameraMatrix(Matrix4x4f(camera.GetWorldToCameraMatrix()));
-    camera.GetGameObject().GetTransform()->SetPosition({5, 0, 0}); // the view stays where it is
+    camera.GetTransform().SetPosition({5, 0, 0}); // the view stays where it is
     EXPECT_EQ(look(), 255);
     camera.ResetWorldToCameraMatrix();
     camera.ResetProjectionMatrix();
 
-    sun.GetGameObject().GetTransform()->SetRotation(Quaternionf::kIdentity);
+    sun.GetTransform().SetRotation(Quaternionf::kIdentity);
     EXPECT_EQ(look(), 0);
-    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 3.1415927F, 0}));
+    sun.GetTransform().SetRotation(EulerToQuaternion({0, 3.1415927F, 0}));
     sun.SetEnabled(false);
     EXPECT_EQ(look(), 0);
 }

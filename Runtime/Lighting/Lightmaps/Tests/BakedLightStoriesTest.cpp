@@ -1,7 +1,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -32,11 +31,6 @@
 
 namespace
 {
-Transform& GetTransform(Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 PPtr<Material> s_Materials[2]; // the second is instanced
 PPtr<GameObject> s_Cloud;      // a volume of its own
 
@@ -46,24 +40,27 @@ constexpr StoryProperty<MeshRenderer> kWallProperties[] = {
      { wall.SetLightmapIndex(value - 1, kStaticLightmap); }}, // not all of them are always there
     {"place in its lightmap", 3,
      [](MeshRenderer& wall, int value)
-     { wall.SetLightmapST(value ? Vector4f(0.5F, 0.5F, 0.5F * float(value - 1), 0.5F) : Vector4f(1, 1, 0, 0), kStaticLightmap); }},
+     {
+         wall.SetLightmapST(value ? Vector4f(0.5F, 0.5F, 0.5F * float(value - 1), 0.5F) : Vector4f(1, 1, 0, 0),
+                            kStaticLightmap);
+     }},
     {"material", 2, [](MeshRenderer& wall, int value) { wall.SetMaterial(s_Materials[value].GetInstanceID(), 0); }},
     {"place", 6,
      [](MeshRenderer& wall, int value)
      {
-         const float depth = GetTransform(wall).GetLocalPosition().z; // each has its own
-         GetTransform(wall).SetLocalPosition(
+         const float depth = wall.GetTransform().GetLocalPosition().z; // each has its own
+         wall.GetTransform().SetLocalPosition(
              {0.9F * float(value % 3) - 0.9F + 0.9F * depth, 0.8F * float(value / 3) + 0.1F * depth, depth});
      }},
     {"angle", 3,
      [](MeshRenderer& wall, int value) {
-         GetTransform(wall).SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
+         wall.GetTransform().SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
      }},
     {"size", 3,
      [](MeshRenderer& wall, int value)
      {
          constexpr Vector3f kSizes[] = {{0.8F, 0.8F, 0.8F}, {1.5F, 0.5F, 0.6F}, {-0.8F, 1, 0.8F}};
-         GetTransform(wall).SetLocalScale(kSizes[value]);
+         wall.GetTransform().SetLocalScale(kSizes[value]);
      }},
     {"light probes", 4,
      [](MeshRenderer& wall, int value)
@@ -195,16 +192,9 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
         lightmap->UploadToGfxDevice();
     }
 
-    template <class Cast>
-    static void DestroyAll(const Cast& cast)
-    {
-        for (const auto& member : cast.members)
-            if (Component* const owner = member.owner)
-                DestroyObjectHighLevel(&owner->GetGameObject());
-    }
     void MakeAll()
     {
-        DestroyAll(walls);
+        walls.DestroyAll();
         float depth = -1;
         walls.MakeAll([&]() -> MeshRenderer&
                       { return AddMeshObject(cube, *s_Materials[0], {0, 0, depth += 0.5F}, {1, 1, 1}); });

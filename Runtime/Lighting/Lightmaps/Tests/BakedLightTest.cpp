@@ -131,7 +131,7 @@ TEST_F(BakedLightTest, ShadowsLieOnTheGroundAndOnWhatMovesAboveIt)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
     Light& sun = Add<Light>(MakeGameObject("sun", {0, 9, 0}));
-    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1, 0, 0}));
+    sun.GetTransform().SetRotation(EulerToQuaternion({1, 0, 0}));
     sun.SetType(kLightDirectional);
     constexpr int32_t kShadowMask = 2;
     sun.SetBakingOutput({.probeOcclusionLightIndex = 0,
@@ -171,7 +171,7 @@ TEST_F(BakedLightTest, FillsVolumesForWhatIsLarge)
     GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[18]"));
     TetrahedralizeCurrentLightProbes(false);
     MeshRenderer& wall = AddBox(Vector3f::kZero, {7, 2, 1});
-    wall.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0.3F, 0}));
+    wall.GetTransform().SetRotation(EulerToQuaternion({0, 0.3F, 0}));
     wall.SetLightProbeUsage(kLightProbesProxyVolume);
     auto& volume = Add<LightProbeProxyVolume>(wall.GetGameObject());
     const auto getWidth = [&]
@@ -214,7 +214,7 @@ TEST_F(BakedLightTest, FillsVolumesAnewWhenTheirLightHasChanged)
     };
     EXPECT_TRUE(isFilledAnew());
     EXPECT_FALSE(isFilledAnew());
-    wall.GetGameObject().GetTransform()->SetRotation({0, 1, 0, 0}); // its box in the world stays
+    wall.GetTransform().SetRotation({0, 1, 0, 0}); // its box in the world stays
     EXPECT_TRUE(isFilledAnew());
     EXPECT_FALSE(isFilledAnew());
     GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kWhite); // the sun rises
@@ -230,6 +230,6 @@ TEST_F(BakedLightTest, FillsVolumesAnewWhenTheirLightHasChanged)
     // A game that saves memory drops the pixels of all textures.
     for (Texture3D* texture : FindAllObjectsInOrder<Texture3D>())
         texture->Apply(false, true);
-    wall.GetGameObject().GetTransform()->SetRotation({0, 0, 0, 1});
+    wall.GetTransform().SetRotation({0, 0, 0, 1});
     EXPECT_TRUE(isFilledAnew());
 }

@@ -1,7 +1,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -31,16 +30,11 @@
 
 namespace
 {
-Transform& GetTransform(Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 /// In depth each has a place of its own, so that none hides behind another.
 void SetPlace(Component& component, float x, float y)
 {
-    const float depth = GetTransform(component).GetLocalPosition().z;
-    GetTransform(component).SetLocalPosition({x + 0.9F * depth, y + 0.1F * depth, depth});
+    const float depth = component.GetTransform().GetLocalPosition().z;
+    component.GetTransform().SetLocalPosition({x + 0.9F * depth, y + 0.1F * depth, depth});
 }
 
 constexpr size_t kCubeCount = 3;
@@ -49,7 +43,7 @@ PPtr<Cubemap> s_Cubes[kCubeCount];
 /// Of two that count the same, the order of their coming decides: their boxes differ a little.
 Vector3f GetBoxSize(ReflectionProbe& probe, float size)
 {
-    return Vector3f::kOne * (size + 0.3F * GetTransform(probe).GetLocalPosition().z);
+    return Vector3f::kOne * (size + 0.3F * probe.GetTransform().GetLocalPosition().z);
 }
 
 constexpr StoryProperty<ReflectionProbe> kProbeProperties[] = {
@@ -86,7 +80,7 @@ constexpr StoryProperty<MeshRenderer> kMirrorProperties[] = {
      { SetPlace(mirror, float(value % 3) * 0.9F - 0.9F, float(value / 3) * 0.8F); }},
     {"angle", 3,
      [](MeshRenderer& mirror, int value) {
-         GetTransform(mirror).SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
+         mirror.GetTransform().SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
      }},
     {"reflections", 4,
      [](MeshRenderer& mirror, int value)
@@ -185,17 +179,10 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
         scene.SetAll();
     }
 
-    template <class Cast>
-    static void DestroyAll(const Cast& cast)
-    {
-        for (const auto& member : cast.members)
-            if (Component* const owner = member.owner)
-                DestroyObjectHighLevel(&owner->GetGameObject());
-    }
     void MakeAll()
     {
-        DestroyAll(probes);
-        DestroyAll(mirrors);
+        probes.DestroyAll();
+        mirrors.DestroyAll();
         float depth = -1;
         probes.MakeAll(
             [&]() -> ReflectionProbe& {

@@ -26,11 +26,6 @@
 
 namespace
 {
-Transform& GetTransform(const Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 // --- Probes ---
 
 constexpr StoryProperty<ReflectionProbe> kProbeProperties[] = {
@@ -39,7 +34,7 @@ constexpr StoryProperty<ReflectionProbe> kProbeProperties[] = {
     {"HDR", 2, [](ReflectionProbe& probe, int value) { probe.m_HDR = value != 0; }},
     {"place", 4,
      [](ReflectionProbe& probe, int value) {
-         GetTransform(probe).SetLocalPosition({float(value % 2) - 0.5F, float(value / 2) * 0.7F, 0});
+         probe.GetTransform().SetLocalPosition({float(value % 2) - 0.5F, float(value / 2) * 0.7F, 0});
      }},
     {"size", 2, [](ReflectionProbe& probe, int value) { probe.m_BoxSize = Vector3f::kOne * (value ? 3 : 8); }},
     {"near plane", 2, [](ReflectionProbe& probe, int value) { probe.m_NearClip = value ? 2 : 0.3F; }},
@@ -70,8 +65,8 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
      [](MeshRenderer& thing, int value)
      {
          constexpr Vector3f kPlaces[] = {{-3, 0, 0}, {3, 0, -1}, {0, 2.5F, -2}, {0, 0, -3}};
-         const float index = GetTransform(thing).GetLocalScale().x - 1; // each has its own
-         GetTransform(thing).SetLocalPosition(kPlaces[value] + Vector3f(0, index, index));
+         const float index = thing.GetTransform().GetLocalScale().x - 1; // each has its own
+         thing.GetTransform().SetLocalPosition(kPlaces[value] + Vector3f(0, index, index));
      }},
     {"layer", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetLayer(value); }},
     {"disabled", 2, [](MeshRenderer& thing, int value) { thing.SetEnabled(value == 0); }},
@@ -127,23 +122,16 @@ struct RealtimeStoriesTest : testing::Test, RenderingSystem
             material.SetColor(FastPropertyName("_Color"), {0.1F, 0.1F, 0.1F, 1});
             material.SetFloat(FastPropertyName("_Mirror"), 0.8F);
             MeshRenderer& mirror = AddMeshObject(cube, material, {x, 0, 0.5F}, {0.9F, 0.9F, 0.9F});
-            GetTransform(mirror).SetLocalRotation(EulerToQuaternion({0.5F, 0.6F, 0}));
+            mirror.GetTransform().SetLocalRotation(EulerToQuaternion({0.5F, 0.6F, 0}));
         }
         Look();
         log.TakeText(); // there are no scripts
     }
 
-    template <class Cast>
-    static void DestroyAll(const Cast& cast)
-    {
-        for (const auto& member : cast.members)
-            if (Component* const owner = member.owner)
-                DestroyObjectHighLevel(&owner->GetGameObject());
-    }
     void MakeAll()
     {
-        DestroyAll(probes);
-        DestroyAll(things);
+        probes.DestroyAll();
+        things.DestroyAll();
         probes.MakeAll(
             [&]() -> ReflectionProbe&
             {

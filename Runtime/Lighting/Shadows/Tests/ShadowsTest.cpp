@@ -250,7 +250,7 @@ TEST_F(ShadowsTest, ShadowsFallFarFromTheOrigin)
             const float x = isFar ? 500 : 0;
             AddGround(x);
             AddCube({x, 1.5F, 0}, {1, 1, 1, 1});
-            m_Camera.GetGameObject().GetTransform()->SetPosition({x, 1, -4});
+            m_Camera.GetTransform().SetPosition({x, 1, -4});
             light[isFar] = SumLight();
         }
         EXPECT_NEAR(light[true], light[false], light[false] / 200) << projection;
@@ -293,8 +293,8 @@ TEST_F(ShadowsTest, ViewsOfScriptsShowShadows)
     AddGround();
     AddCube({0, 1.5F, 0}, {1, 1, 1, 1});
     m_Camera.m_LayerCullDistances[0] = 50;
-    m_Camera.GetGameObject().GetTransform()->SetPosition({4, 5, -7});
-    m_Camera.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.5236F, -0.4363F, 0}));
+    m_Camera.GetTransform().SetPosition({4, 5, -7});
+    m_Camera.GetTransform().SetRotation(EulerToQuaternion({0.5236F, -0.4363F, 0}));
     Matrix4x4f endless = m_Camera.GetProjectionMatrix();
     endless.Get(2, 2) = -1;
     endless.Get(2, 3) = -2 * m_Camera.m_NearClip;
@@ -315,7 +315,7 @@ TEST_F(ShadowsTest, ViewsOfScriptsShowShadows)
             {
                 m_Camera.SetWorldToCameraMatrix(m_Camera.GetWorldToCameraMatrix());
                 m_Camera.SetProjectionMatrix(view.projection);
-                Transform& transform = *m_Camera.GetGameObject().GetTransform();
+                Transform& transform = m_Camera.GetTransform();
                 const Vector3f position = transform.GetPosition();
                 transform.SetPosition({0, 0, 5000}); // the view stays where it is
                 EXPECT_NEAR(SumLight(), light, light / 200) << view.name << " " << cascades << " " << projection;
@@ -368,7 +368,7 @@ TEST_F(ShadowsTest, LinesThrowTheSameShadowWhereverTheyAreSeenFrom)
     line.SetPositions(ends);
     line.ChangeParameters().widthMultiplier = 0.6F;
 
-    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    Transform& eye = m_Camera.GetTransform();
     eye.SetPosition({0, 4, 0});
     std::vector<int> light;
     for (const float turn : {0.0F, 1.0F, 2.5F, 4.0F})

@@ -245,7 +245,7 @@ TEST_F(SRPBatcherTest, ShadersKnowTheSameOfObjectsEitherWay)
                                        {i == 1 ? -1.5F : 1.5F, 1.8F, 1}));
         boxes[i]->SetLightProbeUsage(kLightProbesBlend);
         boxes[i]->SetReflectionProbeUsage(kReflectionProbesBlend);
-        boxes[i]->GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0.1F * float(i), 0}));
+        boxes[i]->GetTransform().SetRotation(EulerToQuaternion({0, 0.1F * float(i), 0}));
     }
     boxes[2]->SetLightProbeUsage(kLightProbesProxyVolume);
     Add<LightProbeProxyVolume>(boxes[2]->GetGameObject());
@@ -264,8 +264,7 @@ TEST_F(SRPBatcherTest, ShadersKnowTheSameOfObjectsEitherWay)
         Add<Light>(MakeGameObject("lamp", {x, 1, -1})).SetType(kLightPoint);
     RenderFrame();
     for (MeshRenderer* box : boxes)
-        box->GetGameObject().GetTransform()->SetPosition(box->GetGameObject().GetTransform()->GetPosition() +
-                                                         Vector3f(0.2F, 0.1F, 0));
+        box->GetTransform().SetPosition(box->GetTransform().GetPosition() + Vector3f(0.2F, 0.1F, 0));
     GetLightProbeProxyVolumeList().Update();
     GetReflectionProbes().RebuildProbeData();
 

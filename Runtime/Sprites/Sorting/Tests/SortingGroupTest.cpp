@@ -130,7 +130,7 @@ struct Model
             const SortingGroup* group;
         };
         std::vector<Item> renderers, groups;
-        Collect(*group.GetGameObject().GetTransform(), true, renderers, groups);
+        Collect(group.GetTransform(), true, renderers, groups);
         renderers.insert(renderers.end(), groups.begin(), groups.end());
         std::ranges::stable_sort(renderers, {}, &Item::key);
         for (const Item& item : renderers)

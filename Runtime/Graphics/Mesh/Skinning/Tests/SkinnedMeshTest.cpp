@@ -229,7 +229,7 @@ TYPED_TEST(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
                 renderer.SetBones(bones);
                 renderer.SetUpdateWhenOffscreen(true);
                 if (weight > 0) // squashed: normals turn in another way
-                    renderer.GetGameObject().GetTransform()->SetLocalScale({1.5F, 0.5F, 1.5F});
+                    renderer.GetTransform().SetLocalScale({1.5F, 0.5F, 1.5F});
                 this->Bend(renderer, 1);
                 renderer.SetBlendShapeWeight(0, weight);
                 renderer.SetBlendShapeWeight(1, weight * 3);
@@ -262,7 +262,7 @@ TEST_F(SkinnedMeshTest, NormalsStandUprightOnWhatIsScaledUnevenly)
     Bend(ribbon, 0);
     for (const Vector3f& scale : {Vector3f(2, 1, 1), Vector3f(1, 0.2F, 3), Vector3f(-1, 2, 1), Vector3f(1, 2, 0)})
     {
-        ribbon.GetGameObject().GetTransform()->SetLocalScale(scale);
+        ribbon.GetTransform().SetLocalScale(scale);
         Mesh& baked = *Mesh::Create();
         ribbon.BakeMesh(baked, false);
         const VertexData& vertices = baked.GetSharedMeshData().vertices;
@@ -291,13 +291,13 @@ TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)
     // Those of the last frame may still be written when they are given up.
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
     GetRendererUpdateManager().AdvanceFrameCount();
-    ribbon.GetGameObject().GetTransform()->SetLocalPosition({0, 0, 1});
+    ribbon.GetTransform().SetLocalPosition({0, 0, 1});
     ribbon.GetWorldAABB();
     const std::vector<float> lastVertices = ReadVertices(ribbon, true);
     EXPECT_NEAR(lastVertices[17 * 3], 0.4F * std::cos(1.2F) - 2 * std::sin(1.2F), 1e-4F);
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
     GetRendererUpdateManager().AdvanceFrameCount();
-    ribbon.GetGameObject().GetTransform()->SetLocalPosition({0, 0, 2});
+    ribbon.GetTransform().SetLocalPosition({0, 0, 2});
     ribbon.GetWorldAABB();
     ribbon.SetSkinnedMotionVectors(false);
     Bend(ribbon, 0.6F);
@@ -356,7 +356,7 @@ TEST_F(SkinnedMeshTest, ManyShareAMeshWhoseBonesChange)
         poses[1].SetTranslate({0, float(i), 0});
         mesh.SetBindposes(poses, 2);
         for (SkinnedMeshRenderer* const ribbon : ribbons)
-            ribbon->GetGameObject().GetTransform()->SetLocalPosition({float(i), 0, 0});
+            ribbon->GetTransform().SetLocalPosition({float(i), 0, 0});
         GetRendererUpdateManager().UpdateAll(GetRendererScene());
         for (const SkinnedMeshRenderer* const ribbon : ribbons)
             ASSERT_FLOAT_EQ(ribbon->GetRendererData().worldBounds.GetMax().y, float(i) + 3) << i;
@@ -406,7 +406,7 @@ TEST_F(SkinnedMeshTest, BoundsFollowBonesAndPosesAreBaked)
 {
     SkinnedMeshRenderer& ribbon = AddRibbon(MakeRibbon(), 0, 2);
     ribbon.SetUpdateWhenOffscreen(true);
-    Transform& transform = *ribbon.GetGameObject().GetTransform();
+    Transform& transform = ribbon.GetTransform();
     const Vector3f scale = transform.GetLocalScale();
     for (const float depth : {0.0F, scale.z}) // first as by a script that gives two numbers
     {

@@ -190,11 +190,6 @@ constexpr StoryProperty<Transform> kBoneProperties[] = {
 
 // --- Clothes ---
 
-Transform& GetTransform(const Component& component)
-{
-    return *component.GetGameObject().GetTransform();
-}
-
 constexpr StoryProperty<SkinnedMeshRenderer> kClothesProperties[] = {
     {"mesh", 2, [](SkinnedMeshRenderer& clothes, int value) { clothes.SetMesh(s_Meshes[value]); }},
     {"bones", 4,
@@ -228,16 +223,16 @@ constexpr StoryProperty<SkinnedMeshRenderer> kClothesProperties[] = {
     {"motion vectors", 2, [](SkinnedMeshRenderer& clothes, int value) { clothes.SetSkinnedMotionVectors(value == 0); }},
     {"parent", 3,
      [](SkinnedMeshRenderer& clothes, int value)
-     { GetTransform(clothes).SetParent(value < 2 ? s_Bones[value] : PPtr<Transform>(), Transform::kKeepLocalPose); }},
+     { clothes.GetTransform().SetParent(value < 2 ? s_Bones[value] : PPtr<Transform>(), Transform::kKeepLocalPose); }},
     {"place", 2,
      [](SkinnedMeshRenderer& clothes, int value) {
-         GetTransform(clothes).SetLocalPosition({float(value), 0, 0});
+         clothes.GetTransform().SetLocalPosition({float(value), 0, 0});
      }},
     {"scale", 3,
      [](SkinnedMeshRenderer& clothes, int value)
      {
          constexpr Vector3f kScales[] = {{1, 1, 1}, {1, 2, 1}, {-1, 1, 1}};
-         GetTransform(clothes).SetLocalScale(kScales[value]);
+         clothes.GetTransform().SetLocalScale(kScales[value]);
      }},
     {"disabled", 2, [](SkinnedMeshRenderer& clothes, int value) { clothes.SetEnabled(value == 0); }},
     {"inactive", 2, [](SkinnedMeshRenderer& clothes, int value) { clothes.GetGameObject().SetActive(value == 0); }},
@@ -389,7 +384,7 @@ std::string SkinnedStoriesTest::CompareCorners()
         const auto corners = baked.GetSharedMeshData().vertices.GetChannelData<Vector3f>(kChannelPosition);
         for (uint32_t i = 0; i < kCornerCount; ++i)
         {
-            const Vector3f found = GetTransform(renderer).GetLocalToWorldMatrix().MultiplyPoint3(corners[i]);
+            const Vector3f found = renderer.GetTransform().GetLocalToWorldMatrix().MultiplyPoint3(corners[i]);
             if (!(Magnitude(found - expected[i]) < 0.002F))
                 fault = "corner " + std::to_string(i) + " of clothes " + std::to_string(index) + " is baked at " +
                         testing::PrintToString(std::vector<float>{found.x, found.y, found.z}) + ", not " +
