@@ -5,6 +5,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 
+#include <algorithm>
 #include <cmath>
 
 Playable::Playable(PlayableKind kind) : m_Connections(GetDirectorManager().GetConnectionsPool().Take()), m_Kind(kind)
@@ -215,8 +216,9 @@ float Playable::GetInputWeight(int32_t index) const
 
 void Playable::SetInputWeight(int32_t index, float weight)
 {
-    if (!(weight < 0) && uint32_t(index) < uint32_t(GetInputCount()))
-        m_Connections->inputs[index].weight = weight;
+    // Scripts that fade an input out often go a little below 0.
+    if (uint32_t(index) < uint32_t(GetInputCount()))
+        m_Connections->inputs[index].weight = std::max(weight, 0.0F);
 }
 
 int32_t Playable::FindInputIndex(const Playable* source) const

@@ -57,7 +57,7 @@ public:
 
     /// Inputs beyond the count are disconnected. Negative counts are ignored.
     virtual void SetInputCount(int32_t count);
-    virtual void SetInputWeight(int32_t index, float weight); ///< negative weights are ignored
+    virtual void SetInputWeight(int32_t index, float weight); ///< a negative weight is 0
     /// Called once a frame while the playable plays, from the output to the leaves.
     virtual void PrepareFrame(const TraversalContext& context);
     virtual void SetTime(double time);

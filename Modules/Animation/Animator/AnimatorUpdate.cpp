@@ -140,7 +140,7 @@ void AnimatorUpdate::AddSource(Animator& animator, const AnimationPlayableOutput
     if (source.NeedsRebinding() || !source.IsBoundTo(context))
         source.AllocateTree(context);
     const AnimatorSource entry = {.playable = &source,
-                                  .weight = output.GetWeight(),
+                                  .weight = std::max(output.GetWeight(), 0.0F),
                                   .sortingOrder = output.sortingOrder,
                                   .buildsOnOthers = output.streamSource == AnimationPlayableOutput::kBuildsOnOthers};
     dynamic_array<AnimatorSource>& sources = animator.m_Sources;

@@ -348,10 +348,8 @@ void AnimatorControllerPlayable::ApplyLayerSettings()
     const dynamic_array<LayerMemory>& layers = m_Instance->memory.layers;
     for (uint32_t i = 0; i < layers.size(); ++i)
     {
-        // Scripts that fade a layer out often go a little below 0, where a mixer would keep the weight of before.
-        const float weight = i == 0 ? 1 : std::max(layers[i].weight, 0.0F);
-        m_LayerMixer->SetInputWeight(int32_t(i), i == 0 ? 1 : weight * layers[i].autoWeight);
-        m_LayerMixer->SetLayerWeight(i, weight);
+        m_LayerMixer->SetInputWeight(int32_t(i), i == 0 ? 1 : layers[i].weight * layers[i].autoWeight);
+        m_LayerMixer->SetLayerWeight(i, i == 0 ? 1 : layers[i].weight);
     }
 }
 

@@ -23,8 +23,9 @@ TEST_F(PlayableTest, PortsThatAreTakenOrMissingRefuse)
     EXPECT_EQ(log.TakeText(), "Cannot connect output 0, it is already connected, the tree topology will be invalid. "
                               "Disconnect it first\n");
     EXPECT_EQ(mixer.GetInputWeight(0), 1);
-    mixer.SetInputWeight(0, 0.25F);
     mixer.SetInputWeight(0, -1);
+    EXPECT_EQ(mixer.GetInputWeight(0), 0);
+    mixer.SetInputWeight(0, 0.25F);
 
     Playable& other = Make();
     EXPECT_TRUE(Playable::Connect(&other, &mixer, 0, 0)); // takes the clip's place

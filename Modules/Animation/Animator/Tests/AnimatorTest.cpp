@@ -174,6 +174,8 @@ TEST_F(AnimatorTest, LaysOutputsOverEachOther)
     EXPECT_THAT(GetWay(1), Are({5.5F}));
     under.SetTarget(nullptr);
     EXPECT_THAT(GetWay(1), Are({2.5F}));
+    over.SetWeight(-0.25F); // faded out, and a little further
+    EXPECT_THAT(GetWay(1), Are({0}));
 }
 
 /// Clips are laid over what it was like before any of them, however often that changes.
