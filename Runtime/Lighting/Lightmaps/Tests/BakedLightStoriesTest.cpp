@@ -1,7 +1,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -15,11 +14,11 @@
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/SeenFrame.h"
@@ -210,8 +209,6 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
-    /// With a render pipeline of the game's own.
-    Picture LookAsAPipeline(bool inBatches, uint32_t flags);
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -222,44 +219,16 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
 };
 
-Picture BakedLightStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
-{
-    GraphicsSettings::SetUseSRPBatching(inBatches);
-    dynamic_array<Camera*> cameras;
-    ScriptableRenderContext context(cameras);
-    ScriptableCullingParameters parameters;
-    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
-    const ScriptableCullResults* const seen = context.Cull(parameters);
-    window.Activate();
-    GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
-    context.SetupCameraProperties(camera);
-    RendererDrawingSettings drawing = {.perObjectData =
-                                           kPerObjectLightProbe | kPerObjectProbeVolume | kPerObjectLightmaps,
-                                       .flags = flags};
-    drawing.passNames[0] = kShaderTagForwardBase;
-    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
-    drawing.sorting.cameraPosition = camera.GetPosition();
-    context.DrawRenderers({seen, drawing, {}});
-    context.Submit();
-    GraphicsSettings::SetUseSRPBatching(false);
-    return window.GetPicture();
-}
-
 std::string BakedLightStoriesTest::FindDifference()
 {
     const Picture seen = Look();
     const auto isSame = [&] { return seen.LooksLike(Look()); };
     if (!isSame())
         return "it looks different a frame later";
+    constexpr uint32_t kPerObjectData = kPerObjectLightProbe | kPerObjectProbeVolume | kPerObjectLightmaps;
     if (scene.members[0].values[kPath] == 0)
-    {
-        if (!seen.LooksLike(LookAsAPipeline(false, 0)))
-            return "a pipeline shows something else";
-        if (!seen.LooksLike(LookAsAPipeline(false, RendererDrawingSettings::kInstancing)))
-            return "a pipeline shows something else as instances";
-        if (!seen.LooksLike(LookAsAPipeline(true, 0)))
-            return "a pipeline shows something else in batches";
-    }
+        if (std::string fault = FindPipelineDifference(seen, window, camera, kPerObjectData); !fault.empty())
+            return fault;
     std::vector<GameObject*> originals;
     for (const auto& member : walls.members)
         originals.push_back(&member.owner->GetGameObject());

@@ -1,7 +1,5 @@
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -14,11 +12,11 @@
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/SeenFrame.h"
@@ -202,8 +200,6 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
-    /// With a render pipeline of the game's own.
-    Picture LookAsAPipeline(bool inBatches, uint32_t flags);
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -214,40 +210,15 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
 };
 
-Picture ProbeStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
-{
-    GraphicsSettings::SetUseSRPBatching(inBatches);
-    dynamic_array<Camera*> cameras;
-    ScriptableRenderContext context(cameras);
-    ScriptableCullingParameters parameters;
-    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
-    const ScriptableCullResults* const seen = context.Cull(parameters);
-    window.Activate();
-    GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
-    context.SetupCameraProperties(camera);
-    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes,
-                                       .flags = flags};
-    drawing.passNames[0] = kShaderTagForwardBase;
-    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
-    drawing.sorting.cameraPosition = camera.GetPosition();
-    context.DrawRenderers({seen, drawing, {}});
-    context.Submit();
-    GraphicsSettings::SetUseSRPBatching(false);
-    return window.GetPicture();
-}
-
 std::string ProbeStoriesTest::FindDifference()
 {
     const Picture seen = Look();
     const auto isSame = [&] { return seen.LooksLike(Look()); };
     if (!isSame())
         return "it looks different a frame later";
-    if (!seen.LooksLike(LookAsAPipeline(false, 0)))
-        return "a pipeline shows something else";
-    if (!seen.LooksLike(LookAsAPipeline(false, RendererDrawingSettings::kInstancing)))
-        return "a pipeline shows something else as instances";
-    if (!seen.LooksLike(LookAsAPipeline(true, 0)))
-        return "a pipeline shows something else in batches";
+    constexpr uint32_t kPerObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes;
+    if (std::string fault = FindPipelineDifference(seen, window, camera, kPerObjectData); !fault.empty())
+        return fault;
     std::vector<GameObject*> originals;
     for (const auto& member : mirrors.members)
         originals.push_back(&member.owner->GetGameObject());
