@@ -4,8 +4,8 @@
 #include "Runtime/Math/Rectf.h"
 
 /// The controls of a script, a window or another container. They are no objects: each has a number, which it gets again
-/// in every pass, and which stays the same as long as the script asks in the same order. When controls of other kinds
-/// come or go, it keeps its number, too:
+/// in every pass, and which stays the same as long as the script asks in the same order. Controls of other kinds may
+/// come and go in between:
 ///
 ///     list.BeginPass();
 ///     int32_t id = list.GetControlID(hint, focusable, nextID);
