@@ -26,6 +26,7 @@
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
+#include <utility>
 
 // What animators move, and the physics, too.
 
@@ -187,6 +188,30 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         animator.SetRuntimeAnimatorController(&MakeController(*clip));
     }
 
+    /// Makes one in 3D and one in 2D, who turn by 90 degrees a second.
+    static std::pair<Rigidbody&, Rigidbody2D&> MakeDancers(AnimatorUpdateMode mode, bool isInterpolated)
+    {
+        GameObject &dancer = MakeGameObject("dancer", Vector3f::kZero),
+                   &dancer2D = MakeGameObject("dancer", Vector3f::kZero);
+        auto& body = Add<Rigidbody>(dancer);
+        body.SetUseGravity(false);
+        body.SetInterpolation(isInterpolated ? kInterpolate : kDontInterpolate);
+        LetTurn(dancer, mode, {0, 90, 0});
+        auto& body2D = Add<Rigidbody2D>(dancer2D);
+        body2D.SetGravityScale(0);
+        body2D.SetInterpolation(isInterpolated ? kInterpolate2D : kDontInterpolate2D);
+        LetTurn(dancer2D, mode, {0, 0, 90});
+        return {body, body2D};
+    }
+    static void ExpectTurned(const Rigidbody& body, const Rigidbody2D& body2D, float degrees)
+    {
+        const float expected = degrees * kDegreesToRadians;
+        const Vector3f front = RotateVectorByQuat(body.GetTransform().GetRotation(), Vector3f::kZAxis);
+        EXPECT_NEAR(std::atan2(front.x, front.z), expected, 0.08F);
+        const Vector3f right = RotateVectorByQuat(body2D.GetTransform().GetRotation(), Vector3f::kXAxis);
+        EXPECT_NEAR(std::atan2(right.y, right.x), expected, 0.08F);
+    }
+
     /// Switches both animators off, so that one of the puppets falls over. It gets up as scripts do it: first, the
     /// limbs go back to where they were.
     static void LetFall(ToldStory& story, const Puppet& calm, const SolidPuppet& solid)
@@ -289,16 +314,7 @@ TEST_F(AnimatedBodiesTest, DancersTurnAsFastAtAnyFrameRate)
                 SCOPED_TRACE(
                     core::Format("mode %d, %d frames in a step, %d", mode, framesInStep, isInterpolated).c_str());
                 GetTimeManager().SetCaptureDeltaTime(0.02F / float(framesInStep));
-                GameObject& dancer = MakeGameObject("dancer", Vector3f::kZero);
-                auto& body = Add<Rigidbody>(dancer);
-                body.SetUseGravity(false);
-                body.SetInterpolation(isInterpolated ? kInterpolate : kDontInterpolate);
-                LetTurn(dancer, mode, {0, 90, 0});
-                GameObject& dancer2D = MakeGameObject("dancer", Vector3f::kZero);
-                auto& body2D = Add<Rigidbody2D>(dancer2D);
-                body2D.SetGravityScale(0);
-                body2D.SetInterpolation(isInterpolated ? kInterpolate2D : kDontInterpolate2D);
-                LetTurn(dancer2D, mode, {0, 0, 90});
+                const auto [body, body2D] = MakeDancers(mode, isInterpolated);
 
                 for (int i = 0; i < 20 * framesInStep; ++i)
                     RunFrame();
@@ -310,13 +326,9 @@ TEST_F(AnimatedBodiesTest, DancersTurnAsFastAtAnyFrameRate)
                 RunFrame(turnBack);
                 for (int i = 0; i < 20 * framesInStep; ++i)
                     RunFrame();
-                const float expected = (0.8F * 90 - 60) * kDegreesToRadians;
-                const Vector3f front = RotateVectorByQuat(dancer.GetTransform()->GetRotation(), Vector3f::kZAxis);
-                EXPECT_NEAR(std::atan2(front.x, front.z), expected, 0.08F);
-                const Vector3f right = RotateVectorByQuat(dancer2D.GetTransform()->GetRotation(), Vector3f::kXAxis);
-                EXPECT_NEAR(std::atan2(right.y, right.x), expected, 0.08F);
-                DestroyObjectImmediate(&dancer);
-                DestroyObjectImmediate(&dancer2D);
+                ExpectTurned(body, body2D, 0.8F * 90 - 60);
+                DestroyObjectImmediate(&body.GetGameObject());
+                DestroyObjectImmediate(&body2D.GetGameObject());
             }
 }
 
@@ -330,19 +342,10 @@ TEST_F(AnimatedBodiesTest, DancersTurnWhileScriptsTurnTheirTransforms)
                 SCOPED_TRACE(
                     core::Format("mode %d, %d frames in a step, %d", mode, framesInStep, isInterpolated).c_str());
                 GetTimeManager().SetCaptureDeltaTime(0.02F / float(framesInStep));
-                GameObject &dancer = MakeGameObject("dancer", Vector3f::kZero),
-                           &dancer2D = MakeGameObject("dancer", Vector3f::kZero);
-                auto& body = Add<Rigidbody>(dancer);
-                body.SetUseGravity(false);
-                body.SetInterpolation(isInterpolated ? kInterpolate : kDontInterpolate);
-                LetTurn(dancer, mode, {0, 90, 0});
-                auto& body2D = Add<Rigidbody2D>(dancer2D);
-                body2D.SetGravityScale(0);
-                body2D.SetInterpolation(isInterpolated ? kInterpolate2D : kDontInterpolate2D);
-                LetTurn(dancer2D, mode, {0, 0, 90});
+                const auto [body, body2D] = MakeDancers(mode, isInterpolated);
 
                 const float turn = 1 * kDegreesToRadians / float(framesInStep);
-                Transform &transform = *dancer.GetTransform(), &transform2D = *dancer2D.GetTransform();
+                Transform &transform = body.GetTransform(), &transform2D = body2D.GetTransform();
                 for (int i = 0; i < 40 * framesInStep; ++i)
                     RunFrame(
                         [&]
@@ -350,13 +353,9 @@ TEST_F(AnimatedBodiesTest, DancersTurnWhileScriptsTurnTheirTransforms)
                             transform.SetRotation(transform.GetRotation() * EulerToQuaternion({0, turn, 0}));
                             transform2D.SetRotation(transform2D.GetRotation() * EulerToQuaternion({0, 0, turn}));
                         });
-                const float expected = 40 * (1 + 0.02F * 90) * kDegreesToRadians;
-                const Vector3f front = RotateVectorByQuat(transform.GetRotation(), Vector3f::kZAxis);
-                EXPECT_NEAR(std::atan2(front.x, front.z), expected, 0.08F);
-                const Vector3f right = RotateVectorByQuat(transform2D.GetRotation(), Vector3f::kXAxis);
-                EXPECT_NEAR(std::atan2(right.y, right.x), expected, 0.08F);
-                DestroyObjectImmediate(&dancer);
-                DestroyObjectImmediate(&dancer2D);
+                ExpectTurned(body, body2D, 40 * (1 + 0.02F * 90));
+                DestroyObjectImmediate(&body.GetGameObject());
+                DestroyObjectImmediate(&body2D.GetGameObject());
             }
 }
 

@@ -107,6 +107,15 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         return clip;
     }
 
+    /// The same film of both kinds, if the machine has the libraries for the second one.
+    std::vector<std::string> WriteFilms(const GameData::FilmDescription& description)
+    {
+        std::vector<std::string> films = {folder.Write("film.webm", GameData::Film(description))};
+        if (const std::string film = GameData::PlatformFilm(description, "mp4", "libx264"); !film.empty())
+            films.push_back(folder.Write("film.mp4", film));
+        return films;
+    }
+
     void AdvanceTime() { GetTimeManager().Update(now += 1.0 / kFrameRate); }
     void PlayFrame()
     {
@@ -431,11 +440,7 @@ TEST_F(VideoPlayerTest, RecordedFilmsShowTheFrameOfTheirTimeAtAnySpeed)
 {
     constexpr int kShort = 12;
     const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
-    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
-    std::vector<std::string> films = {folder.Write("film.webm", GameData::Film(description))};
-    if (!platformFilm.empty()) // the machine has the libraries
-        films.push_back(folder.Write("film.mp4", platformFilm));
-    for (const std::string& film : films)
+    for (const std::string& film : WriteFilms(description))
         for (const int speed : {3, 5, 7})
             for (const bool loops : {false, true})
             {
@@ -513,11 +518,7 @@ TEST_F(VideoPlayerTest, WhoIsPutAtTheLastFrameAgainBeginsAnew)
 {
     constexpr int kShort = 12;
     const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
-    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
-    std::vector<std::string> films = {folder.Write("film.webm", GameData::Film(description))};
-    if (!platformFilm.empty()) // the machine has the libraries
-        films.push_back(folder.Write("film.mp4", platformFilm));
-    for (const std::string& film : films)
+    for (const std::string& film : WriteFilms(description))
         for (const bool loops : {false, true})
         {
             SCOPED_TRACE(film + (loops ? ", looping" : ""));
@@ -541,11 +542,7 @@ TEST_F(VideoPlayerTest, WhoIsPutAtTheLastFrameAgainBeginsAnew)
 TEST_F(VideoPlayerTest, PausedFilmsStandWhereTheyArePutOnceMore)
 {
     const GameData::FilmDescription description{.frameCount = 30, .frameRate = kFrameRate};
-    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
-    std::vector<std::string> films = {folder.Write("film.webm", GameData::Film(description))};
-    if (!platformFilm.empty()) // the machine has the libraries
-        films.push_back(folder.Write("film.mp4", platformFilm));
-    for (const std::string& film : films)
+    for (const std::string& film : WriteFilms(description))
     {
         VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
         player.SetTimeUpdateMode(kVideoGameTime);
@@ -708,10 +705,8 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
         };
         TellStories({.count = 12, .length = 8}, tell);
     };
-    tellOf(folder.Write("film.webm", GameData::Film(description)));
-    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
-    if (!platformFilm.empty()) // the machine has the libraries
-        tellOf(folder.Write("film.mp4", platformFilm));
+    for (const std::string& film : WriteFilms(description))
+        tellOf(film);
 }
 
 TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
