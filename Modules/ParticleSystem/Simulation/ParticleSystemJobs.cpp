@@ -151,6 +151,7 @@ void ParticleSystem::FinishUpdate()
     SendEventMessages();
     if (m_Data->modules.lights.enabled)
         LightsModule::SetShown(true);
+    m_State.cullTime = GetClock(); // one that is culled goes on when scripts emit into it
     if (ParticleSystemRenderer* const renderer = FindRenderer())
     {
         if (!m_State.culled && !renderer->IsVisibleInScene())
@@ -252,7 +253,9 @@ void ParticleSystem::OnBecameVisible()
     {
         const auto catchUp = [this](double time)
         {
-            const auto missed = float(m_MainSettings.looping ? std::fmod(time, m_MainSettings.lengthInSec) : time);
+            const double loop = m_MainSettings.lengthInSec / m_MainSettings.simulationSpeed;
+            const bool isRepeated = m_MainSettings.looping && !m_State.stopEmitting;
+            const auto missed = float(isRepeated ? std::fmod(time, loop) : time);
             if (missed > 0)
                 Simulate(kSimulateFixedSteps, missed);
         };

@@ -536,6 +536,61 @@ TEST_F(ParticleSimulationTest, HiddenSystemsEndByTheClockOfTheGame)
     EXPECT_TRUE(system.IsFinished());
 }
 
+TEST_F(ParticleSimulationTest, SystemsThatCatchUpAreAsIfTheyHadNeverBeenHidden)
+{
+    const struct
+    {
+        const char* name;
+        void (*change)(ParticleSystem&);
+        void (*changeWhileHidden)(ParticleSystem&);
+    } cases[] = {
+        {"slow", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25f; }, nullptr},
+        {"slow, and ends", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25f; },
+         [](ParticleSystem& system) { system.StopHierarchy(true, false); }},
+        {"begins late",
+         [](ParticleSystem& system)
+         {
+             system.GetMainSettings().looping = false;
+             system.GetMainSettings().lengthInSec = 0.5f;
+             system.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 3);
+             Restart(system);
+         },
+         nullptr},
+        {"gets more", [](ParticleSystem& system) { system.GetMainSettings().lengthInSec = 2.5F; },
+         [](ParticleSystem& system) { system.Emit(5); }},
+    };
+    for (const auto& each : cases)
+    {
+        SCOPED_TRACE(each.name);
+        ParticleSystem* const systems[] = {&MakeSystem("seen"), &MakeSystem("hidden")};
+        for (ParticleSystem* system : systems)
+        {
+            system->GetMainSettings().lengthInSec = 1.5f;
+            system->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
+            system->GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 30);
+            each.change(*system);
+        }
+        RunFrames(10);
+        GetRendererUpdateManager().UpdateAll(GetRendererScene());
+        ParticleSystem& hidden = *systems[1];
+        hidden.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPauseAndCatchup;
+        hidden.OnBecameInvisible();
+        ASSERT_TRUE(hidden.GetState().culled);
+        RunFrames(10);
+        for (ParticleSystem* system : systems)
+            if (each.changeWhileHidden)
+                each.changeWhileHidden(*system);
+        RunFrames(80);
+        EXPECT_TRUE(systems[0]->IsAlive() && hidden.IsAlive());
+        hidden.OnBecameVisible();
+        EXPECT_NEAR(hidden.GetParticles().GetCount(), systems[0]->GetParticles().GetCount(), 1.01);
+        constexpr float kBeforeTheChange = 0.21F;
+        EXPECT_NEAR(hidden.GetState().time, systems[0]->GetState().time, kBeforeTheChange);
+        for (ParticleSystem* system : systems)
+            system->GetGameObject().Deactivate();
+    }
+}
+
 TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
 {
     ParticleSystem& system = MakeSystem();
