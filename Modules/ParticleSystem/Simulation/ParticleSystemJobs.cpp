@@ -252,7 +252,9 @@ void ParticleSystem::OnBecameVisible()
     {
         const auto catchUp = [this](double time)
         {
-            const auto missed = float(m_MainSettings.looping ? std::fmod(time, m_MainSettings.lengthInSec) : time);
+            // Whole rounds change nothing while it emits.
+            const bool isRepeating = m_MainSettings.looping && !m_State.stopEmitting;
+            const auto missed = float(isRepeating ? std::fmod(time, m_MainSettings.lengthInSec) : time);
             if (missed > 0)
                 Simulate(kSimulateFixedSteps, missed);
         };
