@@ -253,9 +253,10 @@ void ParticleSystem::OnBecameVisible()
     {
         const auto catchUp = [this](double time)
         {
-            const double loop = m_MainSettings.lengthInSec / m_MainSettings.simulationSpeed;
-            const bool isRepeated = m_MainSettings.looping && !m_State.stopEmitting;
-            const auto missed = float(isRepeated ? std::fmod(time, loop) : time);
+            // Whole rounds change nothing while it emits.
+            const double round = m_MainSettings.lengthInSec / m_MainSettings.simulationSpeed;
+            const bool isRepeating = m_MainSettings.looping && !m_State.stopEmitting;
+            const auto missed = float(isRepeating ? std::fmod(time, round) : time);
             if (missed > 0)
                 Simulate(kSimulateFixedSteps, missed);
         };

@@ -591,6 +591,23 @@ TEST_F(ParticleSimulationTest, SystemsThatCatchUpAreAsIfTheyHadNeverBeenHidden)
     }
 }
 
+TEST_F(ParticleSimulationTest, FiresThatWereOutAlreadySmokeLessAfterALookAway)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().lengthInSec = 1;
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+    const double delta = GetTimeManager().GetDeltaTime();
+    RunFrames(int(6 / delta));
+    system.StopEmitting();
+    system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPauseAndCatchup;
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    RunFrames(1);
+    ASSERT_TRUE(system.GetState().culled);
+    RunFrames(int(3 / delta));
+    system.OnBecameVisible();
+    EXPECT_NEAR(double(system.GetParticles().GetCount()), 20, 1); // they live for 5 seconds
+}
+
 TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
 {
     ParticleSystem& system = MakeSystem();
