@@ -338,6 +338,39 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
     }
 }
 
+/// Shoulders and hips stay as far open as their drives hold them.
+TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
+{
+    using B = ArticulationBody;
+    const Quaternionf turn = EulerToQuaternion({1.5f, 0, 0});
+    const std::function<void(B & root, B & arm)> changes[] = {
+        [&](B&, B& arm) { arm.SetInertiaTensorRotation(turn); },
+        [&](B&, B& arm) { arm.SetInertiaTensorRotation(-turn); },
+        [&](B& root, B&) { root.SetInertiaTensorRotation(-turn); },
+        [&](B& root, B&) {
+            root.TeleportRoot({0, 5, 0}, EulerToQuaternion({0, 2, 0}));
+        },
+    };
+    for (const auto& change : changes)
+    {
+        SCOPED_TRACE(&change - changes);
+        B& root = MakeImmovableRoot();
+        B& arm = MakeBody({1, 0, 0}, &root, kSphericalArticulation);
+        for (const auto drive : {&S::xDrive, &S::yDrive, &S::zDrive})
+            arm.SetDrive(drive, {.stiffness = 1000, .damping = 200, .target = 20});
+        Step(100);
+        const Quaternionf rotation = arm.GetTransform().GetLocalRotation();
+        change(root, arm);
+        root.WakeUp();
+        for (const int steps : {1, 20})
+        {
+            Step(steps);
+            EXPECT_LT(AngularDistance(arm.GetTransform().GetLocalRotation(), rotation), 0.02f) << steps;
+        }
+        root.GetGameObject().Deactivate();
+    }
+}
+
 /// A forearm that is turned below an unevenly scaled or mirrored arm is askew.
 TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
 {
