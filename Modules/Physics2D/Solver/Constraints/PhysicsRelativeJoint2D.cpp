@@ -2,8 +2,6 @@
 
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 
-#include <cmath>
-
 PhysicsRelativeJoint2D::PhysicsRelativeJoint2D(const RelativeJointDef2D& definition)
     : PhysicsJoint2D(definition, Vector2f::kZero, Vector2f::kZero)
     , maxForce(definition.maxForce)
