@@ -263,6 +263,26 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunningEachTime)
     EXPECT_EQ(GetHeights(system.GetParticles()), heights);
 }
 
+TEST_F(ParticleSimulationTest, PrewarmedSystemsStartBesideEachOther)
+{
+    ParticleSystem* systems[3];
+    for (ParticleSystem*& system : systems)
+    {
+        system = &MakeSystem();
+        system->GetMainSettings().prewarm = true;
+        system->GetModules().noise.enabled = &system != &systems[1]; // the others can't take the short cut
+        system->GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+    }
+    for (ParticleSystem* system : systems)
+        Restart(*system);
+    EXPECT_FALSE(systems[0]->GetLastJob().IsEmpty()) << "the others have waited for it";
+    for (ParticleSystem* system : systems)
+    {
+        system->SyncJobs();
+        EXPECT_NEAR(float(system->GetParticles().GetCount()), 50, 1);
+    }
+}
+
 TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
 {
     ParticleSystem& system = MakeSystem();
