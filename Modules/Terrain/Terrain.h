@@ -21,7 +21,7 @@ struct TerrainSettings
     float treeDistance = 5000;
     float treeBillboardDistance = 50; ///< beyond it, trees are pictures of trees
     float treeCrossFadeLength = 5;
-    int32_t treeMaximumFullLODCount = 50; ///< the nearest; the others are pictures, too
+    int32_t treeMaximumFullLODCount = 50; ///< kept for scripts: only distances decide
     float detailObjectDistance = 80;
     float detailObjectDensity = 1;   ///< from 0 to 1
     float heightmapPixelError = 5;   ///< how far the ground may be from the truth, on the screen

@@ -159,12 +159,9 @@ void RenderSettings::ApplyFog()
     const auto all = [](float value) { return Vector4f(value, value, value, value); };
     BuiltinShaderParams& constants = GetGfxDevice()->GetBuiltinParams();
     const int32_t mode = m_Fog ? m_FogMode : kFogDisabled;
-    Vector4f params(0, 0, 0, 0);
-    if (mode != kFogDisabled)
-    {
-        params.x = m_FogDensity / std::sqrt(std::numbers::ln2_v<float>);
-        params.y = m_FogDensity / std::numbers::ln2_v<float>;
-    }
+    // Scripts that thin it out go below 0.
+    const float density = mode != kFogDisabled ? std::max(m_FogDensity, 0.0F) : 0;
+    Vector4f params(density / std::sqrt(std::numbers::ln2_v<float>), density / std::numbers::ln2_v<float>, 0, 0);
     if (mode == kFogLinear)
     {
         const float range = m_LinearFogEnd - m_LinearFogStart;
@@ -174,7 +171,7 @@ void RenderSettings::ApplyFog()
     }
     constants.SetVector(kShaderVecFogStart, all(mode ? m_LinearFogStart : 10000));
     constants.SetVector(kShaderVecFogEnd, all(mode ? m_LinearFogEnd : 20000));
-    constants.SetVector(kShaderVecFogDensity, all(mode ? m_FogDensity : 0));
+    constants.SetVector(kShaderVecFogDensity, all(density));
     constants.SetVector(kShaderVecFogParams, params);
     constants.SetVector(kShaderVecFogColor, ToVector(GammaToActiveColorSpace(m_FogColor)));
 

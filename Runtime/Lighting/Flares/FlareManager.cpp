@@ -247,7 +247,7 @@ void FlareManager::RenderFlares(const FlareLayer& owner, Camera& camera, const M
         UpdateVisibility(*layer, camera);
 
     const RenderSettings& settings = GetRenderSettings();
-    const float fogDensity = settings.GetUseFog() ? settings.GetFogDensity() : 0;
+    const float fogDensity = settings.GetUseFog() ? std::max(settings.GetFogDensity(), 0.0F) : 0;
     const float nearPlane = std::max(camera.m_NearClip, camera.GetProjectionNear());
     dynamic_array<VisibleFlare> visible(kMemTempAlloc);
     for (size_t i = 0; i < m_Flares.size(); ++i)

@@ -177,8 +177,8 @@ constexpr StoryProperty<Camera> kProperties[] = {
 };
 
 constexpr size_t kTarget = FindProperty(kProperties, "target"), kClearing = FindProperty(kProperties, "clearing"),
-                 kPath = FindProperty(kProperties, "path"), kLayers = FindProperty(kProperties, "layers"),
-                 kNearPlane = FindProperty(kProperties, "near plane"),
+                 kPath = FindProperty(kProperties, "path"), kHDR = FindProperty(kProperties, "HDR"),
+                 kLayers = FindProperty(kProperties, "layers"), kNearPlane = FindProperty(kProperties, "near plane"),
                  kOwnProjection = FindProperty(kProperties, "own projection"),
                  kOneSample = FindProperty(kProperties, "one sample"),
                  kDisabled = FindProperty(kProperties, "disabled");
@@ -458,13 +458,16 @@ std::string CameraStoriesTest::FindDifference()
         }));
     for (const auto& member : cameras.members)
         member.owner->SetEnabled(member.values[kDisabled] == 0);
-    // A deferred camera has no more than one sample, and so have those that draw into the same picture.
-    const bool isAnyRough =
-        GetQualitySettings().GetCurrent().antiAliasing > 1 &&
-        std::ranges::any_of(cameras.members,
-                            [](const auto& member) {
-                                return member.values[kOneSample] || kPaths[member.values[kPath]] == kRenderPathDeferred;
-                            });
+    // A deferred camera has no more than one sample, and so have those that draw into the same picture. Into a texture,
+    // only HDR cameras have several, and those that draw with them.
+    const bool isAnyRough = GetQualitySettings().GetCurrent().antiAliasing > 1 &&
+                            std::ranges::any_of(cameras.members,
+                                                [](const auto& member)
+                                                {
+                                                    return member.values[kOneSample] ||
+                                                           kPaths[member.values[kPath]] == kRenderPathDeferred ||
+                                                           (member.values[kHDR] && member.values[kTarget]);
+                                                });
     if (!isSameAlone && !isAnyLayered && !isAnyRough)
         return "it looks different when the cameras render one by one";
 

@@ -392,6 +392,8 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         if (!drawn || !CanDraw(from, to) || drawn->width != destination.width || drawn->height != destination.height)
             return;
         story.Tell("draw %d into %d", world.GetNumber(from), world.GetNumber(to));
+        if (to.format->one.size() == sizeof(float)) // which shows the last bits of what a filter rounds
+            from.texture->SetFilterMode(kTexFilterPoint);
         Graphics::BlitCopy(from.texture, &to.GetTarget());
         world.LeaveTarget();
         destination = *drawn;

@@ -81,6 +81,8 @@ TEST_F(RenderSettingsTest, FogReachesShaders)
     EXPECT_TRUE(keywords.IsEnabled(kBuiltinKeywordFogExp2));
     EXPECT_NEAR(GetConstant(kShaderVecFogParams).x, 0.6005612F, 1e-6F);
     EXPECT_NEAR(GetConstant(kShaderVecFogParams).y, 0.7213475F, 1e-6F);
+    settings.SetFogDensity(-0.1F); // as scripts leave it that thin it out
+    EXPECT_EQ(GetConstant(kShaderVecFogParams), Vector4f(0, 0, 0, 0));
     settings.SetLinearFogStart(10);
     settings.SetLinearFogEnd(30);
     settings.SetFogMode(kFogLinear);

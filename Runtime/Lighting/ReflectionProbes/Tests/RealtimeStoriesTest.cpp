@@ -33,8 +33,10 @@ constexpr StoryProperty<ReflectionProbe> kProbeProperties[] = {
     {"resolution", 3, [](ReflectionProbe& probe, int value) { probe.SetResolution(16 << value); }},
     {"HDR", 2, [](ReflectionProbe& probe, int value) { probe.m_HDR = value != 0; }},
     {"place", 4,
-     [](ReflectionProbe& probe, int value) {
-         probe.GetTransform().SetLocalPosition({float(value % 2) - 0.5F, float(value / 2) * 0.7F, 0});
+     [](ReflectionProbe& probe, int value)
+     {
+         const float depth = probe.GetTransform().GetLocalPosition().z; // its own: among equals, the order would decide
+         probe.GetTransform().SetLocalPosition({float(value % 2) - 0.5F, float(value / 2) * 0.7F, depth});
      }},
     {"size", 2, [](ReflectionProbe& probe, int value) { probe.m_BoxSize = Vector3f::kOne * (value ? 3 : 8); }},
     {"near plane", 2, [](ReflectionProbe& probe, int value) { probe.m_NearClip = value ? 2 : 0.3F; }},
@@ -132,10 +134,11 @@ struct RealtimeStoriesTest : testing::Test, RenderingSystem
     {
         probes.DestroyAll();
         things.DestroyAll();
+        float depth = 0;
         probes.MakeAll(
             [&]() -> ReflectionProbe&
             {
-                auto& probe = Add<ReflectionProbe>(MakeGameObject("Probe", {0, 0, 0}));
+                auto& probe = Add<ReflectionProbe>(MakeGameObject("Probe", {0, 0, depth += 0.1F}));
                 probe.SetMode(kReflectionProbeRealtime);
                 probe.SetRefreshMode(kRefreshEveryFrame);
                 return probe;
@@ -256,8 +259,11 @@ TEST_F(RealtimeStoriesTest, MirrorsShowWhatIsAround)
                         else if (who == 8)
                             RenderForAWhile(story);
                         else
+                        {
                             SeeFrame(
                                 story, [this] { Look(); }, [&] { ChangeAnything(story); });
+                            log.TakeText(); // what comes on while a probe is drawn has to wait, which is told
+                        }
                     return FindDifference() + log.TakeText().c_str();
                 });
 }
