@@ -2,9 +2,11 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/Joints/SpringJoint.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -386,6 +388,40 @@ TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
         ExpectNear(arm.GetTransform().GetPosition(), {2, 0, 0});
         EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3f);
         root.GetGameObject().Deactivate();
+    }
+}
+
+TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)
+{
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        auto& post = Add<Rigidbody>(MakeGameObject("Post", {0, 1.5f, 0}));
+        post.SetIsKinematic(true);
+        dynamic_array<ArticulationBody*> links;
+        for (int i = 0; i < 3; ++i)
+        {
+            ArticulationBody& link =
+                MakeBody({0, float(-i), 0}, links.empty() ? nullptr : links.back(), kSphericalArticulation);
+            Add<BoxCollider>(link.GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
+            link.SetAnchorPosition({0, 0.5f, 0});
+            link.SetUseGravity(true);
+            links.push_back(&link);
+        }
+        auto& spring = Add<SpringJoint>(post.GetGameObject());
+        spring.SetAutoConfigureConnectedAnchor(false);
+        spring.SetAnchor({});
+        spring.SetConnectedAnchor({0, 0.5f, 0});
+        spring.SetMaxDistance(1);
+        spring.SetSpring(100);
+        spring.SetConnectedArticulationBody(links[0]);
+        links.back()->AddForce({2, 0, 1.4f}, kImpulse);
+        for (int i = 0; i < 400; ++i)
+            SimulatePhysics(GetDefaultPhysicsScene(), 0.05f);
+        for (const ArticulationBody* link : links)
+            EXPECT_LT(Magnitude(link->GetVelocity()), 4) << "solver " << solver;
+        DestroyObjectImmediate(&links[0]->GetGameObject());
+        DestroyObjectImmediate(&post.GetGameObject()); // an empty scene changes its solver
     }
 }
 
