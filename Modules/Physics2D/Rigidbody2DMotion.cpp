@@ -121,10 +121,10 @@ void Rigidbody2D::ShowCurrentPose()
                                               isTurned ? seen : pose.rotation, GetPhysics2DManager()->GetSystemMask());
 }
 
-/// Turns the body the shorter way: when 180 degrees go on at -180, what hangs on it must not whirl around.
+/// Turns a body with joints the shorter way: when 180 degrees go on at -180, what hangs on it must not whirl around.
 void Rigidbody2D::SetPose(const Vector2f& position, float angle)
 {
-    const float way = angle - m_Body->GetAngle();
+    const float way = m_Body->joints ? angle - m_Body->GetAngle() : 0;
     m_WholeTurns = std::abs(way) > kPi ? way - std::remainder(way, kFullTurn) : 0;
     m_Body->SetTransform(position, angle - m_WholeTurns);
 }
