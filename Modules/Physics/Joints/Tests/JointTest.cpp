@@ -135,6 +135,32 @@ TEST_F(JointTest, WhatHangsOnSpringsCalmsDown)
     }
 }
 
+/// Scripts often freeze what must not tip over. A joint to the world or a kinematic body goes on holding it.
+TEST_F(JointTest, HoldsWhatIsFrozen)
+{
+    for (const int solver : {0, 1})
+        for (const int frozen : {0, int(kFreezeRotationX), int(kFreezeRotationZ), kFreezeRotationX | kFreezeRotationZ})
+        {
+            SetSolver(solver);
+            Rigidbody &door = MakeBody(), &shelf = MakeBody({10, 0, 0});
+            Add<HingeJoint>(door.GetGameObject()).SetAxis(Vector3f::kYAxis);
+            Add<FixedJoint>(shelf.GetGameObject());
+            for (Rigidbody* body : {&door, &shelf})
+            {
+                body->SetConstraints(frozen);
+                body->GetGameObject().GetComponent<Joint>()->SetAnchor({-1, 0.5f, -0.3f});
+                body->SetUseGravity(true);
+                body->SetVelocity({0, 0, 1});
+            }
+            Step(50);
+            EXPECT_NEAR(AngularDistance(door.GetRotation(), Quaternionf::kIdentity), 0.8f, 0.1f) << "it opens";
+            EXPECT_NEAR(door.GetPosition().y, 0, 0.01f);
+            ExpectNear(shelf.GetPosition(), {10, 0, 0}, 0.01f);
+            for (Rigidbody* body : {&door, &shelf})
+                DestroyObjectImmediate(&body->GetGameObject());
+        }
+}
+
 /// Wherever the hinge is on the arm. It hears of the weight, but not of the motor's torque.
 TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
 {
