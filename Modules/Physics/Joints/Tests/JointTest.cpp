@@ -989,6 +989,24 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
 }
 
 /// The order of the bodies in PhysX says nothing about where they are.
+TEST_F(JointTest, DrivesBeginHalfATurnAway)
+{
+    using S = ConfigurableJointSettings;
+    for (const int32_t mode : {0, 1})
+        for (const Vector3f& axis : {Vector3f::kXAxis, Vector3f::kYAxis, Vector3f::kZAxis})
+        {
+            auto& joint = MakeJoint<ConfigurableJoint>();
+            joint.SetRotationDriveMode(mode);
+            for (const auto drive : {&S::slerpDrive, &S::angularXDrive, &S::angularYZDrive})
+                joint.SetDrive(drive, {.positionSpring = 20, .positionDamper = 3});
+            joint.SetTargetRotation(Quaternionf(axis.x, axis.y, axis.z, 0));
+            Step(300);
+            EXPECT_GT(AngularDistance(joint.GetTransform().GetRotation(), Quaternionf::kIdentity), 3.1f)
+                << mode << ' ' << axis.x << axis.y << axis.z;
+            DestroyObjectImmediate(&joint.GetGameObject());
+        }
+}
+
 TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
 {
     using S = ConfigurableJointSettings;
