@@ -206,9 +206,8 @@ void NavMesh::PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshT
         link.m_BMin == 0 && (link.m_BMax == 255 || (link.m_BMax == 0 && link.m_Side == kSideInternal));
     if (!coversAll)
     {
-        constexpr float kPerByte = 0.003921569F; // 1 / 255
-        link.m_Left = Lerp(edgeStart, edgeEnd, link.m_BMin * kPerByte);
-        link.m_Right = Lerp(edgeStart, edgeEnd, std::min(link.m_BMax * kPerByte, 1.0F));
+        link.m_Left = Lerp(edgeStart, edgeEnd, link.GetBegin());
+        link.m_Right = Lerp(edgeStart, edgeEnd, std::min(link.GetEnd(), 1.0F));
     }
     if (tile)
     {

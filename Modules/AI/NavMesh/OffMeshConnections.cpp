@@ -4,7 +4,6 @@
 namespace
 {
 constexpr uint32_t kMaxOffMeshConnections = 65535;
-constexpr float kPerByte = 0.003921569F; // 1 / 255
 
 Vector3f GetHalfWidth(const OffMeshConnection& connection)
 {
@@ -348,7 +347,7 @@ NavMeshStatus NavMesh::GetOffMeshConnectionEndPoints(NavMeshPolyRef previous, Na
     }
     const auto pointAt = [](const OffMeshConnectionEnd& end, const NavMeshPolyLink& link, float t)
     {
-        const float low = link.m_BMin * kPerByte, high = std::max(link.m_BMax * kPerByte, low);
+        const float low = link.GetBegin(), high = std::max(link.GetEnd(), low);
         return Lerp(end.m_SegmentStart, end.m_SegmentEnd, std::clamp(t, low, high));
     };
     float t;

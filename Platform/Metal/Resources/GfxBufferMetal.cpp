@@ -82,8 +82,6 @@ private:
 
 namespace
 {
-constexpr uint64_t kStagingAlignment = 256;
-
 MetalContext& GetContext()
 {
     return GetCurrentMetalDevice()->GetContext();
@@ -91,7 +89,7 @@ MetalContext& GetContext()
 
 MetalBufferSlice AllocateStaging(uint64_t size)
 {
-    return GetMainMetalDevice()->GetScratch().AllocateScratch(size, kStagingAlignment);
+    return GetMainMetalDevice()->GetScratch().AllocateScratch(size);
 }
 
 /// Copies in the frame's own commands, after all that was drawn so far.
