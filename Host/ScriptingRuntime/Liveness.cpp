@@ -61,10 +61,11 @@ public:
 
     void Clear()
     {
-        m_Reallocate(m_Seen, 0, m_UserData);
+        m_Reallocate(m_Pages, 0, m_UserData);
         m_Reallocate(m_Stack, 0, m_UserData);
-        m_Seen = m_Stack = nullptr;
-        m_SeenCount = m_SeenCapacity = m_StackSize = m_StackCapacity = 0;
+        m_Pages = nullptr;
+        m_Stack = nullptr;
+        m_PageCount = m_PageCapacity = m_StackSize = m_StackCapacity = 0;
     }
 
     TrenoxLivenessReallocate Reallocate() const { return m_Reallocate; }
@@ -95,38 +96,56 @@ private:
         m_BatchSize = 0;
     }
 
-    /// Returns false when the block was seen before. Open addressing, at most half full.
+    /// The blocks that were seen in one page of memory: a bit for each place where one may begin.
+    struct Page
+    {
+        uintptr_t number; // 0: the entry is free
+        uint64_t seen[4];
+    };
+    static constexpr uintptr_t kPageSize = 4096, kAlignment = 16;
+    static_assert(sizeof(Page::seen) * 8 == kPageSize / kAlignment);
+
+    /// Returns false when the block was seen before.
     bool Insert(void* block)
     {
-        if (m_SeenCount * 2 >= m_SeenCapacity)
-            GrowSeen();
-        void** slot = FindSlot(block);
-        if (*slot)
+        if (m_PageCount * 2 >= m_PageCapacity)
+            GrowPages();
+        const auto address = reinterpret_cast<uintptr_t>(block);
+        Page& page = *FindPage(address / kPageSize);
+        if (!page.number)
+        {
+            page.number = address / kPageSize;
+            ++m_PageCount;
+        }
+        const uintptr_t place = address % kPageSize / kAlignment;
+        uint64_t& word = page.seen[place / 64];
+        const uint64_t bit = uint64_t(1) << place % 64;
+        if (word & bit)
             return false;
-        *slot = block;
-        ++m_SeenCount;
+        word |= bit;
         return true;
     }
 
-    void** FindSlot(void* block)
+    /// Returns the page's entry, or the free one that it should have. Open addressing, at most half full.
+    Page* FindPage(uintptr_t number)
     {
-        size_t index = reinterpret_cast<uintptr_t>(block) * 0x9e3779b97f4a7c15 >> 20;
-        while (m_Seen[index &= m_SeenCapacity - 1] && m_Seen[index] != block)
+        size_t index = number * 0x9e3779b97f4a7c15 >> 32;
+        while (m_Pages[index &= m_PageCapacity - 1].number && m_Pages[index].number != number)
             ++index;
-        return &m_Seen[index];
+        return &m_Pages[index];
     }
 
-    void GrowSeen()
+    void GrowPages()
     {
-        void** old = m_Seen;
-        size_t oldCapacity = m_SeenCapacity;
-        m_SeenCapacity = oldCapacity ? oldCapacity * 2 : 1024;
-        m_Seen = Allocate(nullptr, m_SeenCapacity);
-        memset(m_Seen, 0, m_SeenCapacity * sizeof(void*));
+        Page* old = m_Pages;
+        size_t oldCapacity = m_PageCapacity;
+        m_PageCapacity = oldCapacity ? oldCapacity * 2 : 1024;
+        m_Pages = Allocate<Page>(nullptr, m_PageCapacity);
+        memset(m_Pages, 0, m_PageCapacity * sizeof(Page));
         for (size_t i = 0; i < oldCapacity; ++i)
         {
-            if (old[i])
-                *FindSlot(old[i]) = old[i];
+            if (old[i].number)
+                *FindPage(old[i].number) = old[i];
         }
         m_Reallocate(old, 0, m_UserData);
     }
@@ -136,17 +155,18 @@ private:
         if (m_StackSize == m_StackCapacity)
         {
             m_StackCapacity = m_StackCapacity ? m_StackCapacity * 2 : 1024;
-            m_Stack = Allocate(m_Stack, m_StackCapacity);
+            m_Stack = Allocate<void*>(m_Stack, m_StackCapacity);
         }
         m_Stack[m_StackSize++] = block;
     }
 
-    void** Allocate(void* block, size_t words)
+    template <class T>
+    T* Allocate(T* block, size_t count)
     {
-        void* memory = m_Reallocate(block, words * sizeof(void*), m_UserData);
+        void* memory = m_Reallocate(block, count * sizeof(T), m_UserData);
         if (!memory)
             abort(); // an object taken for dead would be worse
-        return static_cast<void**>(memory);
+        return static_cast<T*>(memory);
     }
 
     TrenoxClass* const m_Filter;
@@ -154,9 +174,9 @@ private:
     void* const m_UserData;
     const TrenoxLivenessReallocate m_Reallocate;
 
-    void** m_Seen = nullptr;
-    size_t m_SeenCount = 0;
-    size_t m_SeenCapacity = 0;
+    Page* m_Pages = nullptr;
+    size_t m_PageCount = 0;
+    size_t m_PageCapacity = 0;
     void** m_Stack = nullptr; // seen, not visited
     size_t m_StackSize = 0;
     size_t m_StackCapacity = 0;

@@ -100,6 +100,7 @@ void ParticleSystem::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (mode == kAwakeAnimated || mode == kAwakeDefault || !GetGameObjectPtr() || !GetGameObject().IsActive())
         return;
+    AwaitJob(); // one that emits into this system may have awoken before
     m_Data->modules.ResetSeeds(m_MainSettings.randomSeed);
     m_State.maxParticleSize = 0;
     m_State.modifiedAtRuntime = m_State.keepRotation3D = m_State.keepSize3D = false;

@@ -75,7 +75,7 @@ struct ParticleSystemRuntimeState
     float pendingTime = 0; ///< has passed, but was not simulated yet
     float startDelayRemaining = 0;
     double stopTime = 0;      ///< when emission ended, and
-    double cullTime = 0;      ///< when the system was culled, both by its clock
+    double cullTime = 0;      ///< since when a culled system rests, both by its clock
     uint32_t drivenFrame = 0; ///< the last one in which another system drove it, as the manager counts
 
     ParticleSystemPlayState playState = ParticleSystemPlayState::kStopped;

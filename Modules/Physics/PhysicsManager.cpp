@@ -343,7 +343,7 @@ void PhysicsManager::SetClothInterCollisionStiffness(float stiffness)
 
 void PhysicsManager::RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions)
 {
-    if (m_Settings.broadphaseType != 1)
+    if (m_Settings.broadphaseType != kBroadphaseRegions)
         return;
     SyncBatchQueries();
     m_Settings.worldBounds = worldBounds;

@@ -20,6 +20,20 @@ enum SimulationMode : int32_t
     kSimulateByScript = 2
 };
 
+/// How forces between bodies that touch or hang together are found.
+enum PhysicsSolver : int32_t
+{
+    kSolverPGS,
+    kSolverTGS ///< holds chains together that bear something heavy
+};
+
+/// How a scene finds those that are near each other.
+enum PhysicsBroadphase : int32_t
+{
+    kBroadphaseAutomatic,
+    kBroadphaseRegions ///< the world's bounds are divided: worldSubdivisions to each side
+};
+
 /// A project's settings for its physics. The numbers of the enumerations are PhysX's.
 struct PhysicsSettings
 {
@@ -42,8 +56,8 @@ struct PhysicsSettings
     int32_t contactsGeneration = 1;      ///< the same
     int32_t contactPairsMode = 0;        ///< bits: 1 kinematic with kinematic bodies, 2 with static colliders
     int32_t frictionType = 0;
-    int32_t solverType = 0; ///< 1 holds chains together that bear something heavy
-    int32_t broadphaseType = 0;
+    int32_t solverType = kSolverPGS;
+    int32_t broadphaseType = kBroadphaseAutomatic;
     AABB worldBounds{Vector3f::kZero, Vector3f(250, 250, 250)};
     int32_t worldSubdivisions = 8;
 

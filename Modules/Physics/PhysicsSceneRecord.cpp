@@ -55,9 +55,9 @@ PxSceneDesc DescribeScene(const PhysicsSettings& settings)
         description.kineKineFilteringMode = PxPairFilteringMode::eKEEP;
     if (settings.contactPairsMode & 2)
         description.staticKineFilteringMode = PxPairFilteringMode::eKEEP;
-    if (settings.broadphaseType == 1)
+    if (settings.broadphaseType == kBroadphaseRegions)
         description.broadPhaseType = PxBroadPhaseType::eMBP;
-    if (settings.solverType == 1)
+    if (settings.solverType == kSolverTGS)
         description.solverType = PxSolverType::eTGS;
     return description;
 }
@@ -69,7 +69,7 @@ void PhysicsSceneRecord::CreatePxScene(const PhysicsSettings& settings)
         return;
     m_Scene = GetPhysicsSDK()->createScene(DescribeScene(settings));
     m_Scene->userData = this;
-    if (settings.broadphaseType == 1)
+    if (settings.broadphaseType == kBroadphaseRegions)
         RebuildBroadphaseRegions(settings.worldBounds, settings.worldSubdivisions);
     m_Scene->setFrictionType(PxFrictionType::Enum(settings.frictionType));
     m_Callbacks = NewWithLabel<PhysicsSceneCallbacks>(kMemPhysics, *this);

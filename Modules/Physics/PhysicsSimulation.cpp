@@ -65,7 +65,8 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                                 entry.rotation = FromPx(pose.q);
                             }
                             entry.wasAnimated = std::exchange(entry.isAnimated, false);
-                            entry.isRestarted = entry.isStartKnown = entry.isShown = entry.isPlaced = false;
+                            entry.isRestarted = entry.isStartKnown = entry.isShown = false;
+                            entry.unseenTurn = Quaternionf::kIdentity;
                         }
                     });
 }
@@ -181,8 +182,11 @@ static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
 {
     dynamic_array<InterpolationEntry*> entries(kMemTempAlloc);
     for (InterpolationEntry& entry : scene.GetInterpolatedBodies())
+    {
+        entry.body->GoOnTurning();
         if (!IsAtRest(entry))
             entries.push_back(&entry);
+    }
     std::stable_sort(entries.begin(), entries.end(),
                      [](const InterpolationEntry* a, const InterpolationEntry* b)
                      { return a->body->GetSceneDepth() < b->body->GetSceneDepth(); });

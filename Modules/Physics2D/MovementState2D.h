@@ -41,7 +41,9 @@ struct MovementState2D
     bool wasAwake = false;    ///< after the last step: who falls asleep in the next one has still moved in it
     bool isAnimated = false;  ///< an animation turns the body in the next step
     bool wasAnimated = false; ///< one did in the last step
-    bool isTurned = false;    ///< a script has turned the transform since then, while the body went on turning
+    /// What the last step has turned the body, and nobody has seen yet, when a script turns its transform meanwhile.
+    /// The body is just there; if it still turns when the next frame or step begins, it makes up for this, too.
+    float unseenTurn = 0;
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;

@@ -210,6 +210,8 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     scene.lastSimulationStep = step;
     if (!FollowsFixedSteps(scene.GetHandle()) && step > 0)
         PhysicsUpdateBehaviour2D::PrepareStep(scene);
+    for (MovementState2D* state : scene.GetMovementStates())
+        state->owner.GoOnTurning();
     SetupMovementStates(scene, step);
     const Physics2DSettings* settings = GetPhysics2DSettings();
     constexpr int32_t kMostIterations = 1000; // more make nothing better, and a game would never get through them
@@ -240,6 +242,8 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
     SyncTransforms();
     const double elapsed = GetTimeManager().GetCurTime() - scene.lastSimulationTime;
     const auto part = float(std::clamp(elapsed / scene.lastSimulationStep, 0.0, 1.0));
+    for (MovementState2D* state : scene.GetMovementStates())
+        state->owner.GoOnTurning();
     ComputeShownPoses(scene, part, float(elapsed));
     for (MovementState2D* state : scene.GetMovementStates())
     {

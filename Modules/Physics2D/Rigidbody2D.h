@@ -195,6 +195,9 @@ public:
     /// rebuilt are left to the caller, since their other body may be about to follow, too.
     void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
                          dynamic_array<Joint2D*>& jointsToRebuild);
+    /// Called when a frame or a step begins. A body that a script has turned by its transform, but still turns by
+    /// itself, goes on from there as it was.
+    void GoOnTurning();
     /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
     /// where the solver has that body.
     void CatchUpWith(const Rigidbody2D& other);

@@ -97,6 +97,7 @@ void Rigidbody2D::ResetPoses()
 {
     m_MovementState.previous = m_MovementState.shown = m_MovementState.current;
     m_MovementState.isPreviousValid = false;
+    m_MovementState.unseenTurn = 0;
 }
 
 bool Rigidbody2D::IsSeenOnItsWay() const
@@ -113,8 +114,11 @@ void Rigidbody2D::ShowCurrentPose()
         return;
     Transform& transform = GetTransform();
     const Pose2D& pose = m_MovementState.current;
+    const Quaternionf seen = transform.GetRotation();
+    const bool isTurned =
+        HasTurned(seen, m_MovementState.shown.rotation); // by a script, which the body doesn't know yet
     transform.SetPositionAndRotationExcluding({pose.position.x, pose.position.y, transform.GetPosition().z},
-                                              pose.rotation, GetPhysics2DManager()->GetSystemMask());
+                                              isTurned ? seen : pose.rotation, GetPhysics2DManager()->GetSystemMask());
 }
 
 void Rigidbody2D::Place(const Vector2f& position, float angle)
@@ -288,24 +292,37 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY && !isPushed))
         return false;
     const Vector2f position = ToVector2(to) - (isPushed ? lead : Vector2f::kZero);
-    // One that still turns goes on from there as it was. One that has been stopped is to stand just there.
-    const bool isTurning = m_Body->angularVelocity != 0 || state.wasAnimated;
-    const Quaternionf turn = shown.rotation * Conjugate(state.shown.rotation);
     for (Pose2D* pose : {&state.previous, &state.current})
     {
         if (isPushedAlongX)
             pose->position.x = position.x;
         if (isPushedAlongY)
             pose->position.y = position.y;
-        if (hasTurned)
-            pose->rotation = isTurning ? Normalize(turn * pose->rotation) : shown.rotation;
     }
     if (hasTurned)
     {
-        state.isTurned = isTurning;
+        state.unseenTurn += GetAngle2D(state.current.rotation * Conjugate(state.shown.rotation));
+        state.previous.rotation = Normalize(shown.rotation * Conjugate(state.shown.rotation) * state.previous.rotation);
+        state.current.rotation = shown.rotation;
         FinishMoveRotation();
     }
     return true;
+}
+
+void Rigidbody2D::GoOnTurning()
+{
+    MovementState2D& state = m_MovementState;
+    const float turn = std::exchange(state.unseenTurn, 0.0F);
+    if (turn == 0 || !m_Body)
+        return;
+    if (IsSleeping() || !(state.wasAnimated || m_Body->angularVelocity != 0))
+    {
+        state.previous.rotation = state.current.rotation;
+        return;
+    }
+    Quaternionf& rotation = state.current.rotation;
+    rotation = WithAngle2D(rotation, GetAngle2D(rotation) + turn);
+    m_Body->SetTransform(m_Body->transform.position, m_Body->GetAngle() + turn);
 }
 
 void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
@@ -444,7 +461,6 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
     m_MovementState.wasAnimated = std::exchange(m_MovementState.isAnimated, false);
-    m_MovementState.isTurned = false;
     const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
     if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
@@ -483,6 +499,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     const float waiting = m_MovementState.isMovingRotation ? m_MovementState.targetAngle - m_Body->GetAngle() : 0;
     const auto turn = [&]
     {
+        GoOnTurning();
         const float from = m_Body->GetAngle() + waiting;
         const float seen = GetAngle2D(GetTransform().GetRotation());
         MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
@@ -565,15 +582,7 @@ void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
         return;
     if (degreesPerSecond != 0)
         m_Body->WakeUp();
-    const bool isStopped = degreesPerSecond == 0 && m_Body->angularVelocity != 0;
     m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians;
-    if (!isStopped || !std::exchange(m_MovementState.isTurned, false))
-        return;
-    // Who is stopped after a script has turned the transform stands just there.
-    const Quaternionf& rotation = m_MovementState.shown.rotation;
-    m_MovementState.previous.rotation = m_MovementState.current.rotation = rotation;
-    m_Body->SetTransform(m_Body->transform.position, GetAngle2D(rotation));
-    RecalculateContacts();
 }
 
 Vector2f Rigidbody2D::GetPointVelocity(const Vector2f& worldPoint) const

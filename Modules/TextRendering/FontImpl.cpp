@@ -1,6 +1,7 @@
 #include "Modules/TextRendering/FontImpl.h"
 
 #include "Modules/TextRendering/Fonts/FontFaces.h"
+#include "Modules/TextRendering/Fonts/SystemFonts.h"
 
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GfxDevice/SharedObject.h"
@@ -129,6 +130,7 @@ void FontImpl::AwakeFromLoad(AwakeFromLoadMode mode)
     const bool isLoaded = (mode & kAwakeFromFile) != 0;
     if (IsDynamic())
     {
+        PrepareSystemFonts(); // they have the letters that the font lacks, and often the bold ones
         if (m_FontNames.empty())
         {
             LogErrorObject(m_Owner.GetInstanceID(), "Font does not contain font names!");

@@ -149,7 +149,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
     caps.m_NPOTSupport = kNPOTFull;
     caps.m_SupportsLinearRendering = true;
     caps.m_HasMipStreaming = caps.m_HasUploadSurface = caps.m_HasDynamicResolution = true;
-    constexpr uint32_t kAllCopies = 31, kAllSparse = 3;
+    constexpr uint32_t kAllSparse = 3;
     caps.m_CopyTextureSupport = kAllCopies;
     caps.m_SparseTextureSupport = metal.appleGPUFamily >= 6 ? kAllSparse : 0;
 

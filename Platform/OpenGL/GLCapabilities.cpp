@@ -501,10 +501,9 @@ void Detector::DetectTextures()
                  level == kGfxLevelES31AEP || level == kGfxLevelES32 || IsCore(kGfxLevelCore40) ||
                      (IsAtLeastES3() && HasUnclamped(kGL_ARB_texture_cube_map_array, kGL_OES_texture_cube_map_array,
                                                      kGL_EXT_texture_cube_map_array)));
-    constexpr uint32_t kAllCopies = 31;
     const bool canCopy = level == kGfxLevelES31AEP || level == kGfxLevelES32 || IsCore(kGfxLevelCore43) ||
                          HasUnclamped(kGL_ARB_copy_image, kGL_OES_copy_image, kGL_EXT_copy_image);
-    caps.m_CopyTextureSupport = canCopy ? kAllCopies : 0;
+    caps.m_CopyTextureSupport = canCopy ? uint32_t(kAllCopies) : 0;
     caps.m_HasMipStreaming = true;
 }
 

@@ -335,7 +335,7 @@ public:
     StereoEye GetStereoActiveEye() const;
     const Matrix4x4f& GetStereoViewMatrix(StereoEye eye);
     void SetStereoViewMatrix(StereoEye eye, const Matrix4x4f& matrix);
-    void ResetStereoViewMatrices() { m_StereoViewMatrixMode = 0; }
+    void ResetStereoViewMatrices() { m_StereoViewMatrixMode = kStereoViewsFromDisplay; }
     const Matrix4x4f& GetStereoProjectionMatrix(StereoEye eye);
     void SetStereoProjectionMatrix(StereoEye eye, const Matrix4x4f& matrix);
     void ResetStereoProjectionMatrices() { m_ImplicitStereoProjectionMatrices = true; }

@@ -31,6 +31,14 @@ enum ProjectionMatrixMode : int32_t
     kProjectionPhysical = 2  ///< from the lens and the sensor
 };
 
+/// Where the views of both eyes come from.
+enum StereoViewMatrixMode : int32_t
+{
+    kStereoViewsFromDisplay,
+    kStereoViewsFromScript,
+    kStereoViewsForOneCull ///< from a script, and so alike that both eyes see the same things
+};
+
 /// How the sensor's image is fitted to a viewport with other proportions.
 enum GateFitMode : int32_t
 {
@@ -156,7 +164,7 @@ struct CameraState
     bool m_ImplicitWorldToCameraMatrix = true; ///< follows the transform
     ProjectionMatrixMode m_projectionMatrixMode = kProjectionImplicit;
     bool m_ImplicitNonObliqueProjectionMatrix = true;
-    int32_t m_StereoViewMatrixMode = 0; ///< 0: from the display, 1: a script's, 2: a script's that one cull serves
+    StereoViewMatrixMode m_StereoViewMatrixMode = kStereoViewsFromDisplay;
     bool m_ImplicitStereoProjectionMatrices = true; ///< from the display
     bool m_ImplicitCullingMatrix = true;
     bool m_ImplicitAspect = true; ///< follows the viewport

@@ -74,7 +74,7 @@ private:
 
 const Matrix4x4f& Camera::GetStereoViewMatrix(StereoEye eye)
 {
-    if (m_StereoViewMatrixMode == 0 && GetStereoEnabled())
+    if (m_StereoViewMatrixMode == kStereoViewsFromDisplay && GetStereoEnabled())
         m_StereoViewMatrices[eye] = GetVRDeviceInterface()->GetEyeViewMatrix(*this, eye);
     return m_StereoViewMatrices[eye];
 }
@@ -82,7 +82,7 @@ const Matrix4x4f& Camera::GetStereoViewMatrix(StereoEye eye)
 void Camera::SetStereoViewMatrix(StereoEye eye, const Matrix4x4f& matrix)
 {
     m_StereoViewMatrices[eye] = matrix;
-    m_StereoViewMatrixMode = 1;
+    m_StereoViewMatrixMode = kStereoViewsFromScript;
 }
 
 const Matrix4x4f& Camera::GetStereoProjectionMatrix(StereoEye eye)
@@ -184,7 +184,7 @@ bool Camera::IsSinglePassStereoCullable() const
     return GetStereoEnabled() && vrDevice &&
            (m_ImplicitStereoProjectionMatrices ||
             (m_UseCustomStereoNonJitteredProjection[0] && m_UseCustomStereoNonJitteredProjection[1])) &&
-           m_StereoViewMatrixMode != 1 && !vrDevice->ExcludesSingleCull() &&
+           m_StereoViewMatrixMode != kStereoViewsFromScript && !vrDevice->ExcludesSingleCull() &&
            (m_TargetEye == kStereoTargetBoth || vrDevice->CanRenderBothEyesInOnePass());
 }
 

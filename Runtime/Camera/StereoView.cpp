@@ -34,8 +34,9 @@ bool StereoView::IsEyeTexture(const RenderTexture* texture) const
 
 void JudgeStereoViews(Camera& camera)
 {
-    if (camera.m_StereoViewMatrixMode != 0)
-        camera.m_StereoViewMatrixMode = camera.AreStereoViewMatricesWithinSingleCullTolerance() ? 2 : 1;
+    if (camera.m_StereoViewMatrixMode != kStereoViewsFromDisplay)
+        camera.m_StereoViewMatrixMode =
+            camera.AreStereoViewMatricesWithinSingleCullTolerance() ? kStereoViewsForOneCull : kStereoViewsFromScript;
 }
 
 void RestoreCamerasAfterXR()

@@ -37,6 +37,14 @@ enum NPOTSupport : uint32_t
     kNPOTFull
 };
 
+/// What the device copies between textures: bits of GraphicsCaps::m_CopyTextureSupport.
+enum CopyTextureSupport : uint32_t
+{
+    kCopiesTextures = 1,
+    kConvertsTextures = 16, ///< to another format or size
+    kAllCopies = 31
+};
+
 /// The use that a format must have to be drawn into with so many samples a pixel. The next lower number stands before
 /// it.
 struct SampleCountUsage
@@ -191,7 +199,7 @@ struct GraphicsCaps
     bool m_HasRenderTextureShadowSampling = true; ///< sampling can compare depths
     uint32_t m_NPOTSupport = kNPOTWithoutMipMaps;
     uint32_t m_SparseTextureSupport = 0;
-    uint32_t m_CopyTextureSupport = 0;
+    uint32_t m_CopyTextureSupport = 0; ///< CopyTextureSupport bits
 
     // Drawing
     /// The screen is drawn into a texture, and copied into the window at the end.
@@ -226,7 +234,7 @@ struct GraphicsCaps
     bool m_HasDeferredPrerequisites = false;
     bool m_HasDeferred = false;
     uint32_t m_VertexFormatDimensions[12] = {}; ///< bit n - 1: vertices may have n components of this format
-    uint32_t m_MultiviewKind = 0;               ///< 3: one draw can serve several views
+    uint32_t m_MultiviewKind = 0;               ///< a SinglePassStereo: how one draw can serve both eyes
     uint32_t m_FoveatedRenderingCaps = 0;
     uint32_t m_HDRDisplaySupportFlags = 0;
 

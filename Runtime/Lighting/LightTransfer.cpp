@@ -53,13 +53,13 @@ void UpgradeBakeMask(uint32_t mask, LightBakingOutput& output)
         output.isBaked = true;
     };
     if (mask & 1)
-        mask& kSubtractive ? set(kLightMixed, 0) : set(kLightRealtime, output.mixedLightingMode);
+        mask& kSubtractive ? set(kLightMixed, kMixedSubtractive) : set(kLightRealtime, output.mixedLightingMode);
     else if (mask & 2)
         set(kLightBaked, output.mixedLightingMode);
     else if (mask & 4)
-        set(kLightMixed, 1);
+        set(kLightMixed, kMixedIndirect);
     else if (mask & 8)
-        set(kLightMixed, 2);
+        set(kLightMixed, kMixedShadowMask);
 }
 
 /// The inner part of a spot, as it was before it had an angle of its own.
@@ -128,7 +128,7 @@ void Light::Transfer(TransferFunction& transfer)
         transfer.Transfer(output.isBaked, "m_ActuallyLightmapped");
         output.probeOcclusionLightIndex = output.occlusionMaskChannel = -1;
         output.lightmapBakeType = output.isBaked ? kLightBaked : kLightRealtime;
-        output.mixedLightingMode = output.isBaked ? output.mixedLightingMode : 2;
+        output.mixedLightingMode = output.isBaked ? output.mixedLightingMode : int32_t(kMixedShadowMask);
     }
     transfer.Transfer(m_Flare, "m_Flare");
     transfer.Transfer(data.m_RenderMode, "m_RenderMode");

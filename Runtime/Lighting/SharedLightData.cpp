@@ -114,13 +114,13 @@ LightRuntimeRole GetLightRuntimeRole(const LightState& light)
     const int32_t type = GetBakeType(light);
     if (type == kLightBaked)
         return kLightRoleBaked;
-    return type == kLightMixed && light.m_BakingOutput.mixedLightingMode == 1 ? kLightRoleBakedIndirect
-                                                                              : kLightRoleRealtime;
+    return type == kLightMixed && light.m_BakingOutput.mixedLightingMode == kMixedIndirect ? kLightRoleBakedIndirect
+                                                                                           : kLightRoleRealtime;
 }
 
 bool HasShadowMask(const LightState& light)
 {
-    return GetBakeType(light) == kLightMixed && light.m_BakingOutput.mixedLightingMode == 2;
+    return GetBakeType(light) == kLightMixed && light.m_BakingOutput.mixedLightingMode == kMixedShadowMask;
 }
 
 void SharedLightData::ExecuteCommandBuffers(LightEvent event, uint32_t passes) const

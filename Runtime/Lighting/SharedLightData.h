@@ -44,6 +44,14 @@ enum LightEvent : int32_t
     kLightEventCount
 };
 
+/// What is baked of a mixed light.
+enum MixedLightingMode : int32_t
+{
+    kMixedSubtractive,
+    kMixedIndirect,
+    kMixedShadowMask
+};
+
 /// How much of a light is left to be done while the game runs.
 enum LightRuntimeRole : uint32_t
 {
@@ -62,7 +70,7 @@ struct LightBakingOutput
     int32_t probeOcclusionLightIndex = -1;
     int32_t occlusionMaskChannel = -1; ///< 0 to 3; anything else means none
     int32_t lightmapBakeType = kLightRealtime;
-    int32_t mixedLightingMode = 2;
+    int32_t mixedLightingMode = kMixedShadowMask;
     bool isBaked = false;
 };
 

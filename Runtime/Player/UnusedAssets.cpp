@@ -152,7 +152,7 @@ private:
 ///
 /// Native references are followed in waves, each on all job workers. Scripts are asked in between: which native objects
 /// do the script objects of all live ones reach? While the scripting runtime answers, its threads stand still, with who
-/// knows which locks held, so nothing is allocated. The last answer is that there are no others.
+/// knows which locks held, so nothing is allocated. They are asked again when there are further live ones.
 class AssetMarker : InstanceIDRemapper
 {
 public:
@@ -170,11 +170,6 @@ private:
     };
     static Role GetRole(Object& object);
 
-    bool IsLive(int32_t instanceID) const
-    {
-        const uint32_t index = m_Indices.Find(instanceID);
-        return index != InstanceIDTable::kNone && m_IsLive[index];
-    }
     void FollowLater(uint32_t index) { m_NextWave[m_NextWaveSize.fetch_add(1, std::memory_order_relaxed)] = index; }
     void BeginNextWave()
     {
@@ -186,9 +181,12 @@ private:
     void FollowReferences(size_t begin, size_t end);
     void FollowScriptReferences();
     int32_t Remap(int32_t instanceID, uint32_t) override; // on a job worker
+    void ReachFromScript(int32_t instanceID);
 
     dynamic_array<Object*> m_Objects{kMemUtility};
-    dynamic_array<uint8_t> m_IsLive{kMemUtility}; // by the same index
+    dynamic_array<uint8_t> m_IsLive{kMemUtility};           // by the same index
+    dynamic_array<uint8_t> m_IsKnownToScripts{kMemUtility}; // what its script object reaches is live, too
+    bool m_HasAskedScripts = false;
     InstanceIDTable m_Indices;
     dynamic_array<MonoBehaviour*> m_Scripts{kMemUtility}; // components and assets
     dynamic_array<uint32_t> m_Wave{kMemUtility};          // live, and to be followed now
@@ -203,6 +201,7 @@ void AssetMarker::FindObjects()
     Object::FindObjectsOfType(Object::GetClassType(), m_Objects, false);
     m_Indices.SetCapacity(m_Objects.size());
     m_IsLive.resize_uninitialized(m_Objects.size());
+    m_IsKnownToScripts.resize(m_Objects.size(), 0);
     m_NextWave.resize_uninitialized(m_Objects.size()); // each object is reached first once
     RunInParallel(m_Objects.size(),
                   [this](size_t begin, size_t end)
@@ -307,6 +306,13 @@ int32_t AssetMarker::Remap(int32_t instanceID, uint32_t)
     return instanceID;
 }
 
+void AssetMarker::ReachFromScript(int32_t instanceID)
+{
+    Remap(instanceID, 0);
+    if (const uint32_t index = m_Indices.Find(instanceID); index != InstanceIDTable::kNone)
+        m_IsKnownToScripts[index] = 1;
+}
+
 /// Gets memory straight from the system: a script that stands still may hold a lock of the allocator.
 void* ReallocatePages(void* block, size_t size, void*)
 {
@@ -343,22 +349,27 @@ void AssetMarker::FollowScriptReferences()
     const Sample sample(s_FollowScripts);
 
     dynamic_array<ScriptingObjectPtr> roots(kMemTempAlloc);
+    bool hasOthers = !std::exchange(m_HasAskedScripts, true);
     for (MonoBehaviour* script : m_Scripts)
     {
-        if (!IsLive(script->GetInstanceID()))
+        const uint32_t index = m_Indices.Find(script->GetInstanceID());
+        if (index == InstanceIDTable::kNone || !m_IsLive[index])
             continue;
+        hasOthers |= !std::exchange(m_IsKnownToScripts[index], 1);
         if (const ScriptingObjectPtr instance = script->GetScriptHost().GetInstance())
             roots.push_back(instance);
         for (const Coroutine& coroutine : script->GetCoroutines())
             roots.push_back(coroutine.GetEnumerator());
     }
+    if (!hasOthers)
+        return;
     GetDirectorManager().AppendScriptInstances(roots);
 
     const auto markReached = [](ScriptingObjectPtr* objects, int count, void* self)
     {
         for (int i = 0; i < count; ++i)
             if (const Object* object = GetCachedPtrFromScriptingWrapper(objects[i]))
-                static_cast<AssetMarker*>(self)->Remap(object->GetInstanceID(), 0);
+                static_cast<AssetMarker*>(self)->ReachFromScript(object->GetInstanceID());
     };
     void* state = scripting_quarn_liveness_allocate_struct(GetCoreScriptingClasses().Object, uint32_t(m_Objects.size()),
                                                            markReached, this, &ReallocatePages);

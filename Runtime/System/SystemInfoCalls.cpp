@@ -1,6 +1,7 @@
 #include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureDimension.h"
 #include "Runtime/GfxDevice/TextureFormat.h"
@@ -126,7 +127,7 @@ void BindDeviceCalls()
     BindCaps<&GraphicsCaps::m_HDRDisplaySupportFlags>("QuarnEngine.SystemInfo::GetHDRDisplaySupportFlags");
     BindCaps<&GraphicsCaps::m_FoveatedRenderingCaps>("QuarnEngine.SystemInfo::GetFoveatedRenderingCaps");
     BindInternalCall("QuarnEngine.SystemInfo::SupportsMultiview",
-                     [] { return GetGraphicsCaps().m_MultiviewKind == 3; });
+                     [] { return GetGraphicsCaps().m_MultiviewKind == kSinglePassStereoMultiview; });
 }
 
 void BindTextureCalls()

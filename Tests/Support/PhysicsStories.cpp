@@ -1,5 +1,6 @@
 #include "Tests/Support/PhysicsStories.h"
 
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -86,7 +87,13 @@ struct Twist
 
 void KeepAwake(PhysicsStage& stage)
 {
-    stage.ForEachBody([](Rigidbody& body) { body.WakeUp(); });
+    for (size_t i = 0; i < stage.GetCount(); ++i)
+    {
+        if (auto* body = stage.Get(i).GetComponent<Rigidbody>())
+            body->WakeUp();
+        if (auto* link = stage.Get(i).GetComponent<ArticulationBody>())
+            link->WakeUp();
+    }
 }
 
 void Ask(PhysicsStage& stage)
@@ -118,6 +125,9 @@ void MoveWorld(PhysicsStage& stage)
     Transform& root = *stage.GetRoot().GetTransform();
     root.SetPosition(Vector3f(16, 0, 0) - root.GetPosition());
     SyncTransforms();
+    for (size_t i = 0; i < stage.GetCount(); ++i) // robots don't follow their transforms
+        if (auto* link = stage.Get(i).GetComponent<ArticulationBody>(); link && link->IsRoot())
+            link->TeleportRoot(link->GetTransform().GetPosition(), link->GetTransform().GetRotation());
 }
 
 void SwitchOffAndOn(GameObject& gameObject)
@@ -134,13 +144,13 @@ constexpr Twist kTwists[] = {
     {.name = "all are shown between steps", .beforeStep = &BeginFrame, .afterStep = &ShowFrame},
     {.name = "the world's origin moves", .exceptions = kChangedByWaking, .beforeChange = &MoveWorld},
     {.name = "clones take over",
-     .exceptions = kChangedByWaking | kChangedByCloning,
+     .exceptions = kChangedByWaking | kChangedByCloning | kChangedByPauses,
      .atRest = [](PhysicsStage& stage) { stage.ReplaceByClone(); }},
     {.name = "all are off for a moment",
-     .exceptions = kChangedByWaking,
+     .exceptions = kChangedByWaking | kChangedByPauses,
      .atRest = [](PhysicsStage& stage) { SwitchOffAndOn(stage.GetRoot()); }},
     {.name = "each is off for a moment",
-     .exceptions = kChangedByWaking,
+     .exceptions = kChangedByWaking | kChangedByPauses,
      .atRest =
          [](PhysicsStage& stage)
      {

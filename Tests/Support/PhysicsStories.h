@@ -45,7 +45,8 @@ enum PhysicsExceptions : uint32_t
 {
     kChangedByWaking = 1,  ///< it puts something to sleep on its way
     kChangedByCloning = 2, ///< clones don't know of it
-    kChangedByMotion = 4   ///< it takes hold of things where they are, which is luck until they rest. So it waits
+    kChangedByMotion = 4,  ///< it takes hold of things where they are, which is luck until they rest. So it waits
+    kChangedByPauses = 8   ///< what was off, or is a clone, counts anew from where it is
 };
 
 /// Changes one of the things, by so much: numbers from -1 to 1.

@@ -9,6 +9,8 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
+#include <utility>
+
 namespace
 {
 ProfilerMarker s_Destructor("SoundHandle.Instance.Destructor", kProfilerAudio);
@@ -207,7 +209,7 @@ void SoundHandle::Instance::FinalizeLoading()
     m_Sound->SetUserData(&m_UserData);
     int32_t channels, bits;
     m_SampleFormat = m_Sound->GetFormat(&channels, &bits);
-    if (!(m_Mode & (SoundKit::kCreateStream | SoundKit::kCreateCompressedSample)))
+    if (!(m_Mode & SoundKit::kCreateStream) && m_SampleFormat != SoundKit::kCompressed)
     {
         void *samples, *rest;
         uint32_t size, restSize;
@@ -216,6 +218,8 @@ void SoundHandle::Instance::FinalizeLoading()
                            "./Modules/Audio/Public/sound/SoundManager.cpp",
                            "m_Sound->lock(0, lengthBytes, &ptr1, &ptr2, &len1, &len2)"))
             m_PCMData = samples;
+        FreeWithLabel(std::exchange(m_BankBuffer, nullptr), kMemAudio); // the kit has the samples
+        m_BankBufferSize = 0;
     }
     m_LoadState = kReady;
 }

@@ -93,7 +93,7 @@ private:
     int32_t m_SubSoundIndex = -1;
     StreamedResource m_Source; // empty for sounds that come from elsewhere
 
-    void* m_BankBuffer = nullptr; // the file, if the kit plays from memory
+    void* m_BankBuffer = nullptr; // the file, while the kit decodes from there
     uint32_t m_BankBufferSize = 0;
     std::atomic<SoundKit::Sound*> m_FSB{nullptr}; // the bank
     SoundKit::Sound* m_Sound = nullptr;           // that plays: the bank's, or one without a bank

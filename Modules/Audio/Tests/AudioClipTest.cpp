@@ -100,6 +100,10 @@ TEST_F(AudioClipTest, PlaysHoweverItIsHeld)
                 clip.AwakeFromLoad(kAwakeDefault);
                 EXPECT_NEAR(MeasureClip(clip, 600), 0.3535f, 0.01f);
                 EXPECT_EQ(clip.GetSampleCount(), kRate);
+                uint32_t size;
+                EXPECT_EQ(clip.GetSound().GetBankData(size) != nullptr,
+                          file[0] == 'O' && loadType == kCompressedInMemory)
+                    << "only what is decoded later keeps its file";
                 DeleteObjectInternal(&clip);
             }
     EXPECT_EQ(log.GetText(), "");

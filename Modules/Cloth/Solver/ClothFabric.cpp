@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <queue>
 #include <tuple>
 #include <vector>
@@ -166,17 +167,30 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
         uint32_t particle;
         bool operator<(const Way& other) const { return length > other.length; } // the queue has the shortest on top
     };
-    std::vector<std::vector<Way>> neighbours(particles.size());
-    const auto connect = [&](uint32_t a, uint32_t b, float length)
+    struct Connection
     {
-        neighbours[a].push_back({length, b});
-        neighbours[b].push_back({length, a});
+        uint32_t a, b;
+        float length;
     };
+    dynamic_array<Connection> connections(kMemTempAlloc);
+    connections.reserve(edges.size() * 2);
     for (const Edge& edge : edges)
     {
-        connect(edge.a, edge.b, GetDistance(particles, edge.a, edge.b));
+        connections.push_back({edge.a, edge.b, GetDistance(particles, edge.a, edge.b)});
         if (const float across = edge.triangleCount == 2 ? GetWayAcross(particles, edge) : 0; across > 0)
-            connect(edge.opposites[0], edge.opposites[1], across);
+            connections.push_back({edge.opposites[0], edge.opposites[1], across});
+    }
+    // The ways that begin at a particle lie side by side, and the next particle's behind them.
+    dynamic_array<uint32_t> ends(particles.size() + 1, 0, kMemTempAlloc);
+    for (const Connection& connection : connections)
+        for (const uint32_t particle : {connection.a, connection.b})
+            ++ends[particle + 1];
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    dynamic_array<Way> ways(connections.size() * 2, kMemTempAlloc);
+    for (const Connection& connection : connections)
+    {
+        ways[ends[connection.a]++] = {connection.length, connection.b};
+        ways[ends[connection.b]++] = {connection.length, connection.a};
     }
     std::vector<Way> nearest(particles.size(), {kFar, kNoParticle}); // fixed particles
     std::priority_queue<Way> queue;
@@ -192,8 +206,9 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
         queue.pop();
         if (reached.length > nearest[reached.particle].length)
             continue;
-        for (const Way& next : neighbours[reached.particle])
+        for (uint32_t i = reached.particle ? ends[reached.particle - 1] : 0; i < ends[reached.particle]; ++i)
         {
+            const Way& next = ways[i];
             const float length = reached.length + next.length;
             if (!(length < nearest[next.particle].length))
                 continue;

@@ -75,11 +75,11 @@ bool ParticleSystem::HasEndedWhileCulled() const
 {
     if (m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled && m_Data->particles.GetCount())
         return false;
-    const double now = GetClock();
+    const double now = GetClock(), speed = m_MainSettings.simulationSpeed;
     const double lifetime = m_Data->modules.initial.startLifetime.GetScalar();
-    return (!m_MainSettings.looping &&
-            m_State.time + (now - m_State.cullTime) > m_MainSettings.lengthInSec + lifetime) ||
-           (m_State.stopEmitting && now - m_State.stopTime > lifetime);
+    const double time = m_State.time - m_State.startDelayRemaining + (now - m_State.cullTime) * speed;
+    return (!m_MainSettings.looping && time > m_MainSettings.lengthInSec + lifetime) ||
+           (m_State.stopEmitting && (now - m_State.stopTime) * speed > lifetime);
 }
 
 bool ParticleSystem::IsFinished() const

@@ -149,7 +149,6 @@ void ParticleSystem::Play(bool allowPrewarm)
                           *span);
     else
     {
-        manager.SyncAll();
         ParticleSystem* const self = this;
         manager.UpdateAll({&self, 1}, &*span);
     }
@@ -180,7 +179,8 @@ void ParticleSystem::EnsurePlayingForEmission()
 
 void ParticleSystem::SimulateImmediate(uint32_t contextFlags, float time)
 {
-    ParticleSystemManager::Get().SyncAll(); // it may emit into others
+    if (!(contextFlags & ParticleSystemUpdateContext::kProcedural))
+        ParticleSystemManager::Get().SyncAll(); // it may emit into others
     UpdateEmitterTransforms();
     const auto context = ParticleSystemUpdateContext::Create(
         *this, contextFlags, m_State.playState == ParticleSystemPlayState::kPlaying ? time : 0);

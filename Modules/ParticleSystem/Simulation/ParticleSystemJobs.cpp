@@ -151,6 +151,7 @@ void ParticleSystem::FinishUpdate()
     SendEventMessages();
     if (m_Data->modules.lights.enabled)
         LightsModule::SetShown(true);
+    m_State.cullTime = GetClock(); // one that is culled goes on when scripts emit into it
     if (ParticleSystemRenderer* const renderer = FindRenderer())
     {
         if (!m_State.culled && !renderer->IsVisibleInScene())
@@ -252,7 +253,10 @@ void ParticleSystem::OnBecameVisible()
     {
         const auto catchUp = [this](double time)
         {
-            const auto missed = float(m_MainSettings.looping ? std::fmod(time, m_MainSettings.lengthInSec) : time);
+            // Whole rounds change nothing while it emits.
+            const double round = m_MainSettings.lengthInSec / m_MainSettings.simulationSpeed;
+            const bool isRepeating = m_MainSettings.looping && !m_State.stopEmitting;
+            const auto missed = float(isRepeating ? std::fmod(time, round) : time);
             if (missed > 0)
                 Simulate(kSimulateFixedSteps, missed);
         };

@@ -263,6 +263,26 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunningEachTime)
     EXPECT_EQ(GetHeights(system.GetParticles()), heights);
 }
 
+TEST_F(ParticleSimulationTest, PrewarmedSystemsStartBesideEachOther)
+{
+    ParticleSystem* systems[3];
+    for (ParticleSystem*& system : systems)
+    {
+        system = &MakeSystem();
+        system->GetMainSettings().prewarm = true;
+        system->GetModules().noise.enabled = &system != &systems[1]; // the others can't take the short cut
+        system->GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+    }
+    for (ParticleSystem* system : systems)
+        Restart(*system);
+    EXPECT_FALSE(systems[0]->GetLastJob().IsEmpty()) << "the others have waited for it";
+    for (ParticleSystem* system : systems)
+    {
+        system->SyncJobs();
+        EXPECT_NEAR(float(system->GetParticles().GetCount()), 50, 1);
+    }
+}
+
 TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
 {
     ParticleSystem& system = MakeSystem();
@@ -534,6 +554,78 @@ TEST_F(ParticleSimulationTest, HiddenSystemsEndByTheClockOfTheGame)
     EXPECT_FALSE(system.IsFinished());
     RunFrames(int(0.4 / delta));
     EXPECT_TRUE(system.IsFinished());
+}
+
+TEST_F(ParticleSimulationTest, SystemsThatCatchUpAreAsIfTheyHadNeverBeenHidden)
+{
+    const struct
+    {
+        const char* name;
+        void (*change)(ParticleSystem&);
+        void (*changeWhileHidden)(ParticleSystem&);
+    } cases[] = {
+        {"slow", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25f; }, nullptr},
+        {"slow, and ends", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25f; },
+         [](ParticleSystem& system) { system.StopHierarchy(true, false); }},
+        {"begins late",
+         [](ParticleSystem& system)
+         {
+             system.GetMainSettings().looping = false;
+             system.GetMainSettings().lengthInSec = 0.5f;
+             system.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 3);
+             Restart(system);
+         },
+         nullptr},
+        {"gets more", [](ParticleSystem& system) { system.GetMainSettings().lengthInSec = 2.5F; },
+         [](ParticleSystem& system) { system.Emit(5); }},
+    };
+    for (const auto& each : cases)
+    {
+        SCOPED_TRACE(each.name);
+        ParticleSystem* const systems[] = {&MakeSystem("seen"), &MakeSystem("hidden")};
+        for (ParticleSystem* system : systems)
+        {
+            system->GetMainSettings().lengthInSec = 1.5f;
+            system->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
+            system->GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 30);
+            each.change(*system);
+        }
+        RunFrames(10);
+        GetRendererUpdateManager().UpdateAll(GetRendererScene());
+        ParticleSystem& hidden = *systems[1];
+        hidden.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPauseAndCatchup;
+        hidden.OnBecameInvisible();
+        ASSERT_TRUE(hidden.GetState().culled);
+        RunFrames(10);
+        for (ParticleSystem* system : systems)
+            if (each.changeWhileHidden)
+                each.changeWhileHidden(*system);
+        RunFrames(80);
+        EXPECT_TRUE(systems[0]->IsAlive() && hidden.IsAlive());
+        hidden.OnBecameVisible();
+        EXPECT_NEAR(hidden.GetParticles().GetCount(), systems[0]->GetParticles().GetCount(), 1.01);
+        constexpr float kBeforeTheChange = 0.21F;
+        EXPECT_NEAR(hidden.GetState().time, systems[0]->GetState().time, kBeforeTheChange);
+        for (ParticleSystem* system : systems)
+            system->GetGameObject().Deactivate();
+    }
+}
+
+TEST_F(ParticleSimulationTest, FiresThatWereOutAlreadySmokeLessAfterALookAway)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().lengthInSec = 1;
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+    const double delta = GetTimeManager().GetDeltaTime();
+    RunFrames(int(6 / delta));
+    system.StopEmitting();
+    system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPauseAndCatchup;
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    RunFrames(1);
+    ASSERT_TRUE(system.GetState().culled);
+    RunFrames(int(3 / delta));
+    system.OnBecameVisible();
+    EXPECT_NEAR(double(system.GetParticles().GetCount()), 20, 1); // they live for 5 seconds
 }
 
 TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)

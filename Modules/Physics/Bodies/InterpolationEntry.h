@@ -14,13 +14,15 @@ struct InterpolationEntry
     bool isRestarted = true;
     /// Whether the pose is that before the next step already: a script has moved the body since, in FixedUpdate.
     bool isStartKnown = false;
+    /// What the last step has turned the body, and nobody has seen yet, when a script turns its transform meanwhile.
+    /// The body is just there; if it still turns when the next frame begins, it makes up for this, too.
+    Quaternionf unseenTurn = Quaternionf::kIdentity;
     // Whether an animation turns the body in the next step, and whether one did in the last step
     bool isAnimated = false;
     bool wasAnimated = false;
 
     // The place to which the transform was brought between steps, if it was
     bool isShown = false;
-    bool isPlaced = false; ///< a script has turned the transform there, while the body went on turning
     Vector3f shownPosition = Vector3f::kZero;
     Quaternionf shownRotation = Quaternionf::kIdentity;
     Vector3f localPosition = Vector3f::kZero; ///< the same, below its parent: there it stays when that is moved

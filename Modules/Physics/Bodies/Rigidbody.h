@@ -148,6 +148,9 @@ public:
     /// Called when a script has pushed the body aside. Along the axes that stay as they are, it goes on. Returns false
     /// when it has jumped.
     bool SlideOnItsWay();
+    /// Called when a frame begins. A body that a script has turned by its transform, but still turns by itself, goes on
+    /// from there as it was.
+    void GoOnTurning();
     /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
     /// where the physics has that body.
     void CatchUpWith(const Rigidbody& other);

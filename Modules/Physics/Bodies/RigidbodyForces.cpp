@@ -73,11 +73,7 @@ void Rigidbody::SetAngularVelocity(const Vector3f& velocity)
                 free[axis] = 0;
         free = frame.rotate(free);
     }
-    const bool isStopped = free.isZero() && !m_Actor->getAngularVelocity().isZero();
     GetWeighedActor()->setAngularVelocity(free);
-    // Who is stopped after a script has turned the transform stands just there.
-    if (const InterpolationEntry* entry = GetInterpolationEntry(); isStopped && entry && entry->isPlaced)
-        SetRotation(entry->shownRotation, true, true);
 }
 
 Vector3f Rigidbody::GetPointVelocity(const Vector3f& worldPoint) const

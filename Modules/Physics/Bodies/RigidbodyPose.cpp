@@ -12,6 +12,8 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <utility>
+
 // A body has two poses: where its actor is in PhysX, and where its transform is.
 
 namespace
@@ -111,18 +113,13 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
     {
-        entry->isPlaced = entry->isShown && (entry->wasAnimated || !m_Actor->getAngularVelocity().isZero());
-        if (entry->isPlaced)
+        const Quaternionf turn = rotation * Conjugate(entry->isShown ? entry->shownRotation : entry->rotation);
+        if (entry->isShown)
         {
-            // It still turns, and goes on from there as it was.
-            const PxQuat turn = pose.q * ToPx(entry->shownRotation).getConjugate();
-            pose.q = (turn * m_Actor->getGlobalPose().q).getNormalized();
-            entry->rotation = FromPx((turn * ToPx(entry->rotation)).getNormalized());
+            const Quaternionf ahead = turn * entry->unseenTurn * FromPx(m_Actor->getGlobalPose().q);
+            entry->unseenTurn = Normalize(ahead * Conjugate(rotation));
         }
-        else
-        {
-            entry->rotation = rotation;
-        }
+        entry->rotation = Normalize(turn * entry->rotation);
         entry->shownRotation = rotation;
     }
     else if (!m_IsKinematic || teleport)
@@ -135,6 +132,22 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
         m_Actor->setGlobalPose(pose);
     if (!followsTransform)
         m_TransformState = kTransformIsBehind;
+}
+
+void Rigidbody::GoOnTurning()
+{
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    if (!entry || entry->unseenTurn == Quaternionf::kIdentity)
+        return;
+    const PxQuat turn = ToPx(std::exchange(entry->unseenTurn, Quaternionf::kIdentity));
+    PxTransform pose = m_Actor->getGlobalPose();
+    if (m_IsKinematic || IsSleeping() || !(entry->wasAnimated || !m_Actor->getAngularVelocity().isZero()))
+    {
+        entry->rotation = FromPx(pose.q);
+        return;
+    }
+    pose.q = (turn * pose.q).getNormalized();
+    m_Actor->setGlobalPose(pose);
 }
 
 void Rigidbody::MoveActor(const PxTransform& pose)
@@ -481,6 +494,7 @@ void Rigidbody::RestartInterpolation()
     {
         entry->isRestarted = true;
         entry->isShown = false;
+        entry->unseenTurn = Quaternionf::kIdentity;
     }
 }
 

@@ -135,7 +135,7 @@ void ConfigurableJoint::ApplySettings()
         return;
     ApplyMotionsAndLimits(*joint);
     ApplyDrives(*joint);
-    ApplyJointProjection(*joint, m_Settings.projectionMode == 1, m_Settings.projectionDistance,
+    ApplyJointProjection(*joint, m_Settings.projectionMode == kJointProjectionOn, m_Settings.projectionDistance,
                          m_Settings.projectionAngle);
     ApplyTargets();
 }
@@ -185,7 +185,7 @@ void ConfigurableJoint::ApplyMotionsAndLimits(PxD6Joint& joint) const
 void ConfigurableJoint::ApplyDrives(PxD6Joint& joint) const
 {
     const Settings& s = m_Settings;
-    const bool isSlerp = s.rotationDriveMode != 0;
+    const bool isSlerp = s.rotationDriveMode != kDriveTwistAndSwing;
     joint.setDrive(PxD6Drive::eX, ToPx(s.xDrive));
     joint.setDrive(PxD6Drive::eY, ToPx(s.yDrive));
     joint.setDrive(PxD6Drive::eZ, ToPx(s.zDrive));

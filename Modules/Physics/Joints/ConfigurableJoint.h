@@ -11,6 +11,20 @@ enum ConfigurableJointMotion : int32_t
     kMotionFree = 2
 };
 
+/// Whether both bodies are put right when they are further apart than a joint allows.
+enum JointProjectionMode : int32_t
+{
+    kJointProjectionOff,
+    kJointProjectionOn
+};
+
+/// What drives the rotation.
+enum RotationDriveMode : int32_t
+{
+    kDriveTwistAndSwing,
+    kDriveSlerp ///< the shortest way to the target
+};
+
 /// The settings of each way to move. x, y and z are the ways along the axis of the joint, along its second axis, and
 /// along what is normal to both; the angular ones turn about them. Angles are in degrees.
 struct ConfigurableJointSettings
@@ -35,12 +49,12 @@ struct ConfigurableJointSettings
     JointDrive xDrive;
     JointDrive yDrive;
     JointDrive zDrive;
-    int32_t rotationDriveMode = 0; ///< 0: the next two drive the rotation; else the third
+    int32_t rotationDriveMode = kDriveTwistAndSwing; ///< any other number counts as kDriveSlerp
     JointDrive angularXDrive;
     JointDrive angularYZDrive;
     JointDrive slerpDrive;
 
-    int32_t projectionMode = 0; ///< 1 puts both bodies right when they are further apart than that
+    int32_t projectionMode = kJointProjectionOff;
     float projectionDistance = 0.1f;
     float projectionAngle = 180;
 };

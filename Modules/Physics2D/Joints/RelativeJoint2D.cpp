@@ -1,6 +1,7 @@
 #include "Modules/Physics2D/Joints/RelativeJoint2D.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <cmath>
@@ -40,6 +41,7 @@ void RelativeJoint2D::CheckConsistency()
 void RelativeJoint2D::Build(const JointBodies2D& bodies)
 {
     const Vector2f growth = GetGrowth(bodies);
+    const float difference = bodies.connected.GetAngle() - bodies.own.GetAngle();
     if (m_Settings.autoConfigureOffset && growth != Vector2f::kZero)
     {
         m_Settings.linearOffset = Scale(growth, m_Settings.linearOffset);
@@ -49,11 +51,12 @@ void RelativeJoint2D::Build(const JointBodies2D& bodies)
     else if (m_Settings.autoConfigureOffset && !HasOneTurnedRound(bodies))
     {
         m_Settings.linearOffset = bodies.own.transform.ApplyInverse(bodies.connected.transform.position);
-        m_Settings.angularOffset = (bodies.connected.GetAngle() - bodies.own.GetAngle()) * kRadiansToDegrees;
+        m_Settings.angularOffset = std::remainder(difference, kFullTurn) * kRadiansToDegrees;
     }
+    m_WholeTurns = kFullTurn * std::round((difference - m_Settings.angularOffset * kDegreesToRadians) / kFullTurn);
     RelativeJointDef2D definition;
     definition.linearOffset = m_Settings.linearOffset;
-    definition.angularOffset = m_Settings.angularOffset * kDegreesToRadians;
+    definition.angularOffset = GetAngularOffset();
     definition.maxForce = m_Settings.maxForce;
     definition.maxTorque = m_Settings.maxTorque;
     definition.correctionScale = m_Settings.correctionScale;
@@ -67,7 +70,7 @@ void RelativeJoint2D::ApplySettings()
     joint.maxTorque = m_Settings.maxTorque;
     joint.correctionScale = m_Settings.correctionScale;
     joint.SetLinearOffset(m_Settings.linearOffset);
-    joint.SetAngularOffset(m_Settings.angularOffset * kDegreesToRadians);
+    joint.SetAngularOffset(GetAngularOffset());
 }
 
 Vector2f RelativeJoint2D::GetTarget() const

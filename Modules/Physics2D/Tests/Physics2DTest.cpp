@@ -114,8 +114,10 @@ TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
         body.SetVelocity({10, 0});
         Step(5);
         manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
+        body.GetTransform().SetRotation(EulerToQuaternion({0, 0, 1}));
         change(body);
         Step();
+        EXPECT_NEAR(body.GetRotation(), 1 * kRadiansToDegrees, 0.001F) << "a script has just turned it";
         return body.GetPosition().x - body.GetTransform().GetPosition().x;
     };
     EXPECT_EQ(getDistance([](Rigidbody2D& body) { body.SetBodyType(kStaticRigidbody); }), 0);

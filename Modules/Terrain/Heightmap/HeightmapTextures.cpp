@@ -57,7 +57,6 @@ void CopyActiveTarget(const RectInt& from, RenderTexture& destination, int32_t x
     RenderTexture* source = RenderTexture::GetActive();
     if (!source)
         return;
-    constexpr uint32_t kCopiesTextures = 1;
     if (GetGraphicsCaps().m_CopyTextureSupport & kCopiesTextures &&
         source->GetColorFormat() == destination.GetColorFormat())
     {

@@ -6,13 +6,17 @@
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <memory>
 
 using FontRegistry = std::map<FontFaceKey, SystemFont>;
-static std::unique_ptr<FontRegistry> s_Registry; // made when somebody first asks
+static std::unique_ptr<FontRegistry> s_Registry;
+static JobFence s_RegistryJob; // while it runs, the registry is the job's
+static std::atomic<bool> s_IsForgotten;
 
 static constexpr const char* kStyleNames[] = {"Regular", "Bold", "Italic", "Bold Italic"};
 
@@ -67,13 +71,13 @@ static void RegisterFont(FontRegistry& registry, const FontFaceKey& key, SystemF
         entry->second = std::move(font);
 }
 
-static void RegisterFontFile(FontRegistry& registry, const core::string& path)
+static void RegisterFontFile(FontRegistry& registry, FT_Library library, const core::string& path)
 {
     int32_t faceCount = 1;
     for (int32_t i = 0; i < faceCount; ++i)
     {
         FT_Face face;
-        if (FT_New_Face(GetFontLibrary(), path.c_str(), i, &face) != 0)
+        if (FT_New_Face(library, path.c_str(), i, &face) != 0)
             continue;
         faceCount = int32_t(face->num_faces);
         if (face->family_name && FT_IS_SCALABLE(face))
@@ -89,16 +93,43 @@ static void RegisterFontFile(FontRegistry& registry, const core::string& path)
     }
 }
 
+static void FillRegistry(void*)
+{
+    FreeTypeLibrary library(kMemFont); // the main thread uses the other one
+    if (library.Open() != 0)
+        return;
+    dynamic_array<core::string> paths(kMemFont);
+    FindSystemFontFiles(paths);
+    for (const core::string& path : paths)
+        if (!s_IsForgotten)
+            RegisterFontFile(*s_Registry, library.Get(), path);
+    library.Close();
+}
+
+void PrepareSystemFonts()
+{
+    BackgroundJobQueue* queue = GetBackgroundJobQueue();
+    if (!queue || s_Registry)
+        return;
+    s_Registry = std::make_unique<FontRegistry>();
+    s_RegistryJob = queue->ScheduleJob(&FillRegistry, nullptr);
+}
+
+static void AwaitRegistry()
+{
+    if (BackgroundJobQueue* queue = GetBackgroundJobQueue(); queue && !s_RegistryJob.IsEmpty())
+        queue->WaitForFence(s_RegistryJob);
+    s_RegistryJob = {};
+}
+
 static const FontRegistry& GetRegistry()
 {
-    if (!s_Registry)
+    PrepareSystemFonts();
+    AwaitRegistry();
+    if (!s_Registry) // there are no jobs
     {
         s_Registry = std::make_unique<FontRegistry>();
-        dynamic_array<core::string> paths(kMemTempAlloc);
-        if (GetFontLibrary())
-            FindSystemFontFiles(paths);
-        for (const core::string& path : paths)
-            RegisterFontFile(*s_Registry, path);
+        FillRegistry(nullptr);
     }
     return *s_Registry;
 }
@@ -126,5 +157,8 @@ void ListSystemFontNames(dynamic_array<core::string>& names)
 
 void ForgetSystemFonts()
 {
+    s_IsForgotten = true;
+    AwaitRegistry();
+    s_IsForgotten = false;
     s_Registry.reset();
 }

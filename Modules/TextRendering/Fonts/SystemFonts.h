@@ -39,8 +39,10 @@ struct SystemFont
 
 /// Finds the files, folder by folder, in the order of their names. It searches again each time.
 void FindSystemFontFiles(dynamic_array<core::string>& paths);
-/// Returns null if there is no such font. The first call opens every font file once. Fonts that are installed later are
-/// not seen.
+/// Begins to look into every font file, in the background: that may take seconds. What follows waits for it. Fonts that
+/// are installed later are not seen.
+void PrepareSystemFonts();
+/// Returns null if there is no such font.
 const SystemFont* FindSystemFont(const FontFaceKey& key);
 /// Returns the first family that has the character, or null.
 const FontFaceKey* FindSystemFontWithCharacter(uint32_t character);

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/GameData/Text.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -129,10 +130,22 @@ TEST_F(FontTest, TheirOwnFileCountsAlsoWhenTextsWereFirst)
 
 TEST_F(FontTest, InstalledFontsHelpOut)
 {
-    const FontFaceKey* key = FindSystemFontWithCharacter('A');
-    ASSERT_TRUE(key);
-    EXPECT_TRUE(FindSystemFont(*key));
-    EXPECT_FALSE(FindSystemFontWithCharacter(0xFFFE)) << "which is none";
+    const auto expectFonts = []
+    {
+        const FontFaceKey* key = FindSystemFontWithCharacter('A');
+        ASSERT_TRUE(key);
+        EXPECT_TRUE(FindSystemFont(*key));
+        EXPECT_FALSE(FindSystemFontWithCharacter(0xFFFE)) << "which is none";
+    };
+    expectFonts();
+    const JobThreads threads; // they look for them in the background
+    for (int i = 0; i < 2; ++i)
+    {
+        ForgetSystemFonts();
+        PrepareSystemFonts();
+    }
+    expectFonts();
+    ForgetSystemFonts();
 }
 
 TEST_F(FontTest, LargeLettersMakeTheTextureGrow)

@@ -181,7 +181,7 @@ void LegacyVRInputManager::ForgetTrackedTransforms()
 
 void LegacyVRInputManager::ApplyHeadPose(const Camera& camera)
 {
-    if (camera.m_StereoViewMatrixMode != 0)
+    if (camera.m_StereoViewMatrixMode != kStereoViewsFromDisplay)
         return; // a script says where the eyes are
     Transform& transform = camera.GetTransform();
     TrackTransform(transform.GetInstanceID());

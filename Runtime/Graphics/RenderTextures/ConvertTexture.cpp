@@ -12,8 +12,7 @@ namespace
 {
 bool CheckConversion(Texture* source, Texture* destination)
 {
-    constexpr uint32_t kBetweenKinds = 16;
-    if (!(GetGraphicsCaps().m_CopyTextureSupport & kBetweenKinds))
+    if (!(GetGraphicsCaps().m_CopyTextureSupport & kConvertsTextures))
         return RefuseTextureCopy(source, "Graphics.ConvertTexture is not supported on the target device.");
     if (destination && destination->IsRenderTexture())
         return RefuseTextureCopy(source, "Graphics.ConvertTexture called with a RenderTexture destination.  Please use "

@@ -4,6 +4,7 @@
 #include "Runtime/Logging/LogStringOnce.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numbers>
 
@@ -22,8 +23,8 @@ Vector3f CalculateTriangleBarycentric(const Vector3f& a, const Vector3f& b, cons
 
 // How far a triangle has to be carried: the smallest root that isn't negative, or else the largest
 
-/// Solves t³ + at² + bt + c.
-static float SolveCubic(double a, double b, double c, const Vector3f& position)
+/// Solves t³ + at² + bt + c. Without a root in front, warns of the place that was asked for, unless that is null.
+static float SolveCubic(double a, double b, double c, const Vector3f* place)
 {
     const double third = a / 3;
     const double q = b / 3 - third * third;
@@ -44,10 +45,10 @@ static float SolveCubic(double a, double b, double c, const Vector3f& position)
 
     double best = *std::max_element(roots, roots + 3);
     constexpr double kBehind = -0.0001F;
-    if (best < kBehind)
+    if (best < kBehind && place)
         LogStringOnce(core::Format("Light Probe tetrahedron is malformed. This could cause rendering artifacts when "
                                    "interpolating Light Probes at (%.2f, %.2f, %.2f).",
-                                   position.x, position.y, position.z),
+                                   place->x, place->y, place->z),
                       kWarning | kNoStackTrace);
     for (const double root : roots)
         if (root >= 0 && root < best)
@@ -66,7 +67,7 @@ static float SolveQuadratic(float a, float b, float c)
 }
 
 void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& cell, const Vector3f& position,
-                               float (&weights)[4])
+                               float (&weights)[4], bool warns)
 {
     Vector3f corners[3];
     for (int i = 0; i < 3; ++i)
@@ -80,7 +81,7 @@ void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& ce
     }
     const Vector3f polynomial = cell.matrix.MultiplyPoint3(position);
     const float distance = cell.indices[3] == Tetrahedron::kOuterCubic
-                               ? SolveCubic(polynomial.x, polynomial.y, polynomial.z, position)
+                               ? SolveCubic(polynomial.x, polynomial.y, polynomial.z, warns ? &position : nullptr)
                                : SolveQuadratic(polynomial.x, polynomial.y, polynomial.z);
     for (int i = 0; i < 3; ++i)
         if (uint32_t(cell.indices[i]) < data.m_Tetrahedralization.m_HullRays.size())
@@ -103,40 +104,73 @@ static int FindSmallestWeight(const float (&w)[4])
     return w[2] < w[3] ? 2 : 3;
 }
 
+/// Returns false when the cell names probes that aren't there.
+static bool GetWeights(const LightProbeData& data, const Tetrahedron& cell, const Vector3f& position,
+                       float (&weights)[4], bool warns = true)
+{
+    for (int i = 0; i < cell.GetProbeCount(); ++i)
+        if (uint32_t(cell.indices[i]) >= data.m_Positions.size())
+            return false;
+    if (cell.IsOuter())
+    {
+        CalculateOuterCellWeights(data, cell, position, weights, warns);
+        return true;
+    }
+    const Vector3f w = cell.matrix.MultiplyVector3(position - data.m_Positions[cell.indices[3]]);
+    weights[0] = w.x;
+    weights[1] = w.y;
+    weights[2] = w.z;
+    weights[3] = 1 - w.x - w.y - w.z;
+    return true;
+}
+
+/// Looks at all cells. Outer ones may leave narrow gaps: there, an object keeps the cell that it had.
+static int32_t FindBestCell(const LightProbeData& data, const Vector3f& position, int32_t last)
+{
+    constexpr float kGap = 0.05F;
+    const dynamic_array<Tetrahedron>& cells = data.m_Tetrahedralization.m_Tetrahedra;
+    const auto getLeastWeight = [&](int32_t cell)
+    {
+        float weights[4];
+        const bool isSound = GetWeights(data, cells[cell], position, weights, false); // most don't fit, and needn't
+        return isSound ? *std::min_element(weights, weights + 4) : -INFINITY;
+    };
+    int32_t best = last;
+    float most = getLeastWeight(last);
+    if (most > -kGap)
+        return best;
+    for (int32_t cell = 0; cell < int32_t(cells.size()) && most < 0; ++cell)
+        if (const float least = getLeastWeight(cell); least > most)
+        {
+            best = cell;
+            most = least;
+        }
+    return best;
+}
+
 bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3f& position, int32_t& cell,
                                        float (&weights)[4])
 {
     const dynamic_array<Tetrahedron>& cells = data.m_Tetrahedralization.m_Tetrahedra;
-    const size_t probeCount = data.m_Positions.size();
     if (uint32_t(cell) >= cells.size())
         cell = 0; // in the middle of them all
-    int32_t beforeLast = -1, last = -1;
-    for (size_t stepsLeft = cells.size(); stepsLeft > 0; --stepsLeft)
+    if (cells.empty())
+        return true;
+    const int32_t last = cell;
+    int32_t passed = -1; // a walk that comes here again goes round for ever: beyond the probes, some do
+    for (size_t step = 1; GetWeights(data, cells[cell], position, weights); ++step)
     {
-        const Tetrahedron& current = cells[cell];
-        for (int i = 0; i < current.GetProbeCount(); ++i)
-            if (uint32_t(current.indices[i]) >= probeCount)
-                return false;
-        if (current.IsOuter())
-        {
-            CalculateOuterCellWeights(data, current, position, weights);
-        }
-        else
-        {
-            const Vector3f w = current.matrix.MultiplyVector3(position - data.m_Positions[current.indices[3]]);
-            weights[0] = w.x;
-            weights[1] = w.y;
-            weights[2] = w.z;
-            weights[3] = 1 - w.x - w.y - w.z;
-        }
         if (weights[0] >= 0 && weights[1] >= 0 && weights[2] >= 0 && weights[3] >= 0)
             return true;
-        const int32_t next = current.neighbors[FindSmallestWeight(weights)];
-        if (cell == beforeLast || next < 0 || stepsLeft == 1) // it swings between two cells, or has nowhere to go
-            return true;
-        beforeLast = last;
-        last = cell;
+        const int32_t next = cells[cell].neighbors[FindSmallestWeight(weights)];
+        if (next < 0 || next == passed)
+        {
+            cell = FindBestCell(data, position, last);
+            return GetWeights(data, cells[cell], position, weights);
+        }
+        if (std::has_single_bit(step))
+            passed = cell;
         cell = next;
     }
-    return true;
+    return false;
 }

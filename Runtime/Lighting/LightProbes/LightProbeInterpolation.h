@@ -9,8 +9,8 @@
 ///     float weights[4];
 ///     if (GetLightProbeInterpolationWeights(data, position, cell, weights))
 ///
-/// Returns false for damaged data. The sum of the weights is 1; but a search that has to give up gives those of the
-/// last cell, and some may be below 0. Any thread.
+/// Returns false for damaged data. The sum of the weights is 1. Where no cell fits, as may happen beyond the outermost
+/// probes, they are those of the nearest one, and some are below 0. Any thread.
 bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3f& position, int32_t& cell,
                                        float (&weights)[4]);
 
@@ -18,7 +18,7 @@ bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3
 /// place. What counts is where in the triangle that is. The last weight is 0; places on the inner side have only that,
 /// and it is -1.
 void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& cell, const Vector3f& position,
-                               float (&weights)[4]);
+                               float (&weights)[4], bool warns = true);
 
 /// How much each corner counts at the point. If the point is off the triangle's plane, it is moved onto it along an
 /// axis.

@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
@@ -65,11 +66,20 @@ TEST_F(UnusedAssetsTest, WhatIsReachedStays)
     AddAssetGCRoot(pages.front()->GetInstanceID());
     const AssetReference lonely(MakeObject<Page>()->GetInstanceID());
 
-    // Scripts hold a text; the text is all they know of.
+    // Scripts hold a page, which leads to a lamp, whose script holds a text.
+    Page* favourite = MakeObject<Page>();
+    const ScriptingClassPtr lampClass = FindGameClass("Game.Lamp");
+    GetMonoScriptManager().CreateMonoScriptForClass(lampClass);
+    auto* lamp = MakeObject<MonoBehaviour>();
+    lamp->GetScriptHost().SetScriptFromClass(lampClass);
+    favourite->m_Links.push_back(lamp);
     TextAsset* text = MakeObject<TextAsset>();
     const int32_t textID = text->GetInstanceID();
+    const size_t rules = scripting_field_get_offset(scripting_class_get_field_from_name(lampClass, "rules"));
+    *reinterpret_cast<ScriptingObjectPtr*>(reinterpret_cast<char*>(lamp->GetScriptHost().GetInstance()) + rules) =
+        GetOrCreateScriptingWrapper(text);
     ScriptingInvocation setFavourite(FindGameClass("Game.Counter"), "SetFavourite");
-    setFavourite.AddObject(GetOrCreateScriptingWrapper(text));
+    setFavourite.AddObject(GetOrCreateScriptingWrapper(favourite));
     setFavourite.Invoke();
 
     UnloadUnusedAssets();

@@ -363,16 +363,39 @@ TEST_F(AnimatedBodiesTest, DancersTurnWhileScriptsTurnTheirTransforms)
 TEST_F(AnimatedBodiesTest, WhoStopsTurningStandsAsScriptsPlaceHisTransform)
 {
     GetTimeManager().SetCaptureDeltaTime(0.02F);
-    GameObject &hero = MakeGameObject("hero", Vector3f::kZero), &hero2D = MakeGameObject("hero", Vector3f::kZero),
-               &car = MakeGameObject("car", {5, 0, 0}), &car2D = MakeGameObject("car", {5, 0, 0});
-    auto &body = Add<Rigidbody>(hero), &carBody = Add<Rigidbody>(car);
-    auto &body2D = Add<Rigidbody2D>(hero2D), &carBody2D = Add<Rigidbody2D>(car2D);
-    for (Rigidbody* each : {&body, &carBody})
-        each->SetInterpolation(kInterpolate);
-    for (Rigidbody2D* each : {&body2D, &carBody2D})
-        each->SetInterpolation(kInterpolate2D);
-    carBody.SetAngularVelocity({0, 7, 0});
-    carBody2D.SetAngularVelocity(400);
+    GameObject &hero = MakeGameObject("hero", Vector3f::kZero), &hero2D = MakeGameObject("hero", Vector3f::kZero);
+    auto& body = Add<Rigidbody>(hero);
+    auto& body2D = Add<Rigidbody2D>(hero2D);
+    body.SetInterpolation(kInterpolate);
+    body2D.SetInterpolation(kInterpolate2D);
+
+    struct Way
+    {
+        const char* car;
+        void (*stop)(Rigidbody&);
+        void (*stop2D)(Rigidbody2D&);
+        GameObject *car3D = nullptr, *car2D = nullptr;
+    };
+    Way ways[] = {
+        {"stopped", [](auto& car) { car.SetAngularVelocity(Vector3f::kZero); },
+         [](auto& car) { car.SetAngularVelocity(0); }},
+        {"asleep", [](auto& car) { car.Sleep(); }, [](auto& car) { car.Sleep(); }},
+        {"frozen", [](auto& car) { car.SetFreezeRotation(true); }, [](auto& car) { car.SetFreezeRotation(true); }},
+        {"fixed", [](auto& car) { car.SetIsKinematic(true); }, [](auto& car) { car.SetBodyType(kStaticRigidbody); }},
+    };
+    Vector3f place(5, 0, 0);
+    for (Way& way : ways)
+    {
+        way.car3D = &MakeGameObject(way.car, place);
+        way.car2D = &MakeGameObject(way.car, place);
+        place.x += 5;
+        auto& car = Add<Rigidbody>(*way.car3D);
+        auto& car2D = Add<Rigidbody2D>(*way.car2D);
+        car.SetInterpolation(kInterpolate);
+        car2D.SetInterpolation(kInterpolate2D);
+        car.SetAngularVelocity({0, 7, 0});
+        car2D.SetAngularVelocity(400);
+    }
 
     float angle = 0; // in degrees
     const auto turn = [&]
@@ -383,20 +406,29 @@ TEST_F(AnimatedBodiesTest, WhoStopsTurningStandsAsScriptsPlaceHisTransform)
     };
     for (int i = 0; i < 5; ++i)
         RunFrame([] {}, turn);
-    const auto place = [&]
+    dynamic_array<GameObject*> placed = {&hero, &hero2D};
+    for (const Way& way : ways)
     {
-        for (const GameObject* placed : {&hero, &hero2D, &car, &car2D})
-            placed->GetTransform()->SetRotation(Quaternionf::kIdentity);
+        placed.push_back(way.car3D);
+        placed.push_back(way.car2D);
+    }
+    const auto beginAnew = [&]
+    {
+        for (const GameObject* each : placed)
+            each->GetTransform()->SetRotation(Quaternionf::kIdentity);
         SyncTransforms();
         GetPhysics2DManager()->SyncTransforms();
-        carBody.SetAngularVelocity(Vector3f::kZero);
-        carBody2D.SetAngularVelocity(0);
+        for (const Way& way : ways)
+        {
+            way.stop(*way.car3D->GetComponent<Rigidbody>());
+            way.stop2D(*way.car2D->GetComponent<Rigidbody2D>());
+        }
     };
-    RunFrame(place, turn);
+    RunFrame(beginAnew, turn);
     for (int i = 0; i < 3; ++i)
         RunFrame();
-    for (const GameObject* placed : {&hero, &hero2D, &car, &car2D})
-        EXPECT_GT(placed->GetTransform()->GetRotation().w, 0.99999F) << placed->GetName();
+    for (const GameObject* each : placed)
+        EXPECT_GT(each->GetTransform()->GetRotation().w, 0.99999F) << each->GetName();
 }
 
 /// One follows the physics, one doesn't. Both have a clip, or a state machine that begins anew half-way.

@@ -2,9 +2,11 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/Joints/SpringJoint.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -338,6 +340,39 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
     }
 }
 
+/// Shoulders and hips stay as far open as their drives hold them.
+TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
+{
+    using B = ArticulationBody;
+    const Quaternionf turn = EulerToQuaternion({1.5f, 0, 0});
+    const std::function<void(B & root, B & arm)> changes[] = {
+        [&](B&, B& arm) { arm.SetInertiaTensorRotation(turn); },
+        [&](B&, B& arm) { arm.SetInertiaTensorRotation(-turn); },
+        [&](B& root, B&) { root.SetInertiaTensorRotation(-turn); },
+        [&](B& root, B&) {
+            root.TeleportRoot({0, 5, 0}, EulerToQuaternion({0, 2, 0}));
+        },
+    };
+    for (const auto& change : changes)
+    {
+        SCOPED_TRACE(&change - changes);
+        B& root = MakeImmovableRoot();
+        B& arm = MakeBody({1, 0, 0}, &root, kSphericalArticulation);
+        for (const auto drive : {&S::xDrive, &S::yDrive, &S::zDrive})
+            arm.SetDrive(drive, {.stiffness = 1000, .damping = 200, .target = 20});
+        Step(100);
+        const Quaternionf rotation = arm.GetTransform().GetLocalRotation();
+        change(root, arm);
+        root.WakeUp();
+        for (const int steps : {1, 20})
+        {
+            Step(steps);
+            EXPECT_LT(AngularDistance(arm.GetTransform().GetLocalRotation(), rotation), 0.02f) << steps;
+        }
+        root.GetGameObject().Deactivate();
+    }
+}
+
 /// A forearm that is turned below an unevenly scaled or mirrored arm is askew.
 TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
 {
@@ -353,6 +388,40 @@ TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
         ExpectNear(arm.GetTransform().GetPosition(), {2, 0, 0});
         EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3f);
         root.GetGameObject().Deactivate();
+    }
+}
+
+TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)
+{
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        auto& post = Add<Rigidbody>(MakeGameObject("Post", {0, 1.5f, 0}));
+        post.SetIsKinematic(true);
+        dynamic_array<ArticulationBody*> links;
+        for (int i = 0; i < 3; ++i)
+        {
+            ArticulationBody& link =
+                MakeBody({0, float(-i), 0}, links.empty() ? nullptr : links.back(), kSphericalArticulation);
+            Add<BoxCollider>(link.GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
+            link.SetAnchorPosition({0, 0.5f, 0});
+            link.SetUseGravity(true);
+            links.push_back(&link);
+        }
+        auto& spring = Add<SpringJoint>(post.GetGameObject());
+        spring.SetAutoConfigureConnectedAnchor(false);
+        spring.SetAnchor({});
+        spring.SetConnectedAnchor({0, 0.5f, 0});
+        spring.SetMaxDistance(1);
+        spring.SetSpring(100);
+        spring.SetConnectedArticulationBody(links[0]);
+        links.back()->AddForce({2, 0, 1.4f}, kImpulse);
+        for (int i = 0; i < 400; ++i)
+            SimulatePhysics(GetDefaultPhysicsScene(), 0.05f);
+        for (const ArticulationBody* link : links)
+            EXPECT_LT(Magnitude(link->GetVelocity()), 4) << "solver " << solver;
+        DestroyObjectImmediate(&links[0]->GetGameObject());
+        DestroyObjectImmediate(&post.GetGameObject()); // an empty scene changes its solver
     }
 }
 

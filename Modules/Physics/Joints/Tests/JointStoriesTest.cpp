@@ -5,6 +5,7 @@
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsStories.h"
 
@@ -12,6 +13,8 @@
 
 namespace
 {
+using S = ConfigurableJointSettings;
+
 /// Hangs from the thing before: its top from that one's bottom.
 template <class T>
 T& Hang(PhysicsStage& stage, const char* name, const Vector3f& position)
@@ -36,7 +39,6 @@ T& Hang(PhysicsStage& stage, const char* name, const Vector3f& position)
 /// Builds a chain with a joint of each kind, which hangs from a hook.
 void BuildChain(PhysicsStage& stage)
 {
-    using S = ConfigurableJointSettings;
     PhysicsSystem::Add<Rigidbody>(stage.Add("Hook", {0, 5, 0})).SetIsKinematic(true);
     auto& rope = Hang<ConfigurableJoint>(stage, "Rope", {0, 4, 0});
     for (const auto motion : {&S::xMotion, &S::yMotion, &S::zMotion})
@@ -96,6 +98,64 @@ const PhysicsChange kChanges[] = {
      kChangedByMotion},
     {"may collide, or not", Change<Joint>([](Joint& j, V) { j.SetEnableCollision(!j.GetEnableCollision()); })},
     {"gives way more", Change<Joint>([](Joint& j, V v) { j.SetMassScale(1.5f + v.x); })},
+
+    {"weighs nothing, or does", Change<Rigidbody>([](Rigidbody& b, V) { b.SetUseGravity(!b.GetUseGravity()); })},
+    {"has its mass elsewhere", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetCenterOfMass(v * 0.2f); })},
+    {"has its mass where it was", Change<Rigidbody>([](Rigidbody& b, V) { b.SetAutomaticCenterOfMass(true); })},
+    {"is slowed down", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetDrag(3 + v.x); })},
+    {"may not move sideways, or may",
+     Change<Rigidbody>([](Rigidbody& b, V) { b.SetConstraints(b.GetConstraints() ^ kFreezePositionX); }),
+     kChangedByMotion},
+
+    {"springs elsewhere",
+     Change<HingeJoint>(
+         [](HingeJoint& h, V v)
+         {
+             h.SetSpring({.spring = 100, .damper = 10, .targetPosition = v.x * 60});
+             h.SetUseSpring(v.y > -0.5f);
+         }),
+     kChangedByPauses},
+    {"turns less far",
+     Change<HingeJoint>(
+         [](HingeJoint& h, V v)
+         {
+             h.SetLimits({.min = v.x * 30 - 30, .max = v.y * 30 + 30});
+             h.SetUseLimits(v.z > -0.5f);
+         }),
+     kChangedByPauses},
+    {"twists less far", Change<CharacterJoint>(
+                            [](CharacterJoint& c, V v)
+                            {
+                                c.SetLowTwistLimit({.limit = v.x * 30 - 35});
+                                c.SetHighTwistLimit({.limit = v.y * 30 + 35});
+                            })},
+    {"swings less far",
+     Change<CharacterJoint>([](CharacterJoint& c, V v) { c.SetSwing1Limit({.limit = 40 + v.x * 30}); })},
+    {"has a harder spring", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetSpring(100 + v.x * 60); })},
+    {"has a longer spring", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetMaxDistance(0.5f + v.x * 0.5f); })},
+    {"is kept away", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetMinDistance(0.5f + v.x * 0.5f); })},
+    {"is driven elsewhere", Change<ConfigurableJoint>(
+                                [](ConfigurableJoint& c, V v)
+                                {
+                                    c.SetMotion(&S::yMotion, kMotionFree);
+                                    c.SetDrive(&S::yDrive, {.positionSpring = 1000 + v.x * 500, .positionDamper = 100});
+                                    c.SetTargetPosition(v * 0.5f);
+                                })},
+    {"may sink so far", Change<ConfigurableJoint>(
+                            [](ConfigurableJoint& c, V v)
+                            {
+                                c.SetMotion(&S::yMotion, v.x > 0 ? kMotionLimited : kMotionLocked);
+                                c.SetLinearLimit({.limit = 0.5f + v.y * 0.4f});
+                            })},
+    {"is turned",
+     Change<ConfigurableJoint>(
+         [](ConfigurableJoint& c, V v)
+         {
+             c.SetRotationDriveMode(1);
+             c.SetDrive(&S::slerpDrive, {.positionSpring = 1000, .positionDamper = 100});
+             c.SetTargetRotation(EulerToQuaternion(v * 0.5f));
+         }),
+     kChangedByPauses},
 };
 } // namespace
 

@@ -321,6 +321,21 @@ TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
     EXPECT_NEAR(rail.GetSettings().angle, 135, 0.01F);
 }
 
+TEST_F(Joint2DTest, FollowersDontTurnRoundAtFirst)
+{
+    Rigidbody2D &leader = MakeBody({}), &follower = MakeBody({});
+    leader.SetBodyType(kKinematicRigidbody);
+    leader.SetRotation(1000);
+    auto& joint = Join<RelativeJoint2D>(follower, &leader);
+    joint.SetSettings({.autoConfigureOffset = false, .angularOffset = -90});
+    Step(100);
+    EXPECT_NEAR(follower.GetRotation(), 10, 0.1F); // 1000 + 90 - 3 * 360
+    follower.SetRotation(-170);
+    joint.SetConnectedBody(&leader);
+    Step(100);
+    EXPECT_NEAR(follower.GetRotation(), 10 - 360, 0.1F);
+}
+
 TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)
 {
     Rigidbody2D& bucket = MakeBody({0, -3, 0});

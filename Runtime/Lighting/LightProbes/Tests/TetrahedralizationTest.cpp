@@ -124,6 +124,41 @@ TEST(TetrahedralizationTest, CellsFillSpaceBetweenAnyProbes)
     }
 }
 
+/// Two crates side by side are lit alike, wherever they have come from.
+TEST(TetrahedralizationTest, TheWayToAPlaceChangesNoLight)
+{
+    const CapturedLog log; // some cells are malformed
+    std::mt19937 random(1);
+    const auto getPlace = [&](float reach)
+    {
+        std::uniform_real_distribution<float> coordinate(-reach, reach);
+        return Vector3f(coordinate(random), coordinate(random) * 0.5F, coordinate(random));
+    };
+    int different = 0;
+    for (int scene = 0; scene < 10; ++scene)
+    {
+        dynamic_array<Vector3f> positions;
+        for (int i = 0; i < 30 + scene; ++i)
+            positions.push_back(getPlace(5));
+        const LightProbeData data = MakeProbes(positions);
+        for (int i = 0; i < 300; ++i)
+        {
+            const Vector3f place = getPlace(20);
+            int32_t first = -1;
+            for (int32_t start = 0; start < int32_t(GetCells(data).size()); start += 7)
+            {
+                float weights[4];
+                int32_t cell = start;
+                ASSERT_TRUE(GetLightProbeInterpolationWeights(data, place, cell, weights));
+                ASSERT_GE(*std::min_element(weights, weights + 4), -0.05F);
+                first = start == 0 ? cell : first;
+                different += cell != first;
+            }
+        }
+    }
+    EXPECT_LT(different, 200); // of 90,000, where outer cells overlap
+}
+
 TEST(TetrahedralizationTest, SpheresAroundCellsAreEmpty)
 {
     std::mt19937 random(5);

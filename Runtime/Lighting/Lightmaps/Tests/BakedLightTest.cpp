@@ -133,11 +133,10 @@ TEST_F(BakedLightTest, ShadowsLieOnTheGroundAndOnWhatMovesAboveIt)
     Light& sun = Add<Light>(MakeGameObject("sun", {0, 9, 0}));
     sun.GetTransform().SetRotation(EulerToQuaternion({1, 0, 0}));
     sun.SetType(kLightDirectional);
-    constexpr int32_t kShadowMask = 2;
     sun.SetBakingOutput({.probeOcclusionLightIndex = 0,
                          .occlusionMaskChannel = 0,
                          .lightmapBakeType = kLightMixed,
-                         .mixedLightingMode = kShadowMask,
+                         .mixedLightingMode = kMixedShadowMask,
                          .isBaked = true});
     // The cube's sides have the whole picture: its upper one is dark on the left.
     Texture2D& mask =

@@ -212,8 +212,10 @@ TEST_F(LightmapSettingsTest, ShadersGetTheLightmapsOfAnObject)
     EXPECT_EQ(constants.vectors[kShaderVecOcclusionMaskSelector], Vector4f(0, 0, 1, 0));
     SetupLightShadowMask(&light, false, lightmaps, {0xFFFF, 0xFFFF}, context);
     EXPECT_EQ(getKeywords(), "00000");
-    light.m_BakingOutput = {
-        .occlusionMaskChannel = 7, .lightmapBakeType = kLightMixed, .mixedLightingMode = 1, .isBaked = true};
+    light.m_BakingOutput = {.occlusionMaskChannel = 7,
+                            .lightmapBakeType = kLightMixed,
+                            .mixedLightingMode = kMixedIndirect,
+                            .isBaked = true};
     SetupLightShadowMask(&light, false, lightmaps, {0, 0xFFFF}, context);
     EXPECT_EQ(getKeywords(), "00010");
     EXPECT_EQ(constants.vectors[kShaderVecOcclusionMaskSelector], Vector4f(1, 0, 0, 0));

@@ -277,13 +277,13 @@ TEST_F(PhysicsJoint2DTest, RelativeAndTargetDriveTheBody)
 /// A bird beside its hero, who is the one that it goes by: the joint belongs to the bird.
 TEST_F(PhysicsJoint2DTest, SmallBodiesKeepTheirPlaceFarAway)
 {
-    for (const float distance : {1.0F, 5.0F})
+    for (const float distance : {1.0F, 5.0F, 200.0F})
     {
         RelativeJointDef2D definition;
         definition.bodyA = AddBody(MakeBox(0.1F, 0.1F), Vector2f(distance, 0));
         definition.bodyB = ground;
         definition.linearOffset = Vector2f(-distance, 0);
-        definition.maxForce = definition.maxTorque = 1000;
+        definition.maxForce = definition.maxTorque = 10;
         world.CreateJoint(definition);
         for (int i = 0; i < 200; ++i)
         {
