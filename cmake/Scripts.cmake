@@ -31,6 +31,7 @@ function(engine_scripts name)
   target_compile_definitions(${name} PRIVATE SCRIPT_ASSEMBLY="${ARG_ASSEMBLY}")
   target_link_options(${name} PRIVATE -Wl,--version-script=${folder}/Library/GameAssembly.exports
     -Wl,--wrap=dl_iterate_phdr # SourcePlace.cpp has its own
+    -gz=none                   # the first exception reads all debug information, while the game waits
     -Wl,-z,defs)               # the player cannot say which function a library lacks
   target_link_libraries(${name} PRIVATE ScriptOptions backtrace gc dl pthread)
   set_target_properties(${name} PROPERTIES

@@ -158,8 +158,11 @@ struct AudioSource : Behaviour
         CallEngine<"QuarnEngine.AudioSource::SetScheduledStartTime">(this, time);
     }
     void SetScheduledEndTime(double time) { CallEngine<"QuarnEngine.AudioSource::SetScheduledEndTime">(this, time); }
+    /// A clip that nobody has assigned is silent, with a warning: the script goes on.
     void PlayOneShot(AudioClip* clip, float volumeScale = 1)
     {
+        if (!Exists(clip))
+            return Debug::LogWarning("PlayOneShot has no clip to play.", this);
         CallEngine<"QuarnEngine.AudioSource::PlayOneShotHelper">(this, clip, volumeScale);
     }
     void Stop() { CallEngine<"QuarnEngine.AudioSource::Stop">(this, true); }

@@ -154,7 +154,8 @@ private:
     {
         if (m_StackSize == m_StackCapacity)
         {
-            m_StackCapacity = m_StackCapacity ? m_StackCapacity * 2 : 1024;
+            constexpr size_t kFirstCapacity = 1 << 20; // memory that is never touched costs nothing
+            m_StackCapacity = m_StackCapacity ? m_StackCapacity * 2 : kFirstCapacity;
             m_Stack = Allocate<void*>(m_Stack, m_StackCapacity);
         }
         m_Stack[m_StackSize++] = block;

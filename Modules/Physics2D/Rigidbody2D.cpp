@@ -170,6 +170,7 @@ void Rigidbody2D::CreateBody()
     m_Body = m_PhysicsScene->GetWorld()->CreateBody(definition);
     if (!m_Body)
         return;
+    m_WholeTurns = 0;
     m_Body->ResetMassData();
     m_PhysicsScene->AddBody(*this);
     ReportObjectChanged(this);
@@ -441,7 +442,7 @@ void Rigidbody2D::SetSimulated(bool simulated)
     Pose2D& pose = m_MovementState.current;
     GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
     ResetPoses();
-    m_Body->SetTransform(Vector2f(pose.position.x, pose.position.y), GetAngle2D(pose.rotation));
+    SetPose(Vector2f(pose.position.x, pose.position.y), GetAngle2D(pose.rotation));
     const bool isBack = simulated && !(m_Body->flags & PhysicsBody2D::kActive);
     m_Body->SetActive(simulated);
     if (isBack && m_SleepingMode != kStartAsleep2D)

@@ -215,6 +215,8 @@ private:
     void UpdateParentOfDescendants(const Rigidbody2D* ignored);
 
     Transform2D GetPose() const;
+    float GetAngle() const { return m_Body->GetAngle() + m_WholeTurns; }
+    void SetPose(const Vector2f& position, float angle);
     void Place(const Vector2f& position, float angle);
     void TurnTo(float angle, const Quaternionf& rotation);
     void MoveToAngle(float angle);
@@ -268,6 +270,7 @@ private:
     // The velocities with which the body goes on in another physics scene
     Vector2f m_LastVelocity = Vector2f::kZero;
     float m_LastAngularVelocity = 0;
+    float m_WholeTurns = 0; ///< by which the rotation is ahead of the body's, in radians
 };
 
 /// How far a rotation turns about z, in radians.

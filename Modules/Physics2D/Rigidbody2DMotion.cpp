@@ -89,7 +89,7 @@ Vector2f Rigidbody2D::GetPosition() const
 float Rigidbody2D::GetRotation() const
 {
     SyncIfAutomatic();
-    return kRadiansToDegrees * (m_Body ? m_Body->GetAngle() : GetAngle2D(GetTransform().GetRotation()));
+    return kRadiansToDegrees * (m_Body ? GetAngle() : GetAngle2D(GetTransform().GetRotation()));
 }
 
 /// The body has jumped: nothing is to be shown between there and here.
@@ -121,9 +121,17 @@ void Rigidbody2D::ShowCurrentPose()
                                               isTurned ? seen : pose.rotation, GetPhysics2DManager()->GetSystemMask());
 }
 
+/// Turns a body with joints the shorter way: when 180 degrees go on at -180, what hangs on it must not whirl around.
+void Rigidbody2D::SetPose(const Vector2f& position, float angle)
+{
+    const float way = m_Body->joints ? angle - m_Body->GetAngle() : 0;
+    m_WholeTurns = std::abs(way) > kPi ? way - std::remainder(way, kFullTurn) : 0;
+    m_Body->SetTransform(position, angle - m_WholeTurns);
+}
+
 void Rigidbody2D::Place(const Vector2f& position, float angle)
 {
-    m_Body->SetTransform(position, angle);
+    SetPose(position, angle);
     m_Body->WakeUp();
 }
 
@@ -133,7 +141,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
         return;
     const Vector2f limited(std::clamp(position.x, -kFarthest, kFarthest),
                            std::clamp(position.y, -kFarthest, kFarthest));
-    Place(limited, m_Body->GetAngle());
+    Place(limited, GetAngle());
     FinishMovePosition();
     m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
     m_MovementState.isAhead = true;
@@ -322,7 +330,7 @@ void Rigidbody2D::GoOnTurning()
     }
     Quaternionf& rotation = state.current.rotation;
     rotation = WithAngle2D(rotation, GetAngle2D(rotation) + turn);
-    m_Body->SetTransform(m_Body->transform.position, m_Body->GetAngle() + turn);
+    SetPose(m_Body->transform.position, GetAngle() + turn);
 }
 
 void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
@@ -367,7 +375,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     {
         const Pose2D& place = isOnItsWay ? state.current : state.shown;
         const Vector2f position = hasMoved ? ToVector2(place.position) : m_Body->transform.position;
-        const float before = m_Body->GetAngle();
+        const float before = GetAngle();
         float angle = hasTurned ? GetAngle2D(place.rotation) : before;
         if (isCarried) // a wheel on a wagon goes on counting its turns
             angle = before + std::remainder(angle - before, 2 * kPi);
@@ -380,7 +388,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
                 MoveToAngle(angle);
             return;
         }
-        m_Body->SetTransform(position, angle);
+        SetPose(position, angle);
         RecalculateContacts();
         if (!isAnimated && !isOnItsWay)
             FinishJump(hasMoved, hasTurned);
@@ -414,7 +422,7 @@ bool Rigidbody2D::GoBeside(const Rigidbody2D& leader)
     state.previous = state.current = state.shown;
     Carry(state.previous, other.shown, other.previous);
     Carry(state.current, other.shown, other.current);
-    m_Body->SetTransform(ToVector2(state.current.position), GetAngle2D(state.current.rotation));
+    SetPose(ToVector2(state.current.position), GetAngle2D(state.current.rotation));
     state.isPreviousValid = true;
     state.isPlaced = false;
     return true;
@@ -437,7 +445,7 @@ void Rigidbody2D::FlyOff()
 
 void Rigidbody2D::ResetInvalidPose()
 {
-    m_Body->SetTransform(Vector2f::kZero, 0);
+    SetPose(Vector2f::kZero, 0);
     m_Body->linearVelocity = Vector2f::kZero;
     m_Body->angularVelocity = 0;
     RebuildJoints();
@@ -455,7 +463,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     if (!m_Simulated && !isAhead)
     {
         if (hasMovingFrame)
-            m_Body->SetTransform(ToVector2(transform.GetPosition()), GetAngle2D(transform.GetRotation()));
+            SetPose(ToVector2(transform.GetPosition()), GetAngle2D(transform.GetRotation()));
         return;
     }
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
@@ -464,7 +472,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
     if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
-        if (!std::isfinite(m_Body->GetAngle()) || !IsFinite(m_Body->transform.position))
+        if (!std::isfinite(GetAngle()) || !IsFinite(m_Body->transform.position))
             ResetInvalidPose();
         Pose2D pose;
         transform.GetPositionAndRotation(pose.position, pose.rotation);
@@ -477,7 +485,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
             pose.position.y = m_Body->transform.position.y;
         }
         if (!followsParent || wasMovingRotation)
-            pose.rotation = WithAngle2D(pose.rotation, m_Body->GetAngle());
+            pose.rotation = WithAngle2D(pose.rotation, GetAngle());
         transform.SetPositionAndRotationExcluding(pose.position, pose.rotation, excludedSystems);
         if (followsParent)
             Place(ToVector2(pose.position), GetAngle2D(pose.rotation));
@@ -496,11 +504,11 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     const float angle = GetAngle2D(motion->targetRotation);
     // The last move may still wait for its step, and the transform doesn't show it yet. It counts also when a script
     // has turned the transform meanwhile.
-    const float waiting = m_MovementState.isMovingRotation ? m_MovementState.targetAngle - m_Body->GetAngle() : 0;
+    const float waiting = m_MovementState.isMovingRotation ? m_MovementState.targetAngle - GetAngle() : 0;
     const auto turn = [&]
     {
         GoOnTurning();
-        const float from = m_Body->GetAngle() + waiting;
+        const float from = GetAngle() + waiting;
         const float seen = GetAngle2D(GetTransform().GetRotation());
         MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
         m_MovementState.isAnimated = true;
@@ -512,7 +520,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
         const Vector3f position =
             transform.GetPosition() + Vector3f(motion->deltaPosition.x, motion->deltaPosition.y, 0);
         transform.SetPositionAndRotation(position, WithAngle2D(transform.GetRotation(), angle));
-        m_Body->SetTransform(ToVector2(position), angle);
+        SetPose(ToVector2(position), angle);
     }
     else if (m_BodyType == kKinematicRigidbody)
     {

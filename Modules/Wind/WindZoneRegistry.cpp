@@ -7,6 +7,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -39,7 +40,8 @@ WindAtPlace GetWind(const WindZoneInterface& zone, const AABB& box)
     if (settings.mode == kDirectionalWind)
         return {transform.TransformDirection(Vector3f::kZAxis), 1};
     const Vector3f position = transform.GetPosition();
-    const float strength = 1 - box.SqrDistance(position) / (settings.radius * settings.radius);
+    const float radius = std::max(settings.radius, 0.0F);
+    const float strength = 1 - box.SqrDistance(position) / (radius * radius);
     if (!(strength > 0))
         return {};
     const Vector3f crown = box.GetCenter() + Vector3f(0, box.GetExtent().y * 0.5F, 0);

@@ -353,6 +353,7 @@ private:
     friend NavMeshQuery; // they learn when the mesh goes
 
     struct EdgeProfile;
+    struct BorderEdge;
     struct ConnectingPoly;
 
     NavMeshSurfaceData& FindOrCreateSurface(int32_t surfaceId);
@@ -364,8 +365,9 @@ private:
     void RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to);
     void ConnectIntLinks(uint32_t tileIndex);
     void ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target, uint8_t side, float tolerance);
-    int FindConnectingPolys(const EdgeProfile& profile, const NavMeshTile& target, uint8_t side, ConnectingPoly* found,
-                            int maxCount, float tolerance) const;
+    int FindConnectingPolys(const EdgeProfile& profile, const NavMeshTile& target, uint8_t side,
+                            const dynamic_array<BorderEdge>& targetEdges, ConnectingPoly* found, int maxCount,
+                            float tolerance) const;
     static bool BuildEdgeProfile(const NavMeshTile& tile, const NavMeshPoly& poly, int edge, EdgeProfile& profile);
     void UnconnectLinks(const NavMeshTile& tile);
 

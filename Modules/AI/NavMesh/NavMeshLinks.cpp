@@ -11,6 +11,14 @@ struct NavMesh::EdgeProfile
     Vector3f points[kMaxCollected];
 };
 
+/// An edge that lies at the border towards another tile.
+struct NavMesh::BorderEdge
+{
+    int32_t poly;
+    int edge;
+    float across, left, right; ///< from the border, and along it
+};
+
 struct NavMesh::ConnectingPoly
 {
     NavMeshPolyRef ref;
@@ -260,6 +268,23 @@ void NavMesh::ConnectIntLinks(uint32_t tileIndex)
 
 void NavMesh::ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target, uint8_t side, float tolerance)
 {
+    const uint8_t targetSide = OppositeSide(side);
+    dynamic_array<BorderEdge> targetEdges(kMemTempAlloc);
+    for (int32_t i = 0; i < target.m_Header->polyCount; ++i)
+    {
+        const NavMeshPoly& poly = target.m_Polys[i];
+        for (int edge = 0; edge < poly.m_VertCount; ++edge)
+        {
+            if (poly.m_Neis[edge] != (kNavMeshBorder | targetSide))
+                continue;
+            const Vector3f& start = target.m_Verts[poly.m_Verts[edge]];
+            const auto [left, right] =
+                std::minmax({AlongBorder(start, side),
+                             AlongBorder(target.m_Verts[poly.m_Verts[(edge + 1) % poly.m_VertCount]], side)});
+            targetEdges.push_back({i, edge, AcrossBorder(start, side), left, right});
+        }
+    }
+
     for (int32_t i = 0; i < tile.m_Header->polyCount; ++i)
     {
         const NavMeshPoly& poly = tile.m_Polys[i];
@@ -271,7 +296,8 @@ void NavMesh::ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target
             BuildEdgeProfile(tile, poly, edge, profile);
             constexpr int kMaxNeighbors = 4;
             ConnectingPoly found[kMaxNeighbors];
-            const int count = FindConnectingPolys(profile, target, OppositeSide(side), found, kMaxNeighbors, tolerance);
+            const int count =
+                FindConnectingPolys(profile, target, targetSide, targetEdges, found, kMaxNeighbors, tolerance);
 
             const Vector3f& edgeStart = tile.m_Verts[poly.m_Verts[edge]];
             const Vector3f& edgeEnd = tile.m_Verts[poly.m_Verts[(edge + 1) % poly.m_VertCount]];
@@ -292,33 +318,32 @@ void NavMesh::ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target
 }
 
 int NavMesh::FindConnectingPolys(const EdgeProfile& profile, const NavMeshTile& target, uint8_t side,
-                                 ConnectingPoly* found, int maxCount, float tolerance) const
+                                 const dynamic_array<BorderEdge>& targetEdges, ConnectingPoly* found, int maxCount,
+                                 float tolerance) const
 {
     if (profile.count < 2)
         return 0;
     const float border = AcrossBorder(profile.points[0], side);
     const ProjectedProfile projected(profile, side);
+    const float left = projected.points[0].x, right = projected.points[projected.count - 1].x;
     const NavMeshPolyRef targetRef = GetTileRef(&target);
     int count = 0;
-    for (int32_t i = 0; i < target.m_Header->polyCount && count < maxCount; ++i)
+    for (const BorderEdge& edge : targetEdges)
     {
-        const NavMeshPoly& poly = target.m_Polys[i];
-        for (int edge = 0; edge < poly.m_VertCount; ++edge)
-        {
-            if (poly.m_Neis[edge] != (kNavMeshBorder | side) ||
-                std::abs(border - AcrossBorder(target.m_Verts[poly.m_Verts[edge]], side)) > 0.01F)
-                continue;
-            EdgeProfile other;
-            if (!BuildEdgeProfile(target, poly, edge, other))
-                continue;
-            const ProjectedProfile otherProjected(other, side);
-            if (!projected.Touches(otherProjected, tolerance))
-                continue;
+        if (count == maxCount)
+            break;
+        const NavMeshPolyRef ref = targetRef | uint32_t(edge.poly);
+        if (std::abs(border - edge.across) > 0.01F || edge.right < left || edge.left > right ||
+            (count > 0 && found[count - 1].ref == ref)) // once a polygon
+            continue;
+        EdgeProfile other;
+        if (!BuildEdgeProfile(target, target.m_Polys[edge.poly], edge.edge, other))
+            continue;
+        const ProjectedProfile otherProjected(other, side);
+        if (projected.Touches(otherProjected, tolerance))
             found[count++] = {
-                targetRef | uint32_t(i), std::max(projected.points[0].x, otherProjected.points[0].x),
+                ref, std::max(projected.points[0].x, otherProjected.points[0].x),
                 std::min(projected.points[projected.count - 1].x, otherProjected.points[otherProjected.count - 1].x)};
-            break; // once a polygon
-        }
     }
     return count;
 }

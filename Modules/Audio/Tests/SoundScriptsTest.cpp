@@ -33,6 +33,7 @@ TEST_F(SoundScriptsTest, ClipsAndSourcesSayWhatIsWrong)
     EXPECT_EQ(
         log.TakeText(),
         "Attempt to set pitch to NaN value from script ignored!\n"
+        "PlayOneShot has no clip to play.\n"
         "AudioSource.GetSpectrumData failed; Length of sample buffer must be a power of two between 64 and 8192.\n"
         "AudioSource.GetOutputData failed; Length of sample buffer must be smaller than or equal to 16384.\n");
 }

@@ -14,6 +14,7 @@
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <algorithm>
 #include <cmath>
 
 REGISTER_NATIVE_CLASS(ArticulationBody, "Physics")
@@ -366,7 +367,7 @@ float ArticulationBody::GetMaxAngularVelocity() const
 void ArticulationBody::SetMaxAngularVelocity(float velocity)
 {
     if (m_Link)
-        m_Link->setMaxAngularVelocity(velocity);
+        m_Link->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
 }
 
 float ArticulationBody::GetMaxLinearVelocity() const
@@ -377,7 +378,7 @@ float ArticulationBody::GetMaxLinearVelocity() const
 void ArticulationBody::SetMaxLinearVelocity(float velocity)
 {
     if (m_Link)
-        m_Link->setMaxLinearVelocity(velocity);
+        m_Link->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
 }
 
 float ArticulationBody::GetMaxDepenetrationVelocity() const

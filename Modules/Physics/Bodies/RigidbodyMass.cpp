@@ -408,7 +408,7 @@ void Rigidbody::SetMaxLinearVelocity(float velocity)
 {
     SyncBatchQueries();
     if (m_Actor)
-        m_Actor->setMaxLinearVelocity(velocity);
+        m_Actor->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
 }
 
 float Rigidbody::GetMaxAngularVelocity() const
@@ -419,7 +419,7 @@ void Rigidbody::SetMaxAngularVelocity(float velocity)
 {
     SyncBatchQueries();
     if (m_Actor)
-        m_Actor->setMaxAngularVelocity(velocity);
+        m_Actor->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
 }
 
 float Rigidbody::GetSleepThreshold() const

@@ -124,30 +124,23 @@ CharacterController& GetComponent(const PxController& controller)
     return *static_cast<CharacterController*>(static_cast<Object*>(controller.getUserData()));
 }
 
-/// Chooses the other characters that are in its way. PhysX asks about each in the scene at each move: in a crowd, most
-/// are too far away to matter.
+/// Chooses the other characters that are in its way.
 class ControllerFilter final : public PxControllerFilterCallback
 {
 public:
-    ControllerFilter(const PxCapsuleController& controller, const Vector3f& motion) : m_Place(controller.getPosition())
-    {
-        constexpr float kSizesAround = 5; // it may climb a step, or get out of what it overlaps
-        m_Reach = kSizesAround * (controller.getHeight() + 2 * controller.getRadius()) + 2 * Magnitude(motion);
-    }
-
     bool filter(const PxController& a, const PxController& b) override
     {
-        const PxVec3 way = b.getPosition() - m_Place;
-        const float reach = m_Reach + static_cast<const PxCapsuleController&>(b).getRadius();
-        return way.x * way.x + way.z * way.z <= reach * reach && // lifts carry them up and down by any height
-               MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
+        return MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
                         GetComponent(b).GetShape()->getQueryFilterData());
     }
-
-private:
-    PxExtendedVec3 m_Place;
-    float m_Reach;
 };
+
+/// How far away, seen from above, others may be and still get in its way: lifts carry them up and down by any height.
+float GetReach(const PxCapsuleController& controller, const Vector3f& motion)
+{
+    constexpr float kSizesAround = 5; // it may climb a step, or get out of what it overlaps
+    return kSizesAround * (controller.getHeight() + 2 * controller.getRadius()) + 2 * Magnitude(motion);
+}
 
 struct Hit
 {
@@ -496,9 +489,10 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     uint32_t flags;
     {
         const AboardInPhysics aboard(*this);
-        ControllerFilter controllerFilter(*m_Controller, motion);
+        ControllerFilter controllerFilter;
         PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
         filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
+        filters.mCCTReach = GetReach(*m_Controller, motion);
         const PxVec3 start = toVec3(m_Controller->getPosition());
         s_HitReport.isAtObstacle = false;
         flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);

@@ -10,7 +10,9 @@
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
 #include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
+#include "Modules/Physics2D/Joints/RelativeJoint2D.h"
 #include "Modules/Physics2D/Joints/SliderJoint2D.h"
+#include "Modules/Physics2D/Joints/TargetJoint2D.h"
 #include "Modules/Physics2D/Joints/WheelJoint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
@@ -150,6 +152,10 @@ struct Level
         AddJoint<WheelJoint2D>({-6, 6, 0}, objects[5]);
         AddJoint<SpringJoint2D>({8, 6, 0}, objects[1]);
         objects.back()->GetComponent<SpringJoint2D>()->SetSettings({.autoConfigureDistance = false});
+        AddJoint<RelativeJoint2D>({2, 9, 0}, objects[5]);
+        AddJoint<FrictionJoint2D>({10, 8, 0}, objects[3]);
+        objects.push_back(&AddBall("Kite", {-4, 10, 0}, true));
+        System::Add<TargetJoint2D>(*objects.back());
         AddEffector<PointEffector2D>("Magnet", {12, 3, 0}, {4, 4}).SetIsTrigger(true);
         objects.push_back(&AddBall("Rocket", {-3, 9, 0}, true));
         System::Add<ConstantForce2D>(*objects.back()).SetSettings({.force = {2, 3}, .relativeForce = {1, 0}});
@@ -435,11 +441,15 @@ constexpr Happening kHappenings[] = {
     {Happening::kJoint, "is joined to another",
      [](Moment& m)
      {
-         if (auto* other = m.Other().GetComponent<Rigidbody2D>(); other != m.body)
+         if (auto* other = m.Other().GetComponent<Rigidbody2D>(); other != m.body && !m.joint->Is<TargetJoint2D>())
              m.joint->SetConnectedBody(other);
      }},
     {Happening::kJoint, "touches what it is joined to or not",
-     [](Moment& m) { m.joint->SetEnableCollision(!m.joint->GetEnableCollision()); }},
+     [](Moment& m)
+     {
+         if (!m.joint->Is<TargetJoint2D>())
+             m.joint->SetEnableCollision(!m.joint->GetEnableCollision());
+     }},
     {Happening::kJoint, "has a weak joint",
      [](Moment& m)
      {
@@ -454,6 +464,11 @@ constexpr Happening kHappenings[] = {
          ChangeSettings<SpringJoint2D>(m.joint, [&](auto& settings) { settings.distance = m.Number(0.5F, 3); });
          ChangeSettings<HingeJoint2D>(m.joint, [&](auto& settings) { settings.useLimits = m.Toss(); });
          ChangeSettings<SliderJoint2D>(m.joint, [&](auto& settings) { settings.useLimits = m.Toss(); });
+         ChangeSettings<RelativeJoint2D>(m.joint, [&](auto& settings) { settings.maxForce = m.Number(0, 100); });
+         ChangeSettings<RelativeJoint2D>(m.joint, [&](auto& settings) { settings.autoConfigureOffset = m.Toss(); });
+         ChangeSettings<FrictionJoint2D>(m.joint, [&](auto& settings) { settings.maxForce = m.Number(0, 20); });
+         ChangeSettings<TargetJoint2D>(m.joint, [&](auto& settings) { settings.target = m.Place(); });
+         ChangeSettings<TargetJoint2D>(m.joint, [&](auto& settings) { settings.autoConfigureTarget = m.Toss(); });
          ChangeSettings<WheelJoint2D>(m.joint,
                                       [&](auto& settings) { settings.suspension.m_Frequency = m.Number(1, 4); });
      }},

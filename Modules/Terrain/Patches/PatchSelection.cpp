@@ -73,6 +73,8 @@ void TerrainRenderer::SelectPatches(const LODParameters& view, int32_t finestLev
 {
     if (m_Patches.empty())
         return;
+    pixelError = std::max(pixelError, 0.0F);
+    nearDistance = std::max(nearDistance, 0.0F);
     m_FinestLevel = std::clamp(finestLevel, 0, m_Levels);
     m_IsOrthographic = view.isOrthographic;
     m_CameraPosition = view.cameraPosition;

@@ -126,4 +126,26 @@ TEST_F(PatchesTest, HaveNoCracks)
     }
     EXPECT_GT(most, 20 * fewest);
 }
+
+/// Scripts bring them down step by step, and go one too far.
+TEST_F(PatchesTest, DistancesAndErrorsEndAtZero)
+{
+    auto* ground =
+        NewWithLabel<TerrainRenderer>(kMemTerrain, MakeGround(129, 1).GetInstanceID(), nullptr, Vector3f::kZero);
+    LODParameters view;
+    view.cameraPixelHeight = 500;
+    view.cameraPosition = {60, 20, 60};
+    const auto select = [&](float pixelError, float nearDistance)
+    {
+        ground->SelectPatches(view, 0, pixelError, nearDistance);
+        std::vector<std::pair<int, bool>> patches;
+        for (const QuadTreeNode& patch : ground->GetPatches())
+            patches.emplace_back(patch.state, patch.isNear);
+        return patches;
+    };
+    const auto atZero = select(0, 0);
+    EXPECT_EQ(select(-50, 0), atZero);
+    EXPECT_EQ(select(0, -50), atZero);
+    ground->Release();
+}
 } // namespace

@@ -278,7 +278,7 @@ void VideoPlayer::RenderToCamera(Camera& camera)
     material->SetTexture(s_MainTex, m_Output);
     material->SetTextureScaleAndOffset(s_MainTex, Vector2f(isSideBySide ? 0.5f : 1, isOverUnder ? 0.5f : 1),
                                        Vector2f(0, isOverUnder ? 0.5f : 0));
-    material->SetFloat(s_Alpha, m_TargetCameraAlpha);
+    material->SetFloat(s_Alpha, std::clamp(m_TargetCameraAlpha, 0.0f, 1.0f));
     material->SetVector(s_RightEye, Vector4f(isSideBySide ? 0.5f : 0, isOverUnder ? -0.5f : 0, 0, 0));
 
     const Rectf pixels = camera.GetPixelRect();

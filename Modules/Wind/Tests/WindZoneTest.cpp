@@ -57,7 +57,10 @@ TEST_F(WindZoneTest, TreesFeelTheZonesThatReachThem)
 
     fan.GetTransform().SetPosition({10, 3, 0}); // where the tree is: it has no direction
     ExpectNear(wind.ComputeWindForce(tree), {3, 0, 0, 2});
-    fan.Set(&WindZoneSettings::radius, 0.0F);
     storm.SetEnabled(false);
-    ExpectNear(wind.ComputeWindForce(tree), Vector4f::kZero);
+    for (const float radius : {0.0F, -10.0F})
+    {
+        fan.Set(&WindZoneSettings::radius, radius);
+        ExpectNear(wind.ComputeWindForce(tree), Vector4f::kZero);
+    }
 }

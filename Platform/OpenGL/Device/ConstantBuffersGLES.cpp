@@ -10,10 +10,13 @@ struct ConstantBuffersGLES::Record
 {
     bool IsBound() const { return bindIndex >= 0 && !isOverridden; }
     uint32_t GetSize() const { return uint32_t(key >> 32); }
+    void Write(uint32_t offset, const void* bytes, size_t size, uint32_t newUsedSize);
 
     uint64_t key;
     Record* variants[2] = {}; ///< of the left and the right eye
     dynamic_array<uint8_t> data{kMemGfxDevice};
+    uint32_t usedSize = 0; ///< so many bytes count. A few instances don't fill their array.
+    uint32_t uploadedSize = 0;
     DataBufferGLES* buffer = nullptr;
     int32_t bindIndex = -1;
     bool isDirty = true;
@@ -48,10 +51,11 @@ int32_t ConstantBuffersGLES::CreateConstantBuffer(uint64_t key, const void* data
         index = int32_t(m_Buffers.size());
         Record* const record = m_Buffers.emplace_back(NewWithLabel<Record>(kMemGfxDevice));
         record->key = key;
-        record->data.resize(record->GetSize(), 0);
+        record->usedSize = record->GetSize();
+        record->data.resize(record->usedSize, 0);
     }
     if (data)
-        SetConstantBufferData(index, 0, data, size);
+        m_Buffers[index]->Write(0, data, size, uint32_t(size));
     return index;
 }
 
@@ -79,18 +83,23 @@ void ConstantBuffersGLES::SetConstantBufferBinding(int32_t index, int32_t bindIn
         record.bindIndex = bindIndex;
 }
 
+void ConstantBuffersGLES::Record::Write(uint32_t offset, const void* bytes, size_t size, uint32_t newUsedSize)
+{
+    if (isOverridden || offset > data.size() || size > data.size() - offset)
+        return; // the last two: a shader whose own data do not fit together
+    usedSize = newUsedSize;
+    isDirty |= usedSize > uploadedSize;
+    uint8_t* const place = data.data() + offset;
+    if (memcmp(place, bytes, size) == 0)
+        return;
+    memcpy(place, bytes, size);
+    isDirty = true;
+}
+
 void ConstantBuffersGLES::SetConstantBufferData(int32_t index, uint32_t offset, const void* data, size_t size)
 {
-    if (index < 0 || m_Buffers[index]->isOverridden)
-        return;
-    Record& record = *m_Buffers[index];
-    if (offset > record.data.size() || size > record.data.size() - offset)
-        return; // a shader whose own data do not fit together
-    uint8_t* const place = record.data.data() + offset;
-    if (memcmp(place, data, size) == 0)
-        return;
-    memcpy(place, data, size);
-    record.isDirty = true;
+    if (index >= 0)
+        m_Buffers[index]->Write(offset, data, size, m_Buffers[index]->GetSize());
 }
 
 void ConstantBuffersGLES::MoveBinding(uint64_t from, uint64_t to)
@@ -144,7 +153,8 @@ void ConstantBuffersGLES::UpdateConstantBuffers(uint32_t eye, bool skipUnchanged
                 std::exchange(source->buffer, nullptr)->Release();
             if (!source->buffer)
                 source->buffer = GetDataBufferPool().AcquireDataBuffer(source->GetSize(), kDataBufferConstantDynamic);
-            source->buffer->Upload(0, source->GetSize(), source->data.data());
+            source->buffer->Upload(0, source->usedSize, source->data.data());
+            source->uploadedSize = source->usedSize;
             source->isDirty = false;
         }
         if (record->IsBound())

@@ -24,7 +24,8 @@ public:
 
     /// Returns -1 when there is none.
     int32_t GetConstantBufferIndex(uint64_t key) const;
-    /// Finds or makes a buffer. Without data, a new one holds zeros, and an old one keeps what it has.
+    /// Finds or makes a buffer. Without data, a new one holds zeros, and an old one keeps what it has. What lies behind
+    /// the data doesn't count any more.
     int32_t CreateConstantBuffer(uint64_t key, const void* data, size_t size);
     /// Notes that somebody's own buffer has taken the buffer's place, until SetConstantBufferBinding ends that by
     /// `force`.

@@ -368,8 +368,9 @@ void Build(const LineStrip& strip, void* vertices, Index* indices)
         const float place = std::clamp(t, 0.0F, 1.0F);
         if (i > 0)
             distance += Magnitude(strip.points[i % strip.points.size()] - strip.points[i - 1]);
-        const float width = look.widthCurve.Evaluate(place, &cache) * look.widthMultiplier *
-                            (strip.widths ? strip.widths[i % strip.points.size()] : 1);
+        const float width = std::max(look.widthCurve.Evaluate(place, &cache) * look.widthMultiplier *
+                                         (strip.widths ? strip.widths[i % strip.points.size()] : 1),
+                                     0.0F);
         Vector3f position = layout.points[index];
         position.z += width * strip.shadowBias;
         writer.Add(index, {.position = position,

@@ -261,8 +261,9 @@ void FlareManager::RenderFlares(const FlareLayer& owner, Camera& camera, const M
         const Vector3f center = source.isDirectional ? worldToCamera.MultiplyVector3(position * (-2 * nearPlane))
                                                      : worldToCamera.MultiplyPoint3(position);
         const float depth = flare->GetUseFog() ? fogDensity * center.z : 0;
+        const float brightness = std::max(source.brightness, 0.0F);
         visible.push_back(
-            {*flare, *texture, source, center, source.brightness * layer->visibility[i] * std::exp(-depth * depth)});
+            {*flare, *texture, source, center, brightness * layer->visibility[i] * std::exp(-depth * depth)});
     }
     if (visible.empty())
         return;

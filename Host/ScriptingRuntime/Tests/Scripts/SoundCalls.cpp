@@ -75,7 +75,7 @@ void CheckSources()
     source->SetTimeSamples(4321);
     source->SetScheduledStartTime(1); // nothing plays
     Expect(source->GetPriority() == 256 && source->GetIgnoreListenerPause() && source->GetTimeSamples() == 4321);
-    ExpectThrows<System::NullReferenceException>([=] { source->PlayOneShot(nullptr); });
+    source->PlayOneShot(nullptr); // is logged
     ExpectThrows<System::ArgumentNullException>(
         [] {
             CallEngine<"QuarnEngine.AudioSource::PlayOneShotHelper">((AudioSource*)nullptr, (AudioClip*)nullptr, 1.0F);

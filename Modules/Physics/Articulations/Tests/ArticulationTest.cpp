@@ -340,6 +340,41 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
     }
 }
 
+/// A wrist may turn by more than a whole turn, a turntable as often as it is told.
+TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
+{
+    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9f, 1000},
+                                kBack = {.target = -400, .driveType = kDriveToTarget};
+    const struct
+    {
+        ArticulationJointType type;
+        ArticulationDofLock lock;
+        ArticulationDrive drive;
+        float angle;
+    } cases[] = {{kRevoluteArticulation, kDofFree, kFar, 1000},
+                 {kRevoluteArticulation, kDofLimited, kFar, 380},
+                 {kRevoluteArticulation, kDofFree, kBack, -400},
+                 {kSphericalArticulation, kDofFree, kFar, 1000}};
+    for (const int32_t solver : {0, 1})
+    {
+        SetSolver(solver);
+        for (const auto& [type, lock, drive, angle] : cases)
+        {
+            SCOPED_TRACE(angle);
+            ArticulationBody& root = MakeImmovableRoot();
+            ArticulationBody& arm = MakeBody({1, 0, 0}, &root, type);
+            arm.SetLock(&S::twist, lock);
+            arm.SetLock(&S::swingY, kDofLocked);
+            arm.SetLock(&S::swingZ, kDofLocked);
+            arm.SetDrive(&S::xDrive, drive);
+            Step(500);
+            EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578f, angle, 1);
+            EXPECT_LT(Magnitude(arm.GetAngularVelocity()), 0.1f);
+            DestroyObjectImmediate(&root.GetGameObject());
+        }
+    }
+}
+
 /// Shoulders and hips stay as far open as their drives hold them.
 TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
 {

@@ -395,6 +395,20 @@ TEST_F(RigidbodyTest, CopiesHaveTheSameLimits)
     EXPECT_EQ(copy.GetComponent<Rigidbody>()->GetSolverIterations(), 20);
 }
 
+/// Scripts slow things down by it, and go one step too far.
+TEST_F(RigidbodyTest, LimitsOfSpeedBelowZeroLetNothingMove)
+{
+    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {}));
+    ball.SetUseGravity(false);
+    ball.SetVelocity({3, 0, 0});
+    ball.SetAngularVelocity({0, 3, 0});
+    ball.SetMaxLinearVelocity(-1);
+    ball.SetMaxAngularVelocity(-1);
+    Step();
+    ExpectNear(ball.GetVelocity(), Vector3f::kZero);
+    ExpectNear(ball.GetAngularVelocity(), Vector3f::kZero);
+}
+
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
 {
     GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});

@@ -135,6 +135,32 @@ TEST_F(JointTest, WhatHangsOnSpringsCalmsDown)
     }
 }
 
+/// Scripts often freeze what must not tip over. A joint to the world or a kinematic body goes on holding it.
+TEST_F(JointTest, HoldsWhatIsFrozen)
+{
+    for (const int solver : {0, 1})
+        for (const int frozen : {0, int(kFreezeRotationX), int(kFreezeRotationZ), kFreezeRotationX | kFreezeRotationZ})
+        {
+            SetSolver(solver);
+            Rigidbody &door = MakeBody(), &shelf = MakeBody({10, 0, 0});
+            Add<HingeJoint>(door.GetGameObject()).SetAxis(Vector3f::kYAxis);
+            Add<FixedJoint>(shelf.GetGameObject());
+            for (Rigidbody* body : {&door, &shelf})
+            {
+                body->SetConstraints(frozen);
+                body->GetGameObject().GetComponent<Joint>()->SetAnchor({-1, 0.5f, -0.3f});
+                body->SetUseGravity(true);
+                body->SetVelocity({0, 0, 1});
+            }
+            Step(50);
+            EXPECT_NEAR(AngularDistance(door.GetRotation(), Quaternionf::kIdentity), 0.8f, 0.1f) << "it opens";
+            EXPECT_NEAR(door.GetPosition().y, 0, 0.01f);
+            ExpectNear(shelf.GetPosition(), {10, 0, 0}, 0.01f);
+            for (Rigidbody* body : {&door, &shelf})
+                DestroyObjectImmediate(&body->GetGameObject());
+        }
+}
+
 /// Wherever the hinge is on the arm. It hears of the weight, but not of the motor's torque.
 TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
 {
@@ -963,6 +989,24 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
 }
 
 /// The order of the bodies in PhysX says nothing about where they are.
+TEST_F(JointTest, DrivesBeginHalfATurnAway)
+{
+    using S = ConfigurableJointSettings;
+    for (const int32_t mode : {0, 1})
+        for (const Vector3f& axis : {Vector3f::kXAxis, Vector3f::kYAxis, Vector3f::kZAxis})
+        {
+            auto& joint = MakeJoint<ConfigurableJoint>();
+            joint.SetRotationDriveMode(mode);
+            for (const auto drive : {&S::slerpDrive, &S::angularXDrive, &S::angularYZDrive})
+                joint.SetDrive(drive, {.positionSpring = 20, .positionDamper = 3});
+            joint.SetTargetRotation(Quaternionf(axis.x, axis.y, axis.z, 0));
+            Step(300);
+            EXPECT_GT(AngularDistance(joint.GetTransform().GetRotation(), Quaternionf::kIdentity), 3.1f)
+                << mode << ' ' << axis.x << axis.y << axis.z;
+            DestroyObjectImmediate(&joint.GetGameObject());
+        }
+}
+
 TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
 {
     using S = ConfigurableJointSettings;

@@ -321,6 +321,25 @@ TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
     EXPECT_NEAR(rail.GetSettings().angle, 135, 0.01F);
 }
 
+/// Turrets are aimed by an arctangent, which jumps from 180 degrees to -180.
+TEST_F(Joint2DTest, WhatTurretsCarryDoesntWhirlAround)
+{
+    Rigidbody2D &turret = MakeBody({}), &flag = MakeBody({-2, 0, 0});
+    turret.SetBodyType(kKinematicRigidbody);
+    turret.SetRotation(160);
+    flag.SetGravityScale(0);
+    Join<HingeJoint2D>(flag, &turret).SetSettings({.useLimits = true, .limits = {-5, 5}});
+    Join<FixedJoint2D>(flag, &turret).SetSettings({.frequency = 5});
+    for (int i = -20; i < 20; ++i)
+    {
+        const float angle = std::remainder(180 + float(i), 360.0F);
+        turret.SetRotation(angle);
+        EXPECT_NEAR(turret.GetRotation(), angle, 1e-3F);
+        Step();
+        EXPECT_LT(std::abs(flag.GetAngularVelocity()), 200) << angle;
+    }
+}
+
 TEST_F(Joint2DTest, FollowersDontTurnRoundAtFirst)
 {
     Rigidbody2D &leader = MakeBody({}), &follower = MakeBody({});

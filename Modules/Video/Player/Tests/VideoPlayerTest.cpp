@@ -158,12 +158,14 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         ASSERT_EQ(player.GetFrame(), frame);
     }
 
-    static RenderTexture& MakeTarget(int width, int height, TextureDimension dimension)
+    static RenderTexture& MakeTarget(int width, int height, TextureDimension dimension,
+                                     GraphicsFormat format = kFormatRGBA8_UNorm)
     {
         RenderTextureDesc desc;
         desc.width = width;
         desc.height = height;
         desc.dimension = dimension;
+        desc.colorFormat = format;
         desc.depthStencilFormat = kFormatNone;
         RenderTexture& texture = *MakeObject<RenderTexture>();
         texture.SetRenderTextureDesc(desc);
@@ -252,6 +254,28 @@ TEST_F(VideoPlayerTest, AFilmTakesTheScreenFromAnother)
     const VideoPlayer& second = play();
     first.Stop();
     EXPECT_EQ(box.GetWritableCustomProperties().GetTexture(FastPropertyName("_MainTex")), second.GetTexture());
+}
+
+/// A camera with HDR would see it inverted otherwise.
+TEST_F(VideoPlayerTest, FilmsThatFadeOutBelowZeroAreGone)
+{
+    RenderTexture& target = MakeTarget(64, 48, kTexDim2D, kFormatRGBA16_SFloat);
+    eye->SetTargetTexture(&target);
+    Add<Camera>(MakeGameObject("window", {}));
+    VideoPlayer& player = Add<VideoPlayer>(eye->GetGameObject());
+    player.SetRenderMode(kVideoCameraNearPlane);
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetClip(&MakeClip());
+    const auto look = [&](float alpha, int frame)
+    {
+        player.SetTargetCameraAlpha(alpha);
+        PlayUntil(player, frame);
+        ShowTexture(target);
+        return window.GetPixel(80, 60);
+    };
+    const auto gone = look(0, 5);
+    EXPECT_EQ(look(-1, 6), gone);
+    EXPECT_NE(look(1, 7), gone);
 }
 
 /// Cameras see it behind all else, or in front; textures of any size and shape take it.

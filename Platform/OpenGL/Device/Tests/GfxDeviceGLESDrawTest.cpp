@@ -139,6 +139,29 @@ TEST_F(GfxDeviceGLESDrawTest, DrawsFacesThatRunClockwiseBeforeTheyAreTurned)
 constexpr char kWholeScreen[] =
     "void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); }";
 
+TEST_F(GfxDeviceGLESDrawTest, ConstantsAreThereAsFarAsTheyCount)
+{
+    GpuProgram* const program = CreateProgram(kWholeScreen,
+                                              R"(
+        layout(std140) uniform Instances { vec4 _Colors[8]; };
+        void main() { SV_Target0 = _Colors[int(gl_FragCoord.x)]; })");
+    Use(program);
+    const Vector4f red(1, 0, 0, 1), green(0, 1, 0, 1);
+    Vector4f colors[8];
+    std::fill(std::begin(colors), std::end(colors), green);
+    for (const int count : {8, 1, 2, 5}) // what is new is always the first one
+    {
+        colors[0] = count == 8 ? green : red;
+        m_Device.UpdateConstantBuffer(GetNamedConstantBuffer(FastPropertyName("Instances").index, sizeof(colors)),
+                                      colors, count * sizeof(Vector4f));
+        m_Device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+        EXPECT_EQ(GetPixel(0, 0), count == 8 ? (Pixel{0, 255, 0, 255}) : (Pixel{255, 0, 0, 255}));
+        for (int i = 1; i < count; ++i)
+            EXPECT_EQ(GetPixel(i, 0), (Pixel{0, 255, 0, 255})) << i << " of " << count;
+    }
+    m_Device.DestroyGpuProgram(program);
+}
+
 TEST_F(GfxDeviceGLESWriteTest, ShadersWriteIntoBuffersByTheirPlace)
 {
     // The place counts, not how many buffers there are.

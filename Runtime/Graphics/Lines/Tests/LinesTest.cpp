@@ -358,6 +358,17 @@ TEST(LineStripTest, ThinLinesLookLikeWideOnes)
     }
 }
 
+/// Beams and trails that a script makes thinner in each frame don't come back.
+TEST(LineStripTest, HasNoWidthBelowZero)
+{
+    constexpr Vector3f kPoints[] = {{-2, -1, -5}, {-1, 1, -5}, {0, 1, -5}};
+    LineParameters look(kMemTempAlloc);
+    look.widthMultiplier = 0;
+    const std::vector<Vector3f> gone = BuildFlatStrip(look, kPoints);
+    look.widthMultiplier = -1;
+    EXPECT_EQ(BuildFlatStrip(look, kPoints), gone);
+}
+
 TEST(LineStripTest, LoopsOfShortPiecesEndWhereTheyBegin)
 {
     LineParameters look(kMemTempAlloc);

@@ -56,7 +56,7 @@ struct FlareTest : testing::Test, RenderingSystem
         return MakeTexture({.name = "images", .width = kSize, .height = kSize, .pixels = pixels});
     }
 
-    static Flare& MakeFlare()
+    static Flare& MakeFlare(bool fades = true)
     {
         GameData::StoredObject stored = GameData::Flare(4);
         constexpr float kPositions[] = {0, 0.6F, 1.2F, 1.8F};
@@ -67,6 +67,8 @@ struct FlareTest : testing::Test, RenderingSystem
             element["m_Position"] = kPositions[i];
             element["m_Size"] = 10.0F;
             element["m_Rotate"] = i == 3;
+            element["m_Fade"] = fades;
+            element["m_Zoom"] = !fades;
         }
         Flare& flare = *MakeObject<Flare>();
         stored["m_FlareTexture"]["m_FileID"] = MakeImages().GetInstanceID();
@@ -107,6 +109,24 @@ TEST_F(FlareTest, ShinesThroughTheMiddleOfTheView)
     RenderNextFrame();
     EXPECT_GT(window.GetPixel(40, 85)[0], half);
     EXPECT_TRUE(window.Shows("Flare"));
+}
+
+/// Not even those that only shrink come back.
+TEST_F(FlareTest, HaveNoBrightnessBelowZero)
+{
+    auto& source = Add<LensFlare>(MakeGameObject("lamp", {-3, 2, 8}));
+    source.SetFlare(&MakeFlare(false));
+    source.SetFadeSpeed(10);
+    const auto look = [&](float brightness)
+    {
+        source.SetBrightness(brightness);
+        RenderNextFrame();
+        RenderNextFrame();
+        return window.GetPixel(40, 85);
+    };
+    const auto gone = look(0);
+    EXPECT_NE(look(1), gone);
+    EXPECT_EQ(look(-1), gone);
 }
 
 TEST_F(FlareTest, FadesAsFastWhereOnlySomeFramesAreRendered)
