@@ -422,6 +422,27 @@ TEST_F(NavigationStoriesTest, WaysDoNotGoInCircles)
     Destroy(world);
 }
 
+TEST_F(NavigationStoriesTest, NobodyTurnsBackAgainAndAgain)
+{
+    const World world = MakeWorld();
+    for (const float x : {-10.0F, -9.5F, -9.25F, -9.0F})
+    {
+        NavMeshAgent& walker = AddWalker({x, 0, -11});
+        walker.Set(&NavMeshAgent::Settings::acceleration, 40.0F);
+        walker.SetDestination({11, 0, 11});
+        RunFrames(3);
+        auto& crate = Add<NavMeshObstacle>(MakeGameObject("Crate", {5, 0.5F, 2.25F})); // in the middle of the way
+        crate.SetExtents({0.5F, 1, 1});
+        crate.SetCarving(true);
+        Wait({&walker});
+        EXPECT_NEAR(walker.GetTransform().GetPosition().x, 11, 0.1F) << x;
+        DestroyObjectImmediate(&walker.GetGameObject());
+        DestroyObjectImmediate(&crate.GetGameObject());
+        RunFrames(20);
+    }
+    Destroy(world);
+}
+
 void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
 {
     NavMeshAgent*& walker = journey.walker;
@@ -524,6 +545,7 @@ TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
                     }
                     FinishBuilds();
                     NavMeshAgent& walker = *journey.walker;
+                    walker.Set(&NavMeshAgent::Settings::acceleration, 40.0F); // who turns slowly circles the target
                     if (walker.IsOnNavMesh())
                         walker.Stop(false);
                     RunFrames(40);
