@@ -26,7 +26,7 @@ struct StreamingTextureRecord
     int8_t loadedLevel = 0;  ///< ... and the last that came. Equal ones: nothing is under way
     int8_t mipmapLimit = 0;  ///< the settings allow no larger one
     bool loadsAllMips = false;
-    bool hasLostFile = false;                          ///< the texture stays as it is
+    bool hasLostFile = false;                          ///< the texture stays as it is until the file is back
     std::array<uint32_t, kLevelCount> levelSizes = {}; ///< in a free slot, the first one is the next free slot
 };
 

@@ -443,6 +443,48 @@ TEST_F(NavigationStoriesTest, NobodyTurnsBackAgainAndAgain)
     Destroy(world);
 }
 
+// Around a crate, both ways are about as long.
+TEST_F(NavigationStoriesTest, WhateverChangesElsewhereNobodyTurnsBack)
+{
+    const World world = MakeWorld();
+    const auto addCrate = [](const Vector3f& place) -> NavMeshObstacle&
+    {
+        auto& crate = Add<NavMeshObstacle>(MakeGameObject("Crate", place));
+        crate.SetExtents({1.5F, 1, 1.5F});
+        crate.SetCarving(true);
+        crate.SetCarveOnlyStationary(false);
+        return crate;
+    };
+    NavMeshObstacle* const crates[] = {&addCrate({5, 0.5F, 2.25F}), &addCrate({-3, 0.5F, -4}), &addCrate({0, 0.5F, 6}),
+                                       &addCrate({9, 0.5F, -9})};
+    RunFrames(20);
+    const struct
+    {
+        Vector3f from, to;
+        bool isGroundNew; // again and again, because a crate moves about; otherwise the target does
+    } cases[] = {{{-10, 0, 5}, {2.3F, 0, -9.8F}, true}, {{5, 0, -10}, {-5.7F, 0, -1.8F}, false}};
+    for (const auto& each : cases)
+    {
+        NavMeshAgent& walker = AddWalker(each.from);
+        walker.Set(&NavMeshAgent::Settings::acceleration, 40.0F);
+        walker.SetDestination(each.to);
+        for (int i = 0; i < 200; ++i)
+        {
+            const Vector3f offset(i / 10 % 2 ? 0.5F : -0.5F, 0, 0);
+            if (each.isGroundNew)
+                crates[3]->GetTransform().SetPosition(Vector3f(9, 0.5F, -9) + offset * float(i % 2));
+            else if (i % 10 == 0)
+                walker.SetDestination(each.to + offset);
+            RunFrames();
+        }
+        EXPECT_LT(Magnitude(walker.GetTransform().GetPosition() - each.to), 1) << each.isGroundNew;
+        DestroyObjectImmediate(&walker.GetGameObject());
+    }
+    for (NavMeshObstacle* crate : crates)
+        DestroyObjectImmediate(&crate->GetGameObject());
+    Destroy(world);
+}
+
 void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
 {
     NavMeshAgent*& walker = journey.walker;

@@ -171,7 +171,7 @@ TEST_F(TextureStreamingTest, TexturesOutliveTheirFile)
     Texture2D& texture = LoadTexture();
     Show(texture);
     RunFrames();
-    std::filesystem::remove(folder / "wall.resource");
+    std::filesystem::rename(folder / "wall.resource", folder / "gone");
     eye.GetTransform()->SetPosition({0, 0, -1});
     RunFrames();
     EXPECT_EQ(Look(), kBlue);
@@ -180,6 +180,11 @@ TEST_F(TextureStreamingTest, TexturesOutliveTheirFile)
     SwitchOn(false);
     RunFrames();
     EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2);
+
+    SwitchOn();
+    std::filesystem::rename(folder / "gone", folder / "wall.resource");
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0);
     EXPECT_EQ(log.GetText(), "");
 }
 
