@@ -166,7 +166,12 @@ constexpr StoryProperty<Light> kLightProperties[] = {
      [](Light& light, int value) {
          light.GetTransform().SetLocalRotation(EulerToQuaternion({0.6F + 0.2F * float(value), 0.3F * float(value), 0}));
      }},
-    {"kind", 2, [](Light& light, int value) { light.SetType(value ? kLightSpot : kLightDirectional); }},
+    {"kind", 3,
+     [](Light& light, int value)
+     {
+         constexpr LightType kTypes[] = {kLightDirectional, kLightSpot, kLightPoint};
+         light.SetType(kTypes[value]);
+     }},
 };
 
 struct BakedLightStoriesTest : testing::Test, RenderingSystem
