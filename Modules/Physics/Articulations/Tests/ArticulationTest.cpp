@@ -2,6 +2,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -424,6 +425,31 @@ TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
         EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3f);
         root.GetGameObject().Deactivate();
     }
+}
+
+TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)
+{
+    for (const int solver : {0, 1})
+        for (const int frozen : {kFreezeRotationX | kFreezeRotationZ, kFreezeRotationY | kFreezeRotationZ})
+        {
+            SetSolver(solver);
+            ArticulationBody &robot = MakeBody({-1, 0, 0}), &arm = MakeBody({}, &robot);
+            robot.SetMass(30);
+            Add<BoxCollider>(arm.GetGameObject()).SetSize({1, 0.3f, 0.3f});
+            arm.SetAnchorPosition({-1, 0, 0});
+            arm.SetDrive(&S::xDrive, {.stiffness = 2000, .damping = 100});
+            auto& crate = Add<Rigidbody>(MakeGameObject("Crate", {1, -0.5f, 0.3f}));
+            Add<BoxCollider>(crate.GetGameObject()).SetSize({1, 0.4f, 0.6f});
+            crate.SetMass(20);
+            crate.SetConstraints(frozen);
+            auto& joint = Add<FixedJoint>(crate.GetGameObject());
+            joint.SetAnchor({-0.7f, 0.3f, 0});
+            joint.SetConnectedArticulationBody(&arm);
+            Step(100);
+            EXPECT_LT(Magnitude(crate.GetVelocity()), 20) << "solver " << solver;
+            DestroyObjectImmediate(&crate.GetGameObject());
+            DestroyObjectImmediate(&robot.GetGameObject());
+        }
 }
 
 TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)
