@@ -628,7 +628,7 @@ void Joint::ApplyMassScales()
     PxJoint* joint = GetUsableJoint();
     if (!joint)
         return;
-    constexpr float kLargest = 1e30f; // light bodies have large inverse masses: no product may be endless
+    constexpr float kLargest = 1e20f; // no product with a mass or an inverse one may be endless
     float first = std::min(m_MassScale, kLargest), second = std::min(m_ConnectedMassScale, kLargest);
     if (AreBodiesSwapped())
         std::swap(first, second);
