@@ -344,7 +344,7 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
 /// A wrist may turn by more than a whole turn, a turntable as often as it is told.
 TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
 {
-    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9f, 1000},
+    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9f, 1600},
                                 kBack = {.target = -400, .driveType = kDriveToTarget};
     const struct
     {
@@ -352,10 +352,10 @@ TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
         ArticulationDofLock lock;
         ArticulationDrive drive;
         float angle;
-    } cases[] = {{kRevoluteArticulation, kDofFree, kFar, 1000},
+    } cases[] = {{kRevoluteArticulation, kDofFree, kFar, 1600},
                  {kRevoluteArticulation, kDofLimited, kFar, 380},
                  {kRevoluteArticulation, kDofFree, kBack, -400},
-                 {kSphericalArticulation, kDofFree, kFar, 1000}};
+                 {kSphericalArticulation, kDofFree, kFar, 1600}};
     for (const int32_t solver : {0, 1})
     {
         SetSolver(solver);
@@ -371,6 +371,12 @@ TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
             Step(500);
             EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578f, angle, 1);
             EXPECT_LT(Magnitude(arm.GetAngularVelocity()), 0.1f);
+
+            const Quaternionf rotation = arm.GetTransform().GetRotation();
+            arm.SetLock(&S::twist, kDofFree);
+            arm.SetDrive(&S::xDrive, {});
+            Step(2);
+            EXPECT_GT(std::abs(Dot(arm.GetTransform().GetRotation(), rotation)), 0.999f) << "let go";
             DestroyObjectImmediate(&root.GetGameObject());
         }
     }
