@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -142,6 +143,7 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
      [](Camera& camera, int value) { camera.SetRenderingPath(value ? kRenderPathDeferred : kRenderPathForward); }},
 };
 constexpr size_t kPath = FindProperty(kSceneProperties, "path"),
+                 kPlainMasks = FindProperty(kSceneProperties, "plain shadow masks"),
                  kShadowDistance = FindProperty(kSceneProperties, "distance of shadows");
 
 // --- Lights ---
@@ -295,10 +297,11 @@ bool BakedLightStoriesTest::ArePathsAlike() const
         return std::ranges::any_of(members, [&](const auto& member)
                                    { return std::ranges::find(values, member.values[property]) != values.end(); });
     };
-    // With deferred shading, subtractive lamps don't light what has light probes. Without it, nobody reads the baked
-    // shadows in volumes of probes.
-    return !isAny(lights.members, kBaking, {kSubtractive}) &&
-           !(isAny(lights.members, kBaking, {kWithShadowMask}) && isAny(walls.members, kProbeUsage, {1, 3}));
+    if (isAny(lights.members, kBaking, {kSubtractive}))
+        return false; // with deferred shading, they don't light what has light probes
+    // Without it, nobody reads the baked shadows in volumes of probes, and those of probes dim the edges of others.
+    return !isAny(lights.members, kBaking, {kWithShadowMask}) ||
+           (scene.members[0].values[kPlainMasks] == 0 && !isAny(walls.members, kProbeUsage, {1, 3}));
 }
 
 std::string BakedLightStoriesTest::FindDifference()
@@ -310,6 +313,7 @@ std::string BakedLightStoriesTest::FindDifference()
     constexpr uint32_t kPerObjectData = kPerObjectLightProbe | kPerObjectProbeVolume | kPerObjectLightmaps;
     const bool isAnyLit =
         std::ranges::any_of(lights.members, [](const auto& member) { return member.values[kBaking] > 0; });
+    GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecLightColor0, Vector4f(0, 0, 0, 0)); // the last story's
     if (scene.members[0].values[kPath] == 0 && !isAnyLit)
         if (std::string fault = FindPipelineDifference(seen, window, camera, kPerObjectData); !fault.empty())
             return fault;
