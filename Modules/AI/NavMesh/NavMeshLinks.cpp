@@ -92,6 +92,8 @@ bool IsIdentity(const Vector3f& position, const Quaternionf& rotation)
 }
 } // namespace
 
+// --- Tiles ---
+
 NavMeshStatus NavMesh::AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, int32_t surfaceId,
                                NavMeshPolyRef* tileRef)
 {
@@ -192,6 +194,8 @@ NavMeshStatus NavMesh::RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uin
     m_Tiles.Free(index);
     return kNavMeshSuccess;
 }
+
+// --- Links ---
 
 /// When there is no memory for another link, the link is missing, and nothing else happens.
 void NavMesh::PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshTile* tile, const Vector3f& edgeStart,

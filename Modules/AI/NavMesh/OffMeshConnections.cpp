@@ -69,6 +69,8 @@ struct PolysBelowSegment : PolyQueryCallback
 };
 } // namespace
 
+// --- Connections ---
+
 NavMeshPolyRef NavMesh::AddOffMeshConnection(const OffMeshConnectionParams& params, float radius, float climb)
 {
     CompleteDependencies();
@@ -175,6 +177,8 @@ void NavMesh::ChangeOffMeshConnectionVersion()
     if (++m_OffMeshConnectionVersion == 0)
         m_OffMeshConnectionVersion = 1;
 }
+
+// --- Their links to the ground ---
 
 void NavMesh::ConnectOffMeshConnection(uint32_t index, float radius, float climb)
 {
@@ -312,6 +316,8 @@ void NavMesh::UnconnectOffMeshConnectionsForTile(NavMeshPolyRef tileRef)
         }
     }
 }
+
+// --- Where they lead, and their settings ---
 
 NavMeshStatus NavMesh::GetOffMeshConnectionPolyEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, Vector3f& start,
                                                          Vector3f& end) const
