@@ -233,11 +233,11 @@ TEST_F(StoredPhysicsTest, BodiesWithoutAPlaceForTheirMassFindItThemselves)
 }
 
 template <class T>
-static void DamageNumber(T& component, const char* field, const char* part = nullptr)
+static void DamageNumber(T& component, const char* field, const char* part = nullptr, float damaged = 1e30F)
 {
     component.GetGameObject().SetActive(false);
     StoredObject stored = TakeStored(component);
-    (part ? stored[field][part] : stored[field]) = 1e30F;
+    (part ? stored[field][part] : stored[field]) = damaged;
     ReadStored(component, stored);
     component.CheckConsistency();
     component.AwakeFromLoad(kAwakeDefault);
@@ -246,9 +246,17 @@ static void DamageNumber(T& component, const char* field, const char* part = nul
 
 TEST_F(StoredPhysicsTest, ImmenseNumbersTakeNobodyOutOfTheWorld)
 {
-    auto& door = Add<Rigidbody>(MakeGameObject("Door", {0, 2, 0}));
-    Add<HingeJoint>(door.GetGameObject()).SetAnchor({1, 0, 0});
+    const auto makeDoor = [](const char* name, float x) -> Rigidbody&
+    {
+        auto& door = Add<Rigidbody>(MakeGameObject(name, {x, 2, 0}));
+        Add<HingeJoint>(door.GetGameObject()).SetAnchor({1, 0, 0});
+        door.SetAutomaticInertiaTensor(false);
+        return door;
+    };
+    Rigidbody &door = makeDoor("Door", 0), &gate = makeDoor("Gate", 3), &hatch = makeDoor("Hatch", 6);
     DamageNumber(door, "m_Mass");
+    DamageNumber(gate, "m_InertiaRotation", "x");
+    DamageNumber(hatch, "m_InertiaTensor", "x", -1e30F);
     auto& base = Add<ArticulationBody>(MakeGameObject("Base", {9, 2, 0}));
     auto& arm = Add<ArticulationBody>(MakeGameObject("Arm", {10, 2, 0}));
     arm.GetTransform().SetParent(&base.GetTransform());
@@ -256,6 +264,6 @@ TEST_F(StoredPhysicsTest, ImmenseNumbersTakeNobodyOutOfTheWorld)
     arm.SetJointType(kRevoluteArticulation);
     DamageNumber(arm, "m_AnchorRotation", "y");
     Step(10);
-    for (const Component* const component : std::initializer_list<Component*>{&door, &base, &arm})
+    for (const Component* const component : std::initializer_list<Component*>{&door, &gate, &hatch, &base, &arm})
         EXPECT_TRUE(IsFinite(component->GetTransform().GetPosition())) << component->GetGameObject().GetName();
 }
