@@ -22,7 +22,7 @@ static void TextureStreaming_Job(benchmark::State& state)
         data->renderers.push_back({.bounds = AABB(Vector3f(random() % 1000, 0, random() % 1000), Vector3f::kOne)});
         StreamingTextureLink links[4];
         for (StreamingTextureLink& link : links)
-            link = {int32_t(random() % kTextureCount), 1, 1};
+            link = {int32_t(random() % kTextureCount), 1};
         data->SetLinks(data->renderers.back(), links);
     }
     TextureStreamingResults results;

@@ -227,12 +227,14 @@ bool Host::Preferences::Synchronize()
 
     // The file itself is replaced, so processes take turns by locking its folder.
     const Descriptor turn(OpenFolder(m_File));
-    if (turn < 0 || flock(turn, LOCK_EX) != 0)
+    if (turn < 0)
     {
         if (!m_Changes.empty())
             TellUnsaved(error ? error.value() : errno);
         return m_Changes.empty();
     }
+    while (flock(turn, LOCK_EX) != 0 && errno == EINTR) // some network drives have no locks: saving matters more
+        ;
 
     PropertyMap values;
     std::optional<std::string> bytes;

@@ -7,7 +7,9 @@
 #include <cmath>
 #include <csignal>
 #include <filesystem>
+#include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -137,6 +139,29 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     EXPECT_FALSE(blocked.Synchronize());
     EXPECT_EQ(blocked.TakeProblem(), ""); // told once
     EXPECT_TRUE(std::filesystem::is_directory(folder / "q.plist"));
+}
+
+static bool s_HasLocks = true;
+/// Stands in for the system's.
+int flock(int file, int operation) noexcept
+{
+    if (s_HasLocks)
+        return int(syscall(SYS_flock, file, operation));
+    errno = ENOTSUP;
+    return -1;
+}
+
+TEST(Preferences, AreSavedOnDrivesWithoutLocks)
+{
+    TemporaryFolder folder;
+    const std::string file = folder / "p.plist";
+    Host::Preferences preferences(file);
+    preferences.Set("a", int64_t(1));
+    s_HasLocks = false;
+    EXPECT_TRUE(preferences.Synchronize());
+    preferences.WaitForDisk();
+    s_HasLocks = true;
+    EXPECT_EQ(Host::Preferences(file).Get("a"), Property(int64_t(1)));
 }
 
 TEST(Preferences, LoseNothingThatWasSaved)

@@ -246,7 +246,10 @@ private:
     void UpdateSizesFromScript(size_t first);
     void UpdateSubEmitterBounds();
     size_t EstimateMaxParticles() const;
+    float GetMaxLifetime() const;
     float GetMaxSubEmitterLifetime(float parentLifetime, int depth = 0) const;
+    /// How long it emits until as many particles die as are born, sub-emitters included.
+    float GetTimeToFill() const;
 
     bool HasEndedWhileCulled() const;
     /// Ends a culled system whose last particle would be dead by now, before it begins again.

@@ -95,6 +95,10 @@ void Physics2DManager::SyncBodies()
                                   change.changedSystems & Bit(m_Systems.bodyRotation),
                                   change.changedSystems & Bit(m_Systems.bodyScale),
                                   change.changedSystems & Bit(m_Systems.bodyAnimation), joints);
+    for (const Joint2D* joint : joints)
+        for (Rigidbody2D* body : {joint->GetAttachedRigidbody(), static_cast<Rigidbody2D*>(joint->GetConnectedBody())})
+            if (body)
+                body->GoOnTurning(); // later, the joint would hold it back
     for (Joint2D* joint : joints) // those whose bodies have moved together find them in their places
         joint->Rebuild();
 }

@@ -76,7 +76,7 @@ void StreamingController::Update()
     if (m_PreloadTimeLeft == 0)
         return;
     const float passed = GetTimeManager().GetDeltaTime();
-    if (passed <= m_PreloadTimeLeft)
+    if (passed < m_PreloadTimeLeft)
     {
         m_PreloadTimeLeft -= passed;
         return;

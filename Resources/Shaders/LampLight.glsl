@@ -7,13 +7,23 @@ uniform sampler2D _LightTexture0;
 #endif
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
+#pragma include ShadowFade.glsl
 #ifdef SHADOWS_SCREEN
 #pragma include ImageShadow.glsl
+uniform vec4 _ShadowOffsets1;
 float getShadow(vec3 place, float depth) { return getImageShadow(); }
 #else
-#pragma include ShadowFade.glsl
 #pragma include LampShadow.glsl
 #endif
+float getLampShadow(vec3 place, float baked)
+{
+    float depth = getDepth(), drawn = getShadow(place, depth);
+#if defined(SHADOWS_SCREEN) || defined(SHADOWS_DEPTH) || defined(SHADOWS_CUBE)
+    if (_ShadowOffsets1.w > 0.0) // baked shadows begin where the drawn ones end, which have faded as much
+        return drawn + mix(1.0, baked, getShadowFade(place, depth)) - 1.0;
+#endif
+    return min(drawn, baked);
+}
 vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
 {
     vec4 inLight = quarn_WorldToLight * vec4(place, 1);
@@ -33,6 +43,6 @@ vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
     falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float light = max(dot(normal, toLight), 0.0) * min(getShadow(place, getDepth()), bakedShadow);
+    float light = max(dot(normal, toLight), 0.0) * getLampShadow(place, bakedShadow);
     return _LightColor0.rgb * (falloff * light);
 }

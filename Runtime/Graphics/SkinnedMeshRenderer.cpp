@@ -10,7 +10,6 @@
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapeAnimationBinding.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
-#include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ClothModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -174,7 +173,6 @@ void SkinnedMeshRenderer::SetMesh(PPtr<Mesh> mesh)
     m_DirtyAABB = m_DirtyAABB || (mesh.GetInstanceID() && mesh != m_Mesh);
     m_Mesh = mesh;
     ResolveMesh();
-    GetTextureStreamingManager().RendererMaterialChanged(*this);
     ReportChange();
 }
 

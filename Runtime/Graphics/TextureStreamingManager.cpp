@@ -432,7 +432,8 @@ void TextureStreamingManager::MaterialTextureChanged(const Material& material)
 {
     if (!m_AreTexturesGathered)
         return;
-    if (const int32_t owner = material.GetOwnerInstanceID())
+    const int32_t owner = material.GetOwnerInstanceID();
+    if (owner && !m_LentMaterials.contains(material.GetInstanceID()))
     {
         if (const auto* const renderer = dynamic_object_cast<Renderer>(Object::FindLoaded(owner)))
             RendererMaterialChanged(*renderer);
@@ -548,12 +549,15 @@ void TextureStreamingManager::UpdateRenderers()
     for (size_t i = first; i < end; ++i)
     {
         Renderer& renderer = *m_Renderers[i];
+        const StreamingMeshMetrics meshMetrics = GetMeshMetrics(renderer);
         StreamingRendererRecord& record = data.renderers[i];
         record.bounds = renderer.GetWorldAABB();
         const Matrix4x4f matrix = renderer.GetTransform().GetLocalToWorldMatrix();
         const float x = SqrMagnitude(matrix.GetAxis(0)), y = SqrMagnitude(matrix.GetAxis(1)),
                     z = SqrMagnitude(matrix.GetAxis(2));
         record.scale = std::sqrt(std::max({x * y, y * z, x * z}));
+        record.isDirty |= record.meshMetrics != meshMetrics;
+        record.meshMetrics = meshMetrics;
         if (record.isDirty)
             dirty.push_back(&renderer);
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/HashSet.h"
 #include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 #include "Runtime/Jobs/JobFence.h"
 
@@ -66,11 +67,10 @@ public:
 
     void AddRenderer(Renderer& renderer);
     void RemoveRenderer(Renderer& renderer);
-    /// Call it when the renderer has got other materials, another mesh, or another lightmap.
+    /// Call it when the renderer has got other materials, or another lightmap. The manager looks at meshes by itself.
     void RendererMaterialChanged(const Renderer& renderer);
-    /// Call it when a renderer's own material has changed. If renderers share one, the manager looks at it only once.
+    /// Call it when the material has got another texture, or tiles one otherwise.
     void MaterialTextureChanged(const Material& material);
-    void MaterialTextureScaleChanged(Texture* texture, const Vector2f& scale);
     void LightmapsChanged();
 
     // --- Levels of a texture, 0 being the largest. Any thread may ask for a texture that is still being loaded. ---
@@ -151,13 +151,15 @@ private:
     void RestoreMipLevels();
 
     // The textures that renderers show (RendererTextures.cpp)
-    void LinkTexture(Texture* texture, const Mesh& mesh, int32_t uvSet, const Vector2f& scale,
+    static StreamingMeshMetrics GetMeshMetrics(const Renderer& renderer);
+    void LinkTexture(Texture* texture, float metric, const Vector2f& scale,
                      dynamic_array<StreamingTextureLink>& links) const;
     void GatherRendererTextures(const Renderer& renderer);
 
     TextureStreamingData* m_Data;                               // a reference
     dynamic_array<Texture2D*> m_Textures{kMemTextureStreaming}; // by slot; null where it is free
     dynamic_array<Renderer*> m_Renderers{kMemTextureStreaming}; // in the order of the data
+    core::hash_set<int32_t> m_LentMaterials;                    ///< made for one renderer, but others show them, too
     dynamic_array<NonStreamingTexture> m_NonStreamingTextures{kMemTextureStreaming};
     uint64_t m_NonStreamingMemory = 0;
     uint64_t m_StreamingTextureCount = 0;

@@ -172,9 +172,8 @@ void Material::SetTextureScaleAndOffset(FastPropertyName name, const Vector2f& s
     auto& saved = m_SavedProperties.m_TexEnvs;
     if (const auto found = saved.find(name); found != saved.end())
     {
-        if (found->second.m_Scale != scale)
-            GetTextureStreamingManager().MaterialTextureScaleChanged(found->second.m_Texture, scale);
-        found->second.m_Scale = scale;
+        if (std::exchange(found->second.m_Scale, scale) != scale)
+            GetTextureStreamingManager().MaterialTextureChanged(*this);
         found->second.m_Offset = offset;
         ReportObjectChanged(this);
     }
@@ -203,7 +202,7 @@ void Material::SetTextureScaleOffsetComponent(FastPropertyName name, uint32_t co
         Vector2f& half = component < 2 ? found->second.m_Scale : found->second.m_Offset;
         (component % 2 ? half.y : half.x) = value;
         if (component < 2)
-            GetTextureStreamingManager().MaterialTextureScaleChanged(found->second.m_Texture, half);
+            GetTextureStreamingManager().MaterialTextureChanged(*this);
         ReportObjectChanged(this);
     }
     WriteRuntime(name,
@@ -372,6 +371,7 @@ void Material::CopyPropertiesFromMaterial(Material& source)
         return;
     source.EnsureBuilt();
     m_SavedProperties = source.m_SavedProperties;
+    GetTextureStreamingManager().MaterialTextureChanged(*this);
     BuildProperties(); // which adds what only our own shader has
     SharedMaterialData& data = GetWritableSharedData();
     for (uint32_t type = 0; type < kShaderPropTypeCount; ++type) // and what the source was given without saving it
@@ -418,7 +418,10 @@ void Material::CopyMatchingPropertiesFromMaterial(Material& source)
     if (&source == this)
         return;
     if (m_SavedProperties.CopyMatchingFrom(source.m_SavedProperties) > 0)
+    {
+        GetTextureStreamingManager().MaterialTextureChanged(*this);
         ReportObjectChanged(this);
+    }
     if (CopyMatchingRuntimeValues(source))
         MarkForUpdate();
     CopyKeywordsFromMaterial(source);

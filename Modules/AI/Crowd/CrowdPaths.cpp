@@ -27,6 +27,53 @@ NavMeshPolyRef FindNearest(const Vector3f& position, const CrowdAgent& agent, co
     return query.FindNearestPoly(position, Vector3f(20, 15, 20) * agent.m_Params.m_Radius, filter, false, nearest);
 }
 
+/// Goes on with a path, by way of the polygons between its end and a place.
+bool AppendWay(dynamic_array<NavMeshPolyRef>& path, const Vector3f& from, const Vector3f& to, NavMeshPolyRef poly,
+               const QueryFilter& filter, NavMeshQuery& query)
+{
+    constexpr int32_t kMaxIterations = 128, kMaxPolys = 128;
+    NavMeshPolyRef found[kMaxPolys];
+    int32_t count;
+    query.BeginFindPath(path.back(), poly, from, to, &filter);
+    query.UpdateFindPath(kMaxIterations);
+    const NavMeshStatus status = query.EndFindPath(count);
+    if (!NavMeshSucceeded(status) || status & kNavMeshPartialResult ||
+        !NavMeshSucceeded(query.GetPathResult(found, count, kMaxPolys)) || found[count - 1] != poly)
+        return false;
+    path.insert(path.end(), found + 1, found + count);
+    return true;
+}
+
+/// Lets an agent go where it went before, if that is still possible, and shorter than its new path. The search only
+/// guesses how long ways are: whose ground changes all the time, that would turn back again and again.
+void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+{
+    PathCorridor& corridor = agent.m_Corridor;
+    const CornerBuffer& former = agent.m_Corners;
+    CornerBuffer corners;
+    constexpr float kSameSqr = 0.01F;
+    if (former.count == 0 || !NavMeshSucceeded(corridor.FindCorners(corners, query)) || corners.count == 0 ||
+        SqrMagnitude(corners.points[0] - former.points[0]) < kSameSqr)
+        return;
+
+    dynamic_array<NavMeshPolyRef> path(1, corridor.GetFirstPoly(), kMemTempAlloc);
+    Vector3f position = corridor.m_Position;
+    for (int32_t i = 0; i < former.count && !(former.flags[i] & kCornerEnd); ++i)
+    {
+        Vector3f corner;
+        const NavMeshPolyRef poly =
+            query.FindNearestPoly(former.points[i], Vector3f(0.1F, 0.5F, 0.1F), filter, false, corner);
+        if (!poly || !AppendWay(path, position, corner, poly, filter, query))
+            return;
+        position = corner;
+    }
+    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& way)
+    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, way.data(), way.size(), filter); };
+    if (AppendWay(path, position, corridor.m_Target, corridor.GetLastPoly(), filter, query) &&
+        getCost(path) < getCost(corridor.m_Path))
+        corridor.m_Path.assign(path.begin(), path.end());
+}
+
 /// Finds a way around the first blocked polygon, up to where the path is free again. Returns false when there is none;
 /// true also when it is too early to tell.
 bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, NavMeshPolyRef startRef,
@@ -77,6 +124,7 @@ bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& 
     if (repaired.size() < kShort && agent.Does(kCrowdAutoRepath) && repaired.back() != path.back())
         agent.Set(kCrowdAgentRepathRequested);
     corridor.SetPath(repaired.data(), repaired.size(), target, corridor.m_Flags & kCorridorPartial, query);
+    PreferFormerCorners(agent, filter, query);
     return true;
 }
 } // namespace
@@ -180,8 +228,8 @@ struct StraightWay
                       kMaxCrossed);
     }
 
-    /// Whether the way leads to other polygons, and nothing is in it.
-    bool IsFree() const { return count >= 2 && hit.m_T > 0.99F; }
+    bool IsFree() const { return hit.m_T > 0.99F; }
+    bool LeadsOn() const { return count >= 2; } ///< to other polygons
     void Take(PathCorridor& corridor) const { MergePathStart(corridor.m_Path, crossed, count); }
 
     static constexpr int32_t kMaxCrossed = 32;
@@ -209,7 +257,8 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     constexpr float kNearSqr = 0.0001F;
     const auto isAway = [&](const Vector3f& corner) { return SqrMagnitude(corner - agent.m_Position) >= kNearSqr; };
     if (corners.count == 1 && isAway(corners.points[0]))
-        if (const StraightWay straight(agent, corners.points[0], filter, query); straight.IsFree())
+        if (const StraightWay straight(agent, corners.points[0], filter, query);
+            straight.IsFree() && straight.LeadsOn())
             straight.Take(corridor);
     if (corners.count < 2 || !isAway(corners.points[1]))
         return;
@@ -222,10 +271,14 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     };
     const Vector3f &first = corners.points[0], &second = corners.points[1];
     const StraightWay straight(agent, second, filter, query);
-    if (straight.IsFree() && straight.hit.m_PathCost >= 1 &&
-        straight.hit.m_PathCost <
+    if (!straight.IsFree() || straight.hit.m_PathCost < 1 ||
+        straight.hit.m_PathCost >=
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
+        return;
+    if (straight.LeadsOn())
         straight.Take(corridor);
+    else // it walks along the edge of its path, but on the wrong side, and would go back for that
+        corridor.OptimizePathTopology(query, filter);
 }
 
 // --- Where the manager sends its agents ---
@@ -358,6 +411,11 @@ void CrowdManager::TakePath(CrowdAgent& agent)
         return;
     m_PathBuffer.insert(m_PathBuffer.begin(), corridor.m_Path.begin(), corridor.m_Path.end() - 1);
     corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), end, status & kNavMeshPartialResult, m_NavMeshQuery);
+
+    // Who hunts somebody gets a new path whenever the other reaches the next polygon.
+    const float near = agent.m_Params.m_Radius * 4;
+    if (agent.m_Corners.LastFlags() & kCornerEnd && SqrMagnitude(agent.m_Corners.Last() - end) < near * near)
+        PreferFormerCorners(agent, GetFilter(agent), m_NavMeshQuery);
 }
 
 void CrowdManager::UpdateTopologyOptimization(float deltaTime)

@@ -105,6 +105,18 @@ bool PathCorridor::OptimizePathTopology(NavMeshQuery& query, const QueryFilter& 
     int32_t count = 0;
     query.BeginFindPath(m_Path[0], m_Path.back(), m_Position, m_Target, &filter);
     query.UpdateFindPath(kMaxIterations);
-    return NavMeshSucceeded(query.EndFindPathWithExisting(m_Path.data(), m_Path.size(), count)) &&
-           NavMeshSucceeded(query.GetPathResult(path, count, kMaxPolys)) && MergePathStart(m_Path, path, count);
+    if (!NavMeshSucceeded(query.EndFindPathWithExisting(m_Path.data(), m_Path.size(), count)) ||
+        !NavMeshSucceeded(query.GetPathResult(path, count, kMaxPolys)))
+        return false;
+    dynamic_array<NavMeshPolyRef> other(m_Path);
+    if (!MergePathStart(other, path, count) || other == m_Path)
+        return false;
+    // The search only guesses how long ways are, and elsewhere it guesses otherwise: agents would turn back again and
+    // again.
+    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& way)
+    { return query.GetPathCost(m_Position, m_Target, way.data(), way.size(), filter); };
+    if (!(getCost(other) < getCost(m_Path)))
+        return false;
+    m_Path.swap(other);
+    return true;
 }

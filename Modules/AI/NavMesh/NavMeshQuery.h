@@ -106,6 +106,9 @@ public:
     NavMeshStatus FindCorners(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path, int32_t pathSize,
                               Vector3f* corners, uint8_t* flags, NavMeshPolyRef* polys, int32_t& cornerCount,
                               int32_t maxCorners) const;
+    /// Tells what it costs to go along a path, straight from turn to turn. It is infinite when the path is broken.
+    float GetPathCost(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path, int32_t pathSize,
+                      const QueryFilter& filter) const;
 
     // --- Around a place ---
 
@@ -140,7 +143,7 @@ private:
     void Release();
     void ClearSearch();
     NavMeshStatus ClosestPointOnPoly(const NavMeshFoundPoly& poly, const Vector3f& position, Vector3f& closest) const;
-    float GetPolyCost(const NavMeshFoundPoly& poly) const;
+    static float GetPolyCost(const NavMeshFoundPoly& poly, const QueryFilter& filter);
     bool PlaceNode(NavMeshNode& node, const NavMeshFoundPoly& poly, const NavMeshPolyLink& link,
                    const SearchStep& step);
     void ExpandNeighbour(const NavMeshPolyLink& link, const SearchStep& step);

@@ -156,3 +156,27 @@ NavMeshStatus NavMeshQuery::FindCorners(const Vector3f& start, const Vector3f& e
     flags[list.count - 1] = kCornerEnd;
     return finish(0);
 }
+
+float NavMeshQuery::GetPathCost(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path,
+                                int32_t pathSize, const QueryFilter& filter) const
+{
+    float cost = 0;
+    Vector3f position = start;
+    PathTurn last{0, start};
+    while (last.index < pathSize)
+    {
+        PathTurn turn;
+        if (!NavMeshSucceeded(FindTurn(last, end, path, pathSize, turn)))
+            return __builtin_inff();
+        for (int32_t i = last.index; i < turn.index; ++i)
+        {
+            Vector3f next = turn.point, left, right;
+            if (i + 1 < turn.index && NavMeshSucceeded(GetPortalPoints(path[i], path[i + 1], left, right)))
+                next = GetCrossing(left, right, last.point, turn.point);
+            cost += Magnitude(next - position) * GetPolyCost(m_NavMesh->FindPoly(path[i]), filter);
+            position = next;
+        }
+        last = turn;
+    }
+    return cost;
+}

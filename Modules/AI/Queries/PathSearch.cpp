@@ -72,11 +72,11 @@ NavMeshStatus NavMeshQuery::BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef e
     return m_FindPathStatus = kNavMeshInProgress;
 }
 
-float NavMeshQuery::GetPolyCost(const NavMeshFoundPoly& poly) const
+float NavMeshQuery::GetPolyCost(const NavMeshFoundPoly& poly, const QueryFilter& filter)
 {
     if (poly.connection && poly.connection->m_CostModifier != -1)
         return QueryFilter::LimitCost(poly.connection->m_CostModifier);
-    return m_FindPathFilter->GetAreaCost(poly.GetArea());
+    return filter.GetAreaCost(poly.GetArea());
 }
 
 /// The way there crosses the edge between the two where it meets it, but not at its ends. That stays so, whatever other
@@ -124,7 +124,7 @@ bool NavMeshQuery::PlaceNode(NavMeshNode& node, const NavMeshFoundPoly& poly, co
 
     float cost = step.node.m_Cost + Magnitude(node->m_Pos - step.node.m_Pos) * step.cost;
     if (ref == m_EndRef)
-        cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(m_NavMesh->FindPoly(ref));
+        cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(m_NavMesh->FindPoly(ref), *m_FindPathFilter);
     const float total = cost + node->m_Heuristic;
     if (state && !(total < node->m_Total)) // also where it is no number
         return;
@@ -163,7 +163,7 @@ NavMeshStatus NavMeshQuery::UpdateFindPath(int32_t maxIterations, int32_t* doneI
         SearchStep step{best, parent ? parent->m_Ref : 0, m_NavMesh->FindPoly(best.m_Ref)};
         if (!step.poly || (parent && !m_NavMesh->IsValidPolyRef(parent->m_Ref)))
             return m_FindPathStatus = kNavMeshFailure;
-        step.cost = GetPolyCost(step.poly);
+        step.cost = GetPolyCost(step.poly, *m_FindPathFilter);
         for (uint32_t i = step.poly.GetFirstLink(); i != kNavMeshNone; i = m_NavMesh->GetLink(i).m_Next)
             ExpandNeighbour(m_NavMesh->GetLink(i), step);
     }

@@ -262,16 +262,24 @@ float ParticleSystem::GetMaxSubEmitterLifetime(float parentLifetime, int depth) 
     return longest;
 }
 
+float ParticleSystem::GetMaxLifetime() const
+{
+    const float lifetime = m_Data->modules.initial.startLifetime.GetValueRange().y;
+    return lifetime < INFINITY ? lifetime : m_MainSettings.lengthInSec;
+}
+
+float ParticleSystem::GetTimeToFill() const
+{
+    const float lifetime = GetMaxLifetime();
+    return m_Data->modules.sub.enabled ? std::max(lifetime, GetMaxSubEmitterLifetime(lifetime)) : lifetime;
+}
+
 std::optional<float> ParticleSystem::CalculateFastForward(float targetTime)
 {
     const float duration = m_MainSettings.lengthInSec, step = GetTimeManager().GetFixedDeltaTime();
-    float lifetime = m_Data->modules.initial.startLifetime.GetValueRange().y;
-    if (!(lifetime < INFINITY))
-        lifetime = duration;
-    if (!m_MainSettings.looping && targetTime > lifetime + duration)
+    if (!m_MainSettings.looping && targetTime > GetMaxLifetime() + duration)
         return {};
-    if (m_Data->modules.sub.enabled)
-        lifetime = std::max(lifetime, GetMaxSubEmitterLifetime(lifetime));
+    const float lifetime = GetTimeToFill();
     const float rest = std::fmod(targetTime, step);
     float start = targetTime - lifetime - rest, span = lifetime + rest;
     if (!m_MainSettings.prewarm)

@@ -253,10 +253,13 @@ void ParticleSystem::OnBecameVisible()
     {
         const auto catchUp = [this](double time)
         {
-            // Whole rounds change nothing while it emits.
-            const double round = m_MainSettings.lengthInSec / m_MainSettings.simulationSpeed;
-            const bool isRepeating = m_MainSettings.looping && !m_State.stopEmitting;
-            const auto missed = float(isRepeating ? std::fmod(time, round) : time);
+            const double speed = m_MainSettings.simulationSpeed, round = m_MainSettings.lengthInSec / speed;
+            const double begun = double(m_State.loopCount) * m_MainSettings.lengthInSec + m_State.time;
+            const double filled =
+                (m_State.startDelayRemaining + std::max(double(GetTimeToFill()) - begun, 0.0)) / speed;
+            // Whole rounds change nothing while it emits, once as many particles die as are born.
+            const bool isRepeating = m_MainSettings.looping && !m_State.stopEmitting && time > filled;
+            const auto missed = float(isRepeating ? filled + std::fmod(time - filled, round) : time);
             if (missed > 0)
                 Simulate(kSimulateFixedSteps, missed);
         };
@@ -272,7 +275,7 @@ void ParticleSystem::OnBecameVisible()
         }
         catchUp(missed);
     }
-    const bool neededRestart = m_State.needsRestart, hadStopped = m_State.stopEmitting;
+    const bool hadStopped = m_State.stopEmitting, neededRestart = m_State.needsRestart || hadStopped;
     const double stopTime = m_State.stopTime;
     m_State.needsRestart = false;
     Play(true);

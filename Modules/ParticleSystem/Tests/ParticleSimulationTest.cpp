@@ -628,6 +628,50 @@ TEST_F(ParticleSimulationTest, FiresThatWereOutAlreadySmokeLessAfterALookAway)
     EXPECT_NEAR(double(system.GetParticles().GetCount()), 20, 1); // they live for 5 seconds
 }
 
+TEST_F(ParticleSimulationTest, FiresThatWereLitUnseenBurnWhenSomebodyComesBy)
+{
+    ParticleSystem& system = MakeSystem();
+    ParticleSystemMainSettings& settings = system.GetMainSettings();
+    settings.lengthInSec = 1;
+    settings.cullingMode = ParticleSystemCullingMode::kPauseAndCatchup;
+    settings.startDelay.Reset(MinMaxCurve::kConstant, 0.5F);
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+    Restart(system);
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    RunFrames(1);
+    ASSERT_TRUE(system.GetState().culled);
+    RunFrames(int(20 / GetTimeManager().GetDeltaTime()));
+    system.OnBecameVisible();
+    EXPECT_NEAR(float(system.GetParticles().GetCount()), 50, 1); // they live for 5 seconds
+}
+
+TEST_F(ParticleSimulationTest, EffectsThatEndWhileNobodyLooksPlayAgain)
+{
+    ParticleSystem& system = MakeSystem();
+    ParticleSystemMainSettings& settings = system.GetMainSettings();
+    settings.lengthInSec = 1;
+    settings.looping = false;
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+    const int second = int(1 / GetTimeManager().GetDeltaTime());
+    for (const bool hasEnded : {false, true})
+    {
+        SCOPED_TRACE(hasEnded);
+        settings.cullingMode = ParticleSystemCullingMode::kPauseAndCatchup;
+        Restart(system);
+        GetRendererUpdateManager().UpdateAll(GetRendererScene());
+        RunFrames(hasEnded ? 2 * second : 1);
+        system.OnBecameInvisible();
+        ASSERT_TRUE(system.GetState().culled);
+        RunFrames(2 * second);
+        system.OnBecameVisible();
+        EXPECT_NEAR(float(system.GetParticles().GetCount()), 10, 1);
+        system.SetCullingMode(ParticleSystemCullingMode::kAlwaysSimulate); // it stays in sight
+        system.Play(true);
+        RunFrames(second / 2);
+        EXPECT_NEAR(float(system.GetParticles().GetCount()), 15, 1);
+    }
+}
+
 TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
 {
     ParticleSystem& system = MakeSystem();

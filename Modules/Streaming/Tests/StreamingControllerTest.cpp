@@ -65,7 +65,7 @@ TEST_F(StreamingControllerTest, CamerasPreloadWhatTheyWillSee)
 
     nextCamera.SetEnabled(false);
     EXPECT_EQ(GetWantedLevel(), 2);
-    controller.SetPreloading(2.5F, true, &camera);
+    controller.SetPreloading(3, true, &camera);
     for (int second = 1; second <= 2; ++second)
     {
         PassSecond();

@@ -11,6 +11,7 @@
 #include "Runtime/Lighting/Shadows/ScreenSpaceShadows.h"
 #include "Runtime/Lighting/Shadows/ShadowKeywords.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <algorithm>
@@ -30,6 +31,7 @@ ForwardShadows::ForwardShadows(const RenderLoopContext& context)
     , m_IsEnabled(AreShadowsEnabled() && HasShadows(context.m_Scene->activeLights))
     , m_AllowsLocalLights(GetBuildSettings().hasLocalLightShadows)
     , m_AllowsSoft(AreSoftShadowsEnabled())
+    , m_HasPlainMasks(GetQualitySettings().GetCurrent().HasPlainShadowMasks())
 {
 }
 
@@ -186,7 +188,7 @@ void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedS
     const float y = 0.5F / float(map.shadowTexture->GetDataHeight());
     const bool isSoft = m_AllowsSoft && light.m_Shadows.m_Type == kShadowSoft;
     constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, isSoft ? 1 : 0)); // for LampShadow.glsl
-    constants.SetVector(kShaderVecShadowOffsets1, Vector4f(x, -y, 0, 0));
+    constants.SetVector(kShaderVecShadowOffsets1, Vector4f(x, -y, 0, m_HasPlainMasks ? 0 : 1)); // for LampLight.glsl
     constants.SetVector(kShaderVecShadowOffsets2, Vector4f(-x, y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets3, Vector4f(x, y, 0, 0));
 }

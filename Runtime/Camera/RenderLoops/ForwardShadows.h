@@ -52,5 +52,6 @@ private:
     const bool m_IsEnabled;
     const bool m_AllowsLocalLights;
     const bool m_AllowsSoft;
+    const bool m_HasPlainMasks; ///< baked shadows hold nearby, too
     dynamic_array<LightShadow> m_Shadows{kMemTempJobAlloc};
 };

@@ -9,7 +9,6 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
-#include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Threads/SimpleLock.h"
 #include "Runtime/Transform/Transform.h"
@@ -159,12 +158,8 @@ void MeshRenderer::SetEnlightenVertexStream(PPtr<Mesh> mesh)
 void MeshRenderer::UpdateCachedMeshes()
 {
     const bool hadMesh = m_Mesh.mesh != nullptr;
-    if (m_Mesh.Resolve())
-    {
-        GetTextureStreamingManager().RendererMaterialChanged(*this);
-        if (hadMesh)
-            ClearStaticBatchInfo(); // it was a part of the old mesh
-    }
+    if (m_Mesh.Resolve() && hadMesh)
+        ClearStaticBatchInfo(); // it was a part of the old mesh
     m_AdditionalVertexStreams.Resolve();
     m_EnlightenVertexStream.Resolve();
     UpdateLocalBounds();

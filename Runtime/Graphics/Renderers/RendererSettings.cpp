@@ -243,6 +243,7 @@ void Renderer::SetLightmapST(const Vector4f& scaleOffset, LightmapKind kind)
     if (m_Data.lightmapScaleOffset[kind] == scaleOffset)
         return;
     m_Data.lightmapScaleOffset[kind] = scaleOffset;
+    GetTextureStreamingManager().RendererMaterialChanged(*this);
     ReportChange();
 }
 

@@ -10,6 +10,8 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 
+#include <algorithm>
+
 static Mesh* FindMesh(const Renderer& renderer)
 {
     const GameObject& gameObject = renderer.GetGameObject();
@@ -41,51 +43,51 @@ static float GetTiling(const Vector2f& scale)
     return tiling < kLeast ? 1 : tiling;
 }
 
-void TextureStreamingManager::LinkTexture(Texture* texture, const Mesh& mesh, int32_t uvSet, const Vector2f& scale,
+StreamingMeshMetrics TextureStreamingManager::GetMeshMetrics(const Renderer& renderer)
+{
+    StreamingMeshMetrics metrics = {kMissingUVSet, kMissingUVSet};
+    if (const Mesh* const mesh = FindMesh(renderer))
+        for (int32_t uvSet = 0; uvSet < int32_t(metrics.size()); ++uvSet)
+            if (HasUVSet(*mesh, uvSet))
+                metrics[uvSet] = std::max(0.0F, mesh->GetUVDistributionMetric(uvSet)); // files may have any number
+    return metrics;
+}
+
+void TextureStreamingManager::LinkTexture(Texture* texture, float metric, const Vector2f& scale,
                                           dynamic_array<StreamingTextureLink>& links) const
 {
     const auto* const flat = dynamic_object_cast<Texture2D>(texture);
-    if (!flat || !FindRecord(*flat))
-        return;
-    const float metric = mesh.GetUVDistributionMetric(uvSet);
-    links.push_back({flat->GetStreamingIndex(), metric / GetTiling(scale), metric});
+    if (flat && FindRecord(*flat))
+        links.push_back({flat->GetStreamingIndex(), metric / GetTiling(scale)});
 }
 
 void TextureStreamingManager::GatherRendererTextures(const Renderer& renderer)
 {
     // Assets may have to be loaded, which changes the data: no looking into them before all is known.
     dynamic_array<StreamingTextureLink> links(kMemTempAlloc);
-    if (const Mesh* const mesh = FindMesh(renderer))
+    const auto [metric, secondMetric] = m_Data->renderers[renderer.GetTextureStreamingSlot()].meshMetrics;
+    for (const Material* material : renderer.GetMaterialArray())
     {
-        const bool hasUVs = HasUVSet(*mesh, 0), hasLightmapUVs = HasUVSet(*mesh, 1);
-        if (hasUVs)
-            for (const Material* material : renderer.GetMaterialArray())
-                if (material)
-                    for (const auto& [name, value] : material->GetSavedProperties().m_TexEnvs)
-                        LinkTexture(value.m_Texture, *mesh, 0, value.m_Scale, links);
-        const LightmapData* const lightmap = FindLightmap(renderer);
-        if (lightmap && (hasUVs || hasLightmapUVs))
-        {
-            const Vector4f& placing = renderer.GetRendererData().lightmapScaleOffset[kStaticLightmap];
-            for (const PPtr<Texture2D>& texture :
-                 {lightmap->m_Lightmap, lightmap->m_DirLightmap, lightmap->m_ShadowMask})
-                LinkTexture(texture, *mesh, hasLightmapUVs, {placing.x, placing.y}, links);
-        }
+        if (!material)
+            continue;
+        if (const int32_t owner = material->GetOwnerInstanceID(); owner && owner != renderer.GetInstanceID())
+            m_LentMaterials.insert(material->GetInstanceID());
+        if (metric != kMissingUVSet)
+            for (const auto& [name, value] : material->GetSavedProperties().m_TexEnvs)
+                LinkTexture(value.m_Texture, metric, value.m_Scale, links);
+    }
+    const float lightmapMetric = secondMetric != kMissingUVSet ? secondMetric : metric;
+    const LightmapData* const lightmap = FindLightmap(renderer);
+    if (lightmap && lightmapMetric != kMissingUVSet)
+    {
+        const Vector4f& placing = renderer.GetRendererData().lightmapScaleOffset[kStaticLightmap];
+        for (const PPtr<Texture2D>& texture : {lightmap->m_Lightmap, lightmap->m_DirLightmap, lightmap->m_ShadowMask})
+            LinkTexture(texture, lightmapMetric, {placing.x, placing.y}, links);
     }
     TextureStreamingData& data = GetWritableData();
     StreamingRendererRecord& record = data.renderers[renderer.GetTextureStreamingSlot()];
     data.SetLinks(record, links);
     record.isDirty = false;
-}
-
-void TextureStreamingManager::MaterialTextureScaleChanged(Texture* texture, const Vector2f& scale)
-{
-    const auto* const flat = dynamic_object_cast<Texture2D>(texture);
-    if (!flat || flat->GetDimension() != kTexDim2D || !FindRecord(*flat))
-        return;
-    for (StreamingTextureLink& link : GetWritableData().links)
-        if (link.texture == flat->GetStreamingIndex())
-            link.metric = link.rawMetric / GetTiling(scale);
 }
 
 void TextureStreamingManager::LightmapsChanged()

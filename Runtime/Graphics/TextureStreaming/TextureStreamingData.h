@@ -26,7 +26,7 @@ struct StreamingTextureRecord
     int8_t loadedLevel = 0;  ///< ... and the last that came. Equal ones: nothing is under way
     int8_t mipmapLimit = 0;  ///< the settings allow no larger one
     bool loadsAllMips = false;
-    bool hasLostFile = false;                          ///< the texture stays as it is
+    bool hasLostFile = false;                          ///< the texture stays as it is until the file is back
     std::array<uint32_t, kLevelCount> levelSizes = {}; ///< in a free slot, the first one is the next free slot
 };
 
@@ -34,14 +34,18 @@ struct StreamingTextureRecord
 struct StreamingTextureLink
 {
     int32_t texture;
-    float metric;    ///< how much surface the whole texture covers, squared, before the renderer's scale
-    float rawMetric; ///< the same without tiling
+    float metric; ///< how much surface the whole texture covers, squared, before the renderer's scale
 };
+
+/// How much surface a texture covers without tiling, squared, for the first two UV sets of a mesh.
+using StreamingMeshMetrics = std::array<float, 2>;
+inline constexpr float kMissingUVSet = -1;
 
 struct StreamingRendererRecord
 {
     AABB bounds = AABB::kZero;
-    float scale = 1; ///< of its surface
+    float scale = 1;                                                   ///< of its surface
+    StreamingMeshMetrics meshMetrics = {kMissingUVSet, kMissingUVSet}; ///< of the mesh that it had last
     int32_t firstLink = -1;
     uint32_t linkCount = 0;
     bool isActive = false;

@@ -295,4 +295,20 @@ void TextureStreamingJobData::CalcLoadOrder()
         results->loadList.push_back(uint32_t(order[place]));
         place = isUpgrade ? findUpgrade(place + 1) : findDowngrade(place - 1);
     }
+    if (results->loadList.size() < maxLoadCount)
+        AddLostTexture();
+}
+
+/// Files come back with their bundles. One texture a frame may try again whether its own is there.
+void TextureStreamingJobData::AddLostTexture()
+{
+    const size_t count = data->textures.size();
+    for (size_t i = 0; i < count; ++i)
+    {
+        results->lastLostTexture = uint32_t((results->lastLostTexture + 1) % count);
+        const StreamingTextureRecord& texture = data->textures[results->lastLostTexture];
+        if (texture.IsUsed() && texture.hasLostFile &&
+            results->targetLevels[results->lastLostTexture] != texture.loadingLevel)
+            return results->loadList.push_back(results->lastLostTexture);
+    }
 }

@@ -51,6 +51,7 @@ struct TextureStreamingResults
     /// The most important texture first: its slot in the low half, what it is sorted by in the high one.
     dynamic_array<uint64_t> order{kMemTextureStreaming};
     dynamic_array<uint32_t> loadList{kMemTextureStreaming}; ///< those whose level should change next
+    uint32_t lastLostTexture = 0;                           ///< the last without a file that was in the list
 };
 
 /// Finds out how large each texture is seen, fits them all into the budget, and says which levels should be loaded. On
@@ -80,4 +81,5 @@ private:
     void KeepLoadedLevels();
     void ReduceToBudget();
     void CalcLoadOrder();
+    void AddLostTexture();
 };

@@ -109,6 +109,31 @@ constexpr StoryProperty<Light> kLightProperties[] = {
          light.GetTransform().SetLocalRotation(EulerToQuaternion({1.2F - 0.3F * float(value), 0.4F * float(value), 0}));
      }},
     {"halo", 2, [](Light& light, int value) { light.SetDrawHalo(value != 0); }},
+    {"distance of shadows for a layer", 3,
+     [](Light& light, int value)
+     {
+         float distances[32] = {};
+         distances[1] = 6 - 2 * float(value);
+         light.Modify(Light::kStoreOnly,
+                      [&](SharedLightData& data)
+                      {
+                          data.layerShadowCullDistances.assign(std::begin(distances), std::end(distances));
+                          if (value == 0)
+                              data.layerShadowCullDistances.clear();
+                      });
+     }},
+    {"shadows by sight", 2,
+     [](Light& light, int value) { SetState<&LightState::m_UseViewFrustumForShadowCasterCull>(light, value == 0); }},
+    {"own place of shadows", 2,
+     [](Light& light, int value)
+     {
+         light.Modify(Light::kStoreOnly,
+                      [&](SharedLightData& data)
+                      {
+                          data.m_Shadows.m_UseCullingMatrixOverride = value != 0;
+                          data.m_Shadows.m_CullingMatrixOverride.SetOrtho(-1, 3, -2, 4, -9, 9);
+                      });
+     }},
     {"disabled", 2, [](Light& light, int value) { light.SetEnabled(value == 0); }},
     {"inactive", 2, [](Light& light, int value) { light.GetGameObject().SetActive(value == 0); }},
 };
@@ -183,6 +208,20 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
     {"surroundings", 2,
      [](Camera&, int value) {
          GetRenderSettings().SetAmbientSkyColor({value ? 0.3F : 0.1F, 0.1F, 0.2F, 1});
+     }},
+    {"light from all sides", 3,
+     [](Camera&, int value)
+     {
+         GetRenderSettings().SetAmbientMode(value ? kAmbientTrilight : kAmbientFlat);
+         GetRenderSettings().SetAmbientEquatorColor({0.1F, 0.2F * float(value), 0, 1});
+         GetRenderSettings().SetAmbientGroundColor({0, 0.1F, 0.2F * float(value), 1});
+     }},
+    {"its brightness", 3, [](Camera&, int value) { GetRenderSettings().SetAmbientIntensity(1 - 0.4F * float(value)); }},
+    {"first cascade", 3,
+     [](Camera&, int value)
+     {
+         GetQualitySettings().SetShadowCascade2Split(0.3F + 0.2F * float(value));
+         GetQualitySettings().SetShadowCascade4Split({0.1F * float(value) + 0.05F, 0.3F, 0.5F});
      }},
     {"fog", 3,
      [](Camera&, int value)

@@ -422,6 +422,74 @@ TEST_F(NavigationStoriesTest, WaysDoNotGoInCircles)
     Destroy(world);
 }
 
+TEST_F(NavigationStoriesTest, NobodyTurnsBackAgainAndAgain)
+{
+    const World world = MakeWorld();
+    for (const float x : {-10.0F, -9.5F, -9.25F, -9.0F})
+    {
+        NavMeshAgent& walker = AddWalker({x, 0, -11});
+        walker.Set(&NavMeshAgent::Settings::acceleration, 40.0F);
+        walker.SetDestination({11, 0, 11});
+        RunFrames(3);
+        auto& crate = Add<NavMeshObstacle>(MakeGameObject("Crate", {5, 0.5F, 2.25F})); // in the middle of the way
+        crate.SetExtents({0.5F, 1, 1});
+        crate.SetCarving(true);
+        Wait({&walker});
+        EXPECT_NEAR(walker.GetTransform().GetPosition().x, 11, 0.1F) << x;
+        DestroyObjectImmediate(&walker.GetGameObject());
+        DestroyObjectImmediate(&crate.GetGameObject());
+        RunFrames(20);
+    }
+    Destroy(world);
+}
+
+// Around a crate, both ways are about as long.
+TEST_F(NavigationStoriesTest, WhateverChangesElsewhereNobodyTurnsBack)
+{
+    const World world = MakeWorld();
+    const auto addCrate = [](const Vector3f& place, float size) -> NavMeshObstacle&
+    {
+        auto& crate = Add<NavMeshObstacle>(MakeGameObject("Crate", place));
+        crate.SetExtents({size, 1, size});
+        crate.SetCarving(true);
+        crate.SetCarveOnlyStationary(false);
+        return crate;
+    };
+    NavMeshObstacle* const crates[] = {&addCrate({5, 0.5F, 2.25F}, 1.5F), &addCrate({-3, 0.5F, -4}, 1.5F),
+                                       &addCrate({0, 0.5F, 6}, 1.5F), &addCrate({9, 0.5F, -9}, 0.4F)};
+    manager.AddLink(
+        {.startPosition = {6, 0, -4}, .endPosition = {6.5F, kStorey, -3.5F}, .costModifier = -1, .bidirectional = 1},
+        Vector3f::kZero, Quaternionf::kIdentity);
+    RunFrames(20);
+    const struct
+    {
+        Vector3f from, to;
+        bool isGroundNew; // again and again, because a crate moves about; otherwise the target does
+    } cases[] = {{{-10, 0, 5}, {10.3F, 0, -9.8F}, true},
+                 {{5, 0, -10}, {-5.7F, 0, -1.8F}, false},
+                 {{-10, 0, 0}, {6.3F, kStorey, -1.8F}, true}}; // along the edge between two tiles
+    for (const auto& each : cases)
+    {
+        NavMeshAgent& walker = AddWalker(each.from);
+        walker.Set(&NavMeshAgent::Settings::acceleration, 40.0F);
+        walker.SetDestination(each.to);
+        for (int i = 0; i < 200; ++i)
+        {
+            const Vector3f offset(i / 10 % 2 ? 0.5F : -0.5F, 0, 0);
+            if (each.isGroundNew)
+                crates[3]->GetTransform().SetPosition(Vector3f(9, 0.5F, -9) + offset * float(i % 2));
+            else if (i % 10 == 0)
+                walker.SetDestination(each.to + offset);
+            RunFrames();
+        }
+        EXPECT_LT(Magnitude(walker.GetTransform().GetPosition() - each.to), 1) << each.from.x;
+        DestroyObjectImmediate(&walker.GetGameObject());
+    }
+    for (NavMeshObstacle* crate : crates)
+        DestroyObjectImmediate(&crate->GetGameObject());
+    Destroy(world);
+}
+
 void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
 {
     NavMeshAgent*& walker = journey.walker;
@@ -524,6 +592,7 @@ TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
                     }
                     FinishBuilds();
                     NavMeshAgent& walker = *journey.walker;
+                    walker.Set(&NavMeshAgent::Settings::acceleration, 40.0F); // who turns slowly circles the target
                     if (walker.IsOnNavMesh())
                         walker.Stop(false);
                     RunFrames(40);

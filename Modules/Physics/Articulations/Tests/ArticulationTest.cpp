@@ -2,6 +2,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -343,7 +344,7 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
 /// A wrist may turn by more than a whole turn, a turntable as often as it is told.
 TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
 {
-    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9f, 1000},
+    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9f, 1600},
                                 kBack = {.target = -400, .driveType = kDriveToTarget};
     const struct
     {
@@ -351,10 +352,10 @@ TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
         ArticulationDofLock lock;
         ArticulationDrive drive;
         float angle;
-    } cases[] = {{kRevoluteArticulation, kDofFree, kFar, 1000},
+    } cases[] = {{kRevoluteArticulation, kDofFree, kFar, 1600},
                  {kRevoluteArticulation, kDofLimited, kFar, 380},
                  {kRevoluteArticulation, kDofFree, kBack, -400},
-                 {kSphericalArticulation, kDofFree, kFar, 1000}};
+                 {kSphericalArticulation, kDofFree, kFar, 1600}};
     for (const int32_t solver : {0, 1})
     {
         SetSolver(solver);
@@ -370,6 +371,12 @@ TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
             Step(500);
             EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578f, angle, 1);
             EXPECT_LT(Magnitude(arm.GetAngularVelocity()), 0.1f);
+
+            const Quaternionf rotation = arm.GetTransform().GetRotation();
+            arm.SetLock(&S::twist, kDofFree);
+            arm.SetDrive(&S::xDrive, {});
+            Step(2);
+            EXPECT_GT(std::abs(Dot(arm.GetTransform().GetRotation(), rotation)), 0.999f) << "let go";
             DestroyObjectImmediate(&root.GetGameObject());
         }
     }
@@ -424,6 +431,31 @@ TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
         EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3f);
         root.GetGameObject().Deactivate();
     }
+}
+
+TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)
+{
+    for (const int solver : {0, 1})
+        for (const int frozen : {kFreezeRotationX | kFreezeRotationZ, kFreezeRotationY | kFreezeRotationZ})
+        {
+            SetSolver(solver);
+            ArticulationBody &robot = MakeBody({-1, 0, 0}), &arm = MakeBody({}, &robot);
+            robot.SetMass(30);
+            Add<BoxCollider>(arm.GetGameObject()).SetSize({1, 0.3f, 0.3f});
+            arm.SetAnchorPosition({-1, 0, 0});
+            arm.SetDrive(&S::xDrive, {.stiffness = 2000, .damping = 100});
+            auto& crate = Add<Rigidbody>(MakeGameObject("Crate", {1, -0.5f, 0.3f}));
+            Add<BoxCollider>(crate.GetGameObject()).SetSize({1, 0.4f, 0.6f});
+            crate.SetMass(20);
+            crate.SetConstraints(frozen);
+            auto& joint = Add<FixedJoint>(crate.GetGameObject());
+            joint.SetAnchor({-0.7f, 0.3f, 0});
+            joint.SetConnectedArticulationBody(&arm);
+            Step(100);
+            EXPECT_LT(Magnitude(crate.GetVelocity()), 20) << "solver " << solver;
+            DestroyObjectImmediate(&crate.GetGameObject());
+            DestroyObjectImmediate(&robot.GetGameObject());
+        }
 }
 
 TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)

@@ -161,6 +161,35 @@ TEST_F(JointTest, HoldsWhatIsFrozen)
         }
 }
 
+/// One alone, and several that are solved at once.
+TEST_F(JointTest, HoldsWhatCountsAsLighterOrHeavier)
+{
+    for (const int solver : {0, 1})
+        for (const int count : {1, 5})
+        {
+            SetSolver(solver);
+            dynamic_array<FixedJoint*> joints;
+            for (int i = 0; i < count; ++i)
+            {
+                Rigidbody &post = MakeBody({0, 0, 10 * float(i)}), &shelf = MakeBody({1, 0, 10 * float(i)});
+                auto& joint = Add<FixedJoint>(shelf.GetGameObject());
+                joint.SetConnectedBody(&post);
+                joint.SetMassScale(3);
+                joint.SetConnectedMassScale(10);
+                shelf.SetVelocity({0, 1, 0});
+                joints.push_back(&joint);
+            }
+            Step(100);
+            for (FixedJoint* joint : joints)
+            {
+                Rigidbody &post = *joint->GetConnectedBody(), &shelf = GetBody(*joint);
+                EXPECT_NEAR(Magnitude(shelf.GetPosition() - post.GetPosition()), 1, 0.01f) << "solver " << solver;
+                DestroyObjectImmediate(&shelf.GetGameObject());
+                DestroyObjectImmediate(&post.GetGameObject());
+            }
+        }
+}
+
 /// Wherever the hinge is on the arm. It hears of the weight, but not of the motor's torque.
 TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
 {
@@ -1105,8 +1134,12 @@ TEST_F(JointTest, EndlessSpringsPullNobodyToNowhere)
     auto& motor = MakeJoint<HingeJoint>({0, 36, 0});
     motor.SetMotor({kEndless, kEndless});
     motor.SetUseMotor(true);
+    auto& limb = MakeJoint<FixedJoint>({0, 45, 0});
+    GetBody(limb).SetMass(0.01f);
+    GetBody(limb).SetUseGravity(true);
+    limb.SetMassScale(std::numeric_limits<float>::max());
     Step(20);
-    for (const Joint* joint : std::initializer_list<const Joint*>{&rope, &door, &slider, &crane, &motor})
+    for (const Joint* joint : std::initializer_list<const Joint*>{&rope, &door, &slider, &crane, &motor, &limb})
         EXPECT_LT(Magnitude(joint->GetTransform().GetPosition()), 1000) << joint->GetTransform().GetPosition().y;
 }
 

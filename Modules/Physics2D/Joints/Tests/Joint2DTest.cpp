@@ -1,4 +1,5 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
 #include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
@@ -10,6 +11,8 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/Angles.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -353,6 +356,87 @@ TEST_F(Joint2DTest, FollowersDontTurnRoundAtFirst)
     joint.SetConnectedBody(&leader);
     Step(100);
     EXPECT_NEAR(follower.GetRotation(), 10 - 360, 0.1F);
+}
+
+TEST_F(Joint2DTest, HatsStayAboveBallsThatRoll)
+{
+    for (const float torque : {0.0F, 0.01F})
+    {
+        Rigidbody2D &ball = MakeBody({}), &hat = MakeBody({0, 1, 0});
+        for (Rigidbody2D* body : {&ball, &hat})
+        {
+            Add<CircleCollider2D>(body->GetGameObject());
+            body->SetGravityScale(0);
+        }
+        auto& joint = Join<RelativeJoint2D>(hat, &ball);
+        RelativeSettings2D settings = joint.GetSettings();
+        settings.maxTorque = torque;
+        joint.SetSettings(settings);
+        for (int i = 0; i < 100; ++i)
+        {
+            ball.SetAngularVelocity(-200);
+            Step();
+            const Vector2f way = hat.GetPosition() - ball.GetPosition();
+            EXPECT_NEAR(Magnitude(way), 1, 0.05F) << torque;
+            EXPECT_TRUE(torque > 0 || way.y > 0.99F) << "the ball has taken it round";
+        }
+    }
+}
+
+TEST_F(Joint2DTest, WhatSpinsTogetherSpinsOnWhileScriptsTurnIt)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 60.0F);
+    Rigidbody2D &body = MakeBody({}), &load = MakeBody({1, 0, 0});
+    for (Rigidbody2D* each : {&body, &load})
+    {
+        each->SetGravityScale(0);
+        each->SetAngularDrag(0);
+        each->SetInterpolation(kInterpolate2D);
+        each->SetAngularVelocity(180);
+    }
+    load.SetVelocity({0, kPi});
+    Join<FixedJoint2D>(load, &body);
+    for (int i = 0; i < 120; ++i)
+    {
+        RunPhysicsFrame();
+        for (const Rigidbody2D* each : {&body, &load})
+        {
+            Transform& transform = each->GetTransform();
+            transform.SetRotation(EulerToQuaternion({0, 0, 0.0001F}) * transform.GetRotation());
+        }
+    }
+    EXPECT_NEAR(std::remainder(load.GetRotation(), 360.0F), 0, 10);
+}
+
+TEST_F(Joint2DTest, LeversStayWhereTheirLimitsAllowThem)
+{
+    const struct
+    {
+        const char* name;
+        void (*place)(Rigidbody2D&);
+    } ways[] = {{"by the body", [](Rigidbody2D& lever) { lever.SetRotation(200); }},
+                {"by the transform",
+                 [](Rigidbody2D& lever) {
+                     lever.GetTransform().SetRotation(EulerToQuaternion({0, 0, 200 * kDegreesToRadians}));
+                 }},
+                {"after three turns", [](Rigidbody2D& lever)
+                 {
+                     lever.SetAngularVelocity(3 * 360 + 200);
+                     Step(50);
+                     lever.SetAngularVelocity(0);
+                 }}};
+    for (const auto& way : ways)
+    {
+        Rigidbody2D& lever = MakeBody({});
+        lever.SetGravityScale(0);
+        lever.SetAngularDrag(0);
+        auto& hinge = Join<HingeJoint2D>(lever);
+        Step();
+        way.place(lever);
+        hinge.SetSettings({.useLimits = true, .limits = {-270, 0}});
+        Step(50);
+        EXPECT_NEAR(std::remainder(lever.GetRotation() - 200, 360.0F), 0, 1) << way.name;
+    }
 }
 
 TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)

@@ -60,14 +60,20 @@ struct Manifold2D
     float radiusB;
 };
 
+/// The normal of two circles around these points. Where they coincide, they part sideways.
+inline Vector2f GetCirclesNormal(const Vector2f& centerA, const Vector2f& centerB)
+{
+    const Vector2f way = centerB - centerA;
+    return SqrMagnitude(way) > kSolverEpsilon * kSolverEpsilon ? Normalize(way) : Vector2f(1, 0);
+}
+
 inline Vector2f Manifold2D::GetNormal(const Transform2D& transformA, const Transform2D& transformB) const
 {
     if (type == kFaceA)
         return transformA.rotation.Apply(localNormal);
     if (type == kFaceB)
         return -transformB.rotation.Apply(localNormal);
-    const Vector2f fromAToB = transformB.Apply(points[0].localPoint) - transformA.Apply(localPoint);
-    return SqrMagnitude(fromAToB) > kSolverEpsilon * kSolverEpsilon ? Normalize(fromAToB) : Vector2f(1, 0);
+    return GetCirclesNormal(transformA.Apply(localPoint), transformB.Apply(points[0].localPoint));
 }
 
 /// A manifold in the world.

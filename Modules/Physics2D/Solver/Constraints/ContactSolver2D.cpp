@@ -290,7 +290,7 @@ struct PositionSolverManifold2D
         {
             const Vector2f pointA = a.c + a.rotation.Apply(pc.localPoint);
             const Vector2f pointB = b.c + b.rotation.Apply(pc.localPoints[0]);
-            normal = ToDirection(pointB - pointA);
+            normal = GetCirclesNormal(pointA, pointB);
             point = 0.5F * (pointA + pointB);
             separation = Dot(pointB - pointA, normal) - pc.distance;
             return;

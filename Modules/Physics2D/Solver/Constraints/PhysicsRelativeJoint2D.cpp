@@ -22,14 +22,14 @@ Vector2f PhysicsRelativeJoint2D::GetAnchorB() const
     return bodyB.transform.position;
 }
 
-/// Has the bodies pull at a point on the way between their centres of mass, the nearer to one the easier it turns. A
-/// small force at the end of a long lever would only turn it.
+/// Has the bodies pull at the centre of mass of the one that turns more easily. A small force at the end of a long
+/// lever would only turn it. Without torque, body A alone says what is beside it: it needn't go round with a ball that
+/// rolls.
 void PhysicsRelativeJoint2D::ChooseAnchors()
 {
     const Rotation2D turn(m_AngularOffset);
-    const Vector2f way = m_LinearOffset + turn.Apply(localCenterB) - localCenterA; // as body A sees it
-    const float share = GetInertiaSum() > 0 ? iB / GetInertiaSum() : 0;
-    localAnchorA = localCenterA + share * way;
+    const bool isHeldAtB = iB > 0 && (iB > iA || maxTorque == 0);
+    localAnchorA = isHeldAtB ? m_LinearOffset + turn.Apply(localCenterB) : localCenterA;
     localAnchorB = turn.ApplyInverse(localAnchorA - m_LinearOffset);
 }
 

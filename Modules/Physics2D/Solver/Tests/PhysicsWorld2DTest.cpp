@@ -412,6 +412,17 @@ TEST_F(PhysicsWorld2DTest, BallsBounceOnlyWhenFast)
     EXPECT_NEAR(drop(0.9F), 0, 0.001F);
 }
 
+TEST_F(PhysicsWorld2DTest, BallsInTheVerySamePlacePart)
+{
+    world.gravity = Vector2f::kZero;
+    CircleShape2D ball;
+    ball.radius = 0.5F;
+    const PhysicsBody2D* first = AddBody(ball, Vector2f(3, 2));
+    const PhysicsBody2D* second = AddBody(ball, Vector2f(3, 2));
+    Step(100);
+    EXPECT_NEAR(Magnitude(second->transform.position - first->transform.position), 1, 0.03F);
+}
+
 TEST_F(PhysicsWorld2DTest, OnlyBulletsStopAtThinWalls)
 {
     const PolygonShape2D wall = MakeBox(0.02F, 5);

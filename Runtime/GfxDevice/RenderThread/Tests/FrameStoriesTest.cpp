@@ -5,9 +5,11 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/Mesh/Skinning/Tests/SkinningOnGPU.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackData.h"
@@ -82,6 +84,8 @@ struct Photo
     explicit Photo(const RenderTexture& texture)
         : bytes(size_t(texture.GetDataWidth()) * size_t(texture.GetDataHeight()) * 4, '?')
     {
+        if (GetGfxDeviceRendererType() == kGfxDeviceOpenGLCore)
+            GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
         data.Init(bytes.size(), kMemTempJobAlloc, bytes.data());
         data.RequestTexture(texture, TextureRegion::OfLevel(texture, 0), kFormatRGBA8_UNorm);
     }
@@ -99,7 +103,7 @@ struct Sign
     int shown = 0; ///< its own texture, or one of the targets
 };
 
-struct FrameStoriesTest : testing::TestWithParam<DrawingWay>, ChosenDevice, RenderingSystem
+struct FrameStoriesTest : testing::TestWithParam<DrawingWay>, ChosenDevice, OffscreenCompute, RenderingSystem
 {
     FrameStoriesTest() : ChosenDevice(GetParam()), RenderingSystem(kWidth, kHeight)
     {
@@ -240,7 +244,7 @@ struct FrameStoriesTest : testing::TestWithParam<DrawingWay>, ChosenDevice, Rend
     {
         std::vector<Vector3f> points;
         for (int i = 0; i < count; ++i)
-            points.emplace_back(float(i) * 0.5F - 1.5F, 0.4F * float(place) - 0.5F + 0.3F * float(i % 2), -1);
+            points.emplace_back(float(i % 7) * 0.5F - 1.5F, 0.4F * float(place) - 0.5F + 0.3F * float(i % 2), -1);
         line.SetPositionCount(count);
         line.SetPositions(points);
         line.SetParameter(&LineParameters::widthMultiplier, 0.15F);
@@ -304,6 +308,7 @@ struct FrameStoriesTest : testing::TestWithParam<DrawingWay>, ChosenDevice, Rend
     using Pictures = std::vector<std::string>;
     Pictures Tell(const Story& steps, bool waits, std::string& text);
 
+    const SkinningOnGPU skinning{folder};
     Shader& shader = AddEngineShader("SpritesDefault");
     Camera& camera = Add<Camera>(MakeGameObject("Eye", {0, 0, -5}));
     Camera& other = Add<Camera>(MakeGameObject("Other eye", {0.5F, 0, -5}));
@@ -375,13 +380,17 @@ void (*const kSteps[])(Stage& stage, Sign& sign, ToldStory& story) = {
     [](Stage& stage, Sign& sign, ToldStory& story)
     {
         story.Tell("its material goes, and a new one comes");
+        const int32_t old = sign.material.GetInstanceID();
         DestroyObjectHighLevel(sign.material);
         stage.MakeMaterial(sign);
+        for (const Sign& other : stage.signs)
+            if (other.renderer->GetMaterial(0) == old)
+                other.renderer->SetMaterial(sign.material.GetInstanceID(), 0);
         sign.line->SetMaterial(sign.material.GetInstanceID(), 0);
     },
     [](Stage&, Sign& sign, ToldStory& story)
     {
-        const int count = story.Pick({2, 3, 6}), place = story.Pick(4);
+        const int count = story.Pick({2, 6, 3000}), place = story.Pick(4);
         story.Tell("its line has %d points at %d", count, place);
         Stage::SetLine(*sign.line, place, count);
     },
@@ -394,6 +403,7 @@ void (*const kSteps[])(Stage& stage, Sign& sign, ToldStory& story) = {
         AddIntermediateRenderer(
             new MeshIntermediateRenderer({.material = sign.material.GetInstanceID()}, *sign.mesh, 0, matrix),
             stage.camera.GetInstanceID());
+        stage.DrawFrame();
     },
     [](Stage& stage, Sign& sign, ToldStory& story)
     {
@@ -416,6 +426,44 @@ void (*const kSteps[])(Stage& stage, Sign& sign, ToldStory& story) = {
         block->SetVector(GetColorName(), {0.5F * float(color), 1, 0, 1});
         block->ComputeHashes();
         sign.renderer->SetPropertyBlock(color ? block.Get() : nullptr);
+    },
+    [](Stage& stage, Sign& sign, ToldStory& story)
+    {
+        const int count = story.Pick({2, 40, 700});
+        story.Tell("%d instances of its mesh are drawn", count);
+        std::vector<Matrix4x4f> places(static_cast<size_t>(count));
+        for (int i = 0; i < count; ++i)
+            places[size_t(i)].SetTRS({float(i % 30) * 0.1F - 1.5F, float(i / 30) * 0.1F - 1.2F, -3},
+                                     Quaternionf::kIdentity, {0.07F, 0.05F, 1});
+        const RenderParams params = {.material = sign.material.GetInstanceID(),
+                                     .worldBounds = {Vector3f::kZero, {9, 9, 9}}};
+        AddIntermediateRenderer(
+            InstancedMeshIntermediateRenderer::Create(params, *sign.mesh, 0, {places.data()}, uint32_t(count)),
+            stage.camera.GetInstanceID());
+        stage.DrawFrame();
+    },
+    [](Stage&, Sign& sign, ToldStory& story)
+    {
+        const float width = 0.2F * float(1 + story.Pick(4));
+        story.Tell("its corners are written into the buffer: %g", width);
+        ScriptingExceptionPtr exception = nullptr;
+        GraphicsBuffer* const buffer = sign.mesh->GetGraphicsBuffer(0, &exception);
+        const size_t stride = buffer->GetStride();
+        std::string bytes(buffer->GetCount() * stride, '?');
+        buffer->GetData(bytes.data(), bytes.size(), 0);
+        for (size_t corner = 0; corner < buffer->GetCount(); ++corner)
+        {
+            const float x = corner % 2 ? width : -width; // the position comes first
+            memcpy(&bytes[corner * stride], &x, sizeof(x));
+        }
+        buffer->SetData(bytes.data(), bytes.size(), 0);
+        buffer->Release();
+    },
+    [](Stage&, Sign&, ToldStory& story)
+    {
+        const bool isOnGPU = story.Toss();
+        story.Tell("the flag's corners are moved by the %s", isOnGPU ? "device" : "processor");
+        GetPlayerSettings().gpuSkinning = isOnGPU;
     },
     [](Stage& stage, Sign&, ToldStory& story)
     {
@@ -539,7 +587,6 @@ FrameStoriesTest::Pictures FrameStoriesTest::Tell(const Story& steps, bool waits
         photo.data.Update(true);
         pictures.push_back(photo.bytes);
     }
-    GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
     for (const PPtr<RenderTexture>& frame : frames)
     {
         Photo photo(*frame);

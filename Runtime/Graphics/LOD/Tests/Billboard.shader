@@ -29,6 +29,6 @@ in float shade;
 out vec4 color;
 void main()
 {
-    leaveOutFaded(quarn_LODFade.y);
+    leaveOutFaded(quarn_LODFade.x);
     color = vec4(_Color.rgb * shade, 1);
 }

@@ -17,13 +17,13 @@ uniform int quarn_BaseInstanceID;
 #define INSTANCE instances[gl_InstanceID + quarn_BaseInstanceID]
 #define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
 #define COLOR INSTANCE._Color
-#define FADE INSTANCE.quarn_LODFadeArray.y
+#define FADE INSTANCE.quarn_LODFadeArray.x
 #else
 uniform mat4 quarn_ObjectToWorld;
 uniform vec4 _Color, quarn_LODFade;
 #define TO_WORLD quarn_ObjectToWorld
 #define COLOR _Color
-#define FADE quarn_LODFade.y
+#define FADE quarn_LODFade.x
 #endif
 #pragma pass
 #pragma keywords _ LOD_FADE_CROSSFADE

@@ -43,7 +43,7 @@ struct TextureStreamingJobDataTest : testing::Test
         record.levelSizes = {85, 21, 5, 1};
         const int32_t slot = data->AddTexture(record);
         data->renderers.push_back({.bounds = AABB(Vector3f(shown.distance, 0, 0), Vector3f::kZero)});
-        const StreamingTextureLink link = {slot, 1, 1};
+        const StreamingTextureLink link = {slot, 1};
         data->SetLinks(data->renderers.back(), {&link, 1});
         return data->textures[slot];
     }
@@ -184,7 +184,7 @@ TEST(TextureStreamingData, LinksBelongToTheirRenderers)
             expected[chosen].resize(random() % 40);
             std::vector<StreamingTextureLink> links;
             for (int32_t& texture : expected[chosen])
-                links.push_back({texture = int32_t(random() % 1000), 1, 1});
+                links.push_back({texture = int32_t(random() % 1000), 1});
             state.SetLinks(state.renderers[chosen], links);
         }
         if (state.IsWasteful() && random() % 4 == 0)

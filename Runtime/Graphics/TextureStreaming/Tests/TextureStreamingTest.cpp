@@ -87,6 +87,66 @@ TEST_F(TextureStreamingTest, SharedMaterialsMayGetTheirTexturesLater)
     EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 0);
 }
 
+TEST_F(TextureStreamingTest, MaterialsMayBeLentAndCopied)
+{
+    SwitchOn();
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    Material& material = Show(LoadTexture());
+    Renderer& lender = *FindGameObject("shape").GetComponent<Renderer>();
+    Material& own = *lender.GetAndAssignInstantiatedMaterial(0, true);
+    AddMeshObject(MakeMesh(GameData::CubeMesh()), own, Vector3f::kZero, Vector3f::kOne);
+    lender.SetEnabled(false);
+    RunFrames();
+    Texture2D& other = LoadTexture();
+    own.SetTexture(FastPropertyName("_MainTex"), &other);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 0);
+
+    Texture2D& copied = LoadTexture();
+    material.SetTexture(FastPropertyName("_MainTex"), &copied);
+    own.CopyPropertiesFromMaterial(material);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(copied), 0);
+}
+
+TEST_F(TextureStreamingTest, TilingConcernsOneMaterial)
+{
+    SwitchOn();
+    manager.SetDiscardUnusedMips(true);
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    Texture2D& texture = LoadTexture();
+    Show(texture);
+    Material& tiled = Show(texture);
+    RunFrames();
+    tiled.SetTextureScale(FastPropertyName("_MainTex"), {8, 8});
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0);
+}
+
+TEST_F(TextureStreamingTest, MeshesMayGetTheirCoordinatesLater)
+{
+    SwitchOn();
+    manager.SetDiscardUnusedMips(true);
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    Texture2D& texture = LoadTexture();
+    Show(texture);
+    Mesh& mesh = *FindGameObject("shape").GetComponent<MeshFilter>()->GetSharedMesh();
+    mesh.SetUv(0, nullptr, 2, 0);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2);
+    const std::vector<float> coordinates(2 * mesh.GetVertexCount());
+    mesh.SetUv(0, coordinates.data(), 2, mesh.GetVertexCount());
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0);
+
+    eye.GetTransform()->SetPosition({0, 0, -9});
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2);
+    mesh.SetUVDistributionMetric(0, 400); // the texture covers a large wall
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0);
+}
+
 TEST_F(TextureStreamingTest, LightmapsMayBeExchanged)
 {
     LightmapSettings& settings = *MakeObject<LightmapSettings>();
@@ -111,7 +171,7 @@ TEST_F(TextureStreamingTest, TexturesOutliveTheirFile)
     Texture2D& texture = LoadTexture();
     Show(texture);
     RunFrames();
-    std::filesystem::remove(folder / "wall.resource");
+    std::filesystem::rename(folder / "wall.resource", folder / "gone");
     eye.GetTransform()->SetPosition({0, 0, -1});
     RunFrames();
     EXPECT_EQ(Look(), kBlue);
@@ -120,6 +180,11 @@ TEST_F(TextureStreamingTest, TexturesOutliveTheirFile)
     SwitchOn(false);
     RunFrames();
     EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2);
+
+    SwitchOn();
+    std::filesystem::rename(folder / "gone", folder / "wall.resource");
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0);
     EXPECT_EQ(log.GetText(), "");
 }
 

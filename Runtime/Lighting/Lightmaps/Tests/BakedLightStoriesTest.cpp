@@ -1,16 +1,19 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightProbeProxyVolume.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -115,7 +118,7 @@ void SetLightProbes(Camera&, int isGone)
 }
 
 constexpr StoryProperty<Camera> kSceneProperties[] = {
-    {"lightmaps", 4,
+    {"lightmaps", 6,
      [](Camera&, int value)
      {
          dynamic_array<LightmapData> lightmaps;
@@ -123,8 +126,13 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
              lightmaps.push_back({.m_Lightmap = s_Lightmaps[value % 2]});
          if (value == 2)
              lightmaps.push_back({.m_Lightmap = s_Lightmaps[2]});
+         if (value > 3)
+             lightmaps.push_back({s_Lightmaps[0], s_Lightmaps[1], s_Lightmaps[value == 4 ? 2 : 0]});
          GetLightmapSettings().SetLightmaps(lightmaps);
      }},
+    {"directions of baked light", 2, [](Camera&, int value) { GetLightmapSettings().SetLightmapsMode(value); }},
+    {"plain shadow masks", 2, [](Camera&, int value) { GetQualitySettings().SetShadowmaskMode(1 - value); }},
+    {"distance of shadows", 2, [](Camera&, int value) { GetQualitySettings().SetShadowDistance(value ? 5.5F : 20); }},
     {"light probes", 2, &SetLightProbes<0>},
     {"more light probes", 2, &SetLightProbes<1>},
     {"surroundings", 3,
@@ -134,16 +142,59 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
     {"path", 2,
      [](Camera& camera, int value) { camera.SetRenderingPath(value ? kRenderPathDeferred : kRenderPathForward); }},
 };
-constexpr size_t kPath = FindProperty(kSceneProperties, "path");
+constexpr size_t kPath = FindProperty(kSceneProperties, "path"),
+                 kPlainMasks = FindProperty(kSceneProperties, "plain shadow masks"),
+                 kShadowDistance = FindProperty(kSceneProperties, "distance of shadows");
+
+// --- Lights ---
+
+constexpr int kSubtractive = 3, kWithShadowMask = 4;
+constexpr StoryProperty<Light> kLightProperties[] = {
+    {"baking", 6,
+     [](Light& light, int value)
+     {
+         light.SetEnabled(value > 0);
+         LightBakingOutput baking = {.lightmapBakeType = kLightMixed, .isBaked = value > 1};
+         if (value == 5)
+             baking.lightmapBakeType = kLightBaked;
+         else if (value > 1)
+             baking.mixedLightingMode = value - 2;
+         if (value == kWithShadowMask)
+         {
+             baking.occlusionMaskChannel = 1;
+             baking.probeOcclusionLightIndex = 0;
+         }
+         light.SetBakingOutput(baking);
+     }},
+    {"shadows", 3, [](Light& light, int value) { light.SetShadows(value); }},
+    {"strength of shadows", 2, [](Light& light, int value) { light.SetShadowStrength(value ? 0.5F : 1); }},
+    {"direction", 3,
+     [](Light& light, int value) {
+         light.GetTransform().SetLocalRotation(EulerToQuaternion({0.6F + 0.2F * float(value), 0.3F * float(value), 0}));
+     }},
+    {"kind", 3,
+     [](Light& light, int value)
+     {
+         constexpr LightType kTypes[] = {kLightDirectional, kLightSpot, kLightPoint};
+         light.SetType(kTypes[value]);
+     }},
+};
+
+constexpr size_t kBaking = FindProperty(kLightProperties, "baking"),
+                 kProbeUsage = FindProperty(kWallProperties, "light probes");
 
 struct BakedLightStoriesTest : testing::Test, RenderingSystem
 {
     BakedLightStoriesTest() : RenderingSystem(96, 72)
     {
         SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
+        LightingSettings::PostInitializeClass();
         GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+        GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
         for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
             tier.enableLPPV = true;
+        GetRenderSettings().ApplyRenderSettings();
+        GetQualitySettings().SetPixelLightCount(4);
         Shader& shader = AddShaderFile("Samples/Shaders/Lit.shader");
         for (PPtr<Material>& material : s_Materials)
             material = Material::CreateMaterial(shader, 0);
@@ -159,7 +210,13 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
             set["m_Hash"]["bytes[0]"] = i + 1;
             set["m_Size"] = 4;
             for (const float light : {0.2F, 0.5F, 0.9F, 1.5F})
+            {
                 stored["m_BakedCoefficients"].Append()[i ? "sh[ 0]" : "sh[ 9]"] = light;
+                GameData::Field& occlusion = stored["m_BakedLightOcclusion"].Append(); // of the lamps' shadow masks
+                occlusion["m_ProbeOcclusionLightIndex"][0] = 0;
+                occlusion["m_Occlusion"][0] = 0.4F * light;
+                occlusion["m_OcclusionMaskChannel"][0] = 1;
+            }
             LightProbes& probes = *MakeObject<LightProbes>();
             ReadStored(probes, stored);
             s_LightProbes[i] = &probes;
@@ -200,6 +257,16 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
         for (size_t i = 0; i < volumes.members.size(); ++i)
             volumes.members[i].owner = i ? &Add<Volume>(walls.members[i].owner->GetGameObject()) : cloud;
         volumes.SetAll();
+        lights.DestroyAll();
+        float brightness = 0.2F; // of equal ones the order decides
+        lights.MakeAll(
+            [&]() -> Light&
+            {
+                Light& light = Add<Light>(MakeGameObject("Lamp", {0, 2, -3}));
+                light.SetIntensity(brightness += 0.2F);
+                light.Modify(Light::kNotify, [](SharedLightData& data) { data.m_RenderMode = 1; }); // for each pixel
+                return light;
+            });
         scene.SetAll();
     }
     void Change(ToldStory& story);
@@ -209,6 +276,7 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
+    bool ArePathsAlike() const;
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -216,8 +284,25 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
     Volume* cloud;
     StoryCast<MeshRenderer, std::size(kWallProperties)> walls{"wall", kWallProperties, 4};
     StoryCast<Volume, std::size(kVolumeProperties)> volumes{"volume", kVolumeProperties, 3};
+    StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 2};
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
 };
+
+bool BakedLightStoriesTest::ArePathsAlike() const
+{
+    if (scene.members[0].values[kShadowDistance] != 0)
+        return false; // on one they fade by things, on the other by pixels
+    const auto isAny = [](const auto& members, size_t property, std::initializer_list<int> values)
+    {
+        return std::ranges::any_of(members, [&](const auto& member)
+                                   { return std::ranges::find(values, member.values[property]) != values.end(); });
+    };
+    if (isAny(lights.members, kBaking, {kSubtractive}))
+        return false; // with deferred shading, they don't light what has light probes
+    // Without it, nobody reads the baked shadows in volumes of probes, and those of probes dim the edges of others.
+    return !isAny(lights.members, kBaking, {kWithShadowMask}) ||
+           (scene.members[0].values[kPlainMasks] == 0 && !isAny(walls.members, kProbeUsage, {1, 3}));
+}
 
 std::string BakedLightStoriesTest::FindDifference()
 {
@@ -226,11 +311,26 @@ std::string BakedLightStoriesTest::FindDifference()
     if (!isSame())
         return "it looks different a frame later";
     constexpr uint32_t kPerObjectData = kPerObjectLightProbe | kPerObjectProbeVolume | kPerObjectLightmaps;
-    if (scene.members[0].values[kPath] == 0)
+    const bool isAnyLit =
+        std::ranges::any_of(lights.members, [](const auto& member) { return member.values[kBaking] > 0; });
+    GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecLightColor0, Vector4f(0, 0, 0, 0)); // the last story's
+    if (scene.members[0].values[kPath] == 0 && !isAnyLit)
         if (std::string fault = FindPipelineDifference(seen, window, camera, kPerObjectData); !fault.empty())
             return fault;
+    if (ArePathsAlike())
+    {
+        const auto setPath = [&](bool isDeferred) { kSceneProperties[kPath].set(camera, isDeferred); };
+        const bool isDeferred = scene.members[0].values[kPath] != 0;
+        setPath(!isDeferred);
+        const bool isSameOnOtherPath = isSame();
+        setPath(isDeferred);
+        if (!isSameOnOtherPath)
+            return "it looks different on the other rendering path";
+    }
     std::vector<GameObject*> originals;
     for (const auto& member : walls.members)
+        originals.push_back(&member.owner->GetGameObject());
+    for (const auto& member : lights.members)
         originals.push_back(&member.owner->GetGameObject());
     SwitchForAMoment(originals);
     if (!isSame())
@@ -243,8 +343,10 @@ std::string BakedLightStoriesTest::FindDifference()
 
 void BakedLightStoriesTest::Change(ToldStory& story)
 {
-    if (const int who = story.Pick(12); who < 5)
+    if (const int who = story.Pick(14); who < 5)
         walls.Change(story);
+    else if (who > 11)
+        lights.Change(story);
     else if (who < 7)
         volumes.Change(story);
     else if (who < 9)
@@ -268,10 +370,31 @@ TEST_F(BakedLightStoriesTest, LookAsIfMadeLikeThat)
                 {
                     walls.ForgetValues();
                     volumes.ForgetValues();
+                    lights.ForgetValues();
                     scene.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
                         Change(story);
                     return FindDifference() + log.TakeText().c_str();
                 });
+}
+
+TEST_F(BakedLightStoriesTest, BakedShadowsOfALampBeginWhereTheDrawnOnesEnd)
+{
+    auto& lamp = lights.members[0].values;
+    lamp[kBaking] = kWithShadowMask;
+    lamp[FindProperty(kLightProperties, "shadows")] = kShadowSoft;
+    lamp[FindProperty(kLightProperties, "kind")] = 1;
+    scene.members[0].values[FindProperty(kSceneProperties, "lightmaps")] = 4;
+    for (auto& wall : walls.members)
+        wall.values[FindProperty(kWallProperties, "lightmap")] = 1;
+    MakeAll();
+    EXPECT_EQ(FindDifference(), "");
+}
+
+TEST_F(BakedLightStoriesTest, WhatMovesIsInBakedShadowsOfALampThatDrawsNone)
+{
+    lights.members[0].values[kBaking] = kWithShadowMask;
+    MakeAll();
+    EXPECT_EQ(FindDifference(), "");
 }
