@@ -174,6 +174,11 @@ uint32_t ComputeLightScreenRects(const ShadowCullData& view, const LightState& l
     {
         const float size = light.m_UseBoundingSphereOverride ? sphere.radius : light.GetRange();
         AABB(sphere.center, Vector3f::kOne * size).GetVertices(corners);
+        // Of lights that reach everywhere, what lies far beyond the view would round away what lies in it. A script's
+        // own projection may reach further than the far plane.
+        const Vector3f reach = Vector3f::kOne * std::max(100 * view.farPlane, 100000.0F);
+        for (Vector3f& corner : corners)
+            corner = Min(Max(corner, view.cameraPosition - reach), view.cameraPosition + reach);
     }
 
     uint32_t eyeMask = 0;

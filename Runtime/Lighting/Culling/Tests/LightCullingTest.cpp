@@ -114,6 +114,22 @@ TEST_F(LightCullingTest, LightsComeByTheirKindAndFadeOutsideTheView)
     EXPECT_NEAR(rect.width, 1, 1e-5F);
 }
 
+TEST_F(LightCullingTest, LampsMayReachEverywhere)
+{
+    Light& lamp = AddLight("lamp", kLightPoint, {0, 2, 5});
+    for (const float range : {1e3F, 1e6F, 1e8F, 1e10F, 1e18F})
+    {
+        lamp.SetRange(range);
+        CullResults cull;
+        Cull(cull);
+        cull.SyncAllJobs();
+        ASSERT_EQ(Describe(cull.activeLights), "lamp ") << range;
+        const Rectf& rect = cull.activeLights.lights[0].screenRects[0];
+        EXPECT_NEAR(rect.x, 0, 1e-3F) << range;
+        EXPECT_NEAR(rect.height, 1, 1e-3F) << range;
+    }
+}
+
 TEST_F(LightCullingTest, OnlySoManyLightsMayBeVisible)
 {
     AddLight("sun", kLightDirectional);
