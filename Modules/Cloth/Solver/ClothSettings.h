@@ -16,6 +16,6 @@ struct ClothSettings
     float friction = 0.5f;        ///< on spheres and capsules
     float collisionMassScale = 0; ///< how much heavier particles are that touch a sphere or capsule
     bool useContinuousCollision = true;
-    float selfCollisionDistance = 0; ///< between particles of the cloth
+    float selfCollisionDistance = 0; ///< between particles that are further apart in the mesh
     float selfCollisionStiffness = 0.2f;
 };

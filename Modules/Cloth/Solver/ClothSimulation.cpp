@@ -65,7 +65,10 @@ Columns GetChange(const Quaternionf& rotation, float scale)
 // --- What it is made of ---
 
 ClothSimulation::ClothSimulation(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles)
-    : m_ParticleCount(uint32_t(particles.size())), m_Fabric(particles, triangles), m_Particles(particles, kMemPhysics)
+    : m_ParticleCount(uint32_t(particles.size()))
+    , m_Fabric(particles, triangles)
+    , m_MeshPlaces(particles, kMemPhysics)
+    , m_Particles(particles, kMemPhysics)
 {
     for (const Float4 particle : particles)
         m_InverseMasses.push_back(particle[3]);
@@ -179,7 +182,7 @@ void ClothSimulation::Scale(const Vector3f& ratio)
 {
     m_Fabric.Scale(ratio);
     for (uint32_t i = 0; i < m_ParticleCount; ++i)
-        for (Float4* particle : {&m_Particles[i], &m_Previous[i]})
+        for (Float4* particle : {&m_MeshPlaces[i], &m_Particles[i], &m_Previous[i]})
             *particle *= Float4{ratio.x, ratio.y, ratio.z, 1};
     motion.Scale(ratio);
     separation.Scale(ratio);
@@ -598,8 +601,15 @@ void ClothSimulation::CollideWithItself()
 {
     dynamic_array<Float4> particles(kMemTempAlloc);
     GetCollidingParticles(particles);
-    m_NearPairs.PushApart(particles, m_Settings.selfCollisionDistance, m_Settings.selfCollisionStiffness,
-                          [](uint32_t, uint32_t) { return true; });
+    // Neighbours that are woven closer than that would tear the cloth apart.
+    const float distance = m_Settings.selfCollisionDistance;
+    const auto mayCollide = [&](uint32_t a, uint32_t b)
+    {
+        if (!m_CollidingParticles.empty())
+            a = m_CollidingParticles[a], b = m_CollidingParticles[b];
+        return SqrMagnitude(ToVector3f(m_MeshPlaces[a] - m_MeshPlaces[b])) >= distance * distance;
+    };
+    m_NearPairs.PushApart(particles, distance, m_Settings.selfCollisionStiffness, mayCollide);
     MoveCollidingParticles(particles);
 }
 

@@ -4,6 +4,8 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
+#include <cmath>
+
 REGISTER_NATIVE_CLASS(SurfaceEffector2D, "Physics2D")
 
 template <class TransferFunction>
@@ -60,7 +62,12 @@ void SurfaceEffector2D::Apply(float)
         if (!body.IsAwake())
             body.WakeUp();
         body.linearVelocity += impulse * body.inverseMass;
-        if (m_Settings.useContactForce)
-            body.angularVelocity += Cross(points.points[0] - body.GetWorldCenter(), impulse) * body.inverseInertia;
+        if (!m_Settings.useContactForce)
+            continue;
+        const Vector2f arm = points.points[0] - body.GetWorldCenter();
+        // Behind a wall a ball turns in place: no faster than the belt runs.
+        const float lever = Cross(arm, tangent), turningSpeed = body.angularVelocity * lever;
+        if (std::abs(turningSpeed) < std::abs(speed) || turningSpeed * Dot(tangent, impulse) < 0)
+            body.angularVelocity += Cross(arm, impulse) * body.inverseInertia;
     }
 }

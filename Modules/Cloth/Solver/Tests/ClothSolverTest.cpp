@@ -298,6 +298,14 @@ TEST(ClothSolverTest, ParticlesKeepTheirDistance)
     cloth.SetSettings(settings);
     Simulate(cloth, 20);
     EXPECT_GT(GetDistance(cloth.GetParticles()[0], cloth.GetParticles()[11]), 0.095f);
+
+    // Asked for more room than the mesh gives, neighbours stay where they are.
+    const Sheet sheet(12, IsFree);
+    ClothSimulation dense(sheet.particles, sheet.triangles);
+    settings.selfCollisionDistance = sheet.GetSpacing() * 3;
+    dense.SetSettings(settings);
+    Simulate(dense, 50);
+    EXPECT_NEAR(GetDistance(dense.GetParticles()[0], dense.GetParticles()[1]), sheet.GetSpacing(), 0.01f);
 }
 
 TEST(ClothFabricTest, LinksOfAGroupHaveNoParticleInCommon)

@@ -166,6 +166,20 @@ TEST_F(Effector2DTest, BeltsCarryWhatLiesOnThem)
     EXPECT_TRUE(isCarried());
 }
 
+TEST_F(Effector2DTest, BallsBehindAWallTurnAsFastAsTheirBelt)
+{
+    auto& belt = MakeEffector<SurfaceEffector2D>({100, 1});
+    SurfaceSettings2D settings = belt.GetSettings();
+    settings.speed = 5;
+    settings.useContactForce = true;
+    belt.SetSettings(settings);
+    AddBox(MakeGameObject("Wall", {2, 2, 0}), {1, 4});
+    Rigidbody2D& ball = MakeBall({0, 1.01F, 0});
+    Step(500);
+    EXPECT_NEAR(ball.GetPosition().x, 1, 0.05F);
+    EXPECT_NEAR(ball.GetAngularVelocity(), 10 * 57.3F, 3 * 57.3F);
+}
+
 TEST_F(Effector2DTest, FansBlowAwayWhatSleepsBeforeThem)
 {
     auto& fan = MakeEffector<AreaEffector2D>({10, 10});
