@@ -37,7 +37,7 @@ struct ParticleWorld : JobThreads, GameObjectSystem
     {
         const auto context = ParticleSystemUpdateContext::Create(system, 0, 0);
         context->Prepare();
-        EmitStep(*context, 0, count, system.GetState().time, 0, 0, 0);
+        EmitStep(*context, {.count = count, .endTime = system.GetState().time});
     }
     static void RunFrame()
     {

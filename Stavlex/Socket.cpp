@@ -186,6 +186,8 @@ bool StorePollResult(const pollfd& polled, Stavlex_Socket_PollFd& socket, Stavle
 }
 } // namespace
 
+// --- All sockets ---
+
 Stavlex_Socket_Handle Stavlex_Socket_Create(uint32_t family, uint32_t protocol, Stavlex_ErrorState* error)
 {
     const bool isIPv6 = family == kStavlex_NetworkFamily_IPv6;
@@ -271,6 +273,8 @@ void Stavlex_Socket_Poll(Stavlex_Socket_PollFd* sockets, uint32_t count, uint32_
             return;
 }
 
+// --- TCP ---
+
 void Stavlex_Socket_TCP_Connect(Stavlex_Socket_Handle socket, const Stavlex_NetworkAddress* address,
                                 uint32_t reuseAddress, Stavlex_ErrorState* error)
 {
@@ -333,6 +337,8 @@ uint32_t Stavlex_Socket_TCP_Recv(Stavlex_Socket_Handle socket, void* buffer, uin
         RaiseErrno(*error);
     return 0;
 }
+
+// --- UDP ---
 
 uint32_t Stavlex_Socket_UDP_Send(Stavlex_Socket_Handle socket, const Stavlex_Socket_Message* messages, uint32_t count,
                                  Stavlex_ErrorState* error)

@@ -25,7 +25,7 @@ void (*s_LowMemoryListener)() = nullptr;
 void (*s_BeforeRenderListener)() = nullptr;
 void (*s_LoadListener)(Scene scene) = nullptr;
 
-// ---- Called by the player
+// --- Called by the player ---
 
 /// Runs one step of a coroutine; the address is that of a bool: whether there is more to come.
 void InvokeMoveNext(IEnumerator* enumerator, void* hasMore)
@@ -214,7 +214,7 @@ struct CalledByPlayer
     }
 } s_CalledByPlayer;
 
-// ---- Objects
+// --- Objects ---
 
 const auto s_Object = Class<Object>("QuarnEngine.Object", kAssembly).ConstructedAtBirth();
 const auto s_Component = Class<Component, Object>("QuarnEngine.Component", kAssembly).ConstructedAtBirth();
@@ -248,7 +248,7 @@ const auto s_AnimationCurve = Class<AnimationCurve>("QuarnEngine.AnimationCurve"
 const auto s_Gradient = Class<Gradient>("QuarnEngine.Gradient", kAssembly);
 const auto s_RectOffset = Class<RectOffset>("QuarnEngine.RectOffset", kAssembly);
 
-// ---- Attributes and interfaces
+// --- Attributes and interfaces ---
 
 const auto s_SerializeField = Class<SerializeField, System::Attribute>("QuarnEngine.SerializeField", kAssembly);
 const auto s_SerializeReference =
@@ -271,7 +271,7 @@ const auto s_ISerializationCallbackReceiver = Class<void>("QuarnEngine.ISerializ
                                                   .AbstractMethod<void()>("OnAfterDeserialize")
                                                   .AbstractMethod<void()>("OnBeforeSerialize");
 
-// ---- Structs
+// --- Structs ---
 
 struct Structs
 {

@@ -55,7 +55,7 @@ Quaternion Quaternion::Slerp(const Quaternion& from, const Quaternion& to, float
     return rotation;
 }
 
-// ---- Curves
+// --- Curves ---
 
 AnimationCurve::AnimationCurve(std::initializer_list<Keyframe> keys)
 {
@@ -114,7 +114,7 @@ void AnimationCurve::SetWrapModes(WrapMode before, WrapMode after)
     s_SetAfter(this, after);
 }
 
-// ---- Gradients
+// --- Gradients ---
 
 Gradient::Gradient()
 {
@@ -156,7 +156,7 @@ Array<GradientAlphaKey>* Gradient::GetAlphaKeys()
     return s_Call(this);
 }
 
-// ---- Rectangles
+// --- Rectangles ---
 
 RectOffset::RectOffset()
 {
@@ -199,7 +199,7 @@ Rect RectOffset::Remove(const Rect& rect)
     return result;
 }
 
-// ---- Random numbers
+// --- Random numbers ---
 
 void Random::InitState(int32_t seed)
 {

@@ -5,7 +5,7 @@
 namespace QuarnEngine
 {
 
-// ---- Objects
+// --- Objects ---
 
 std::string Object::GetName()
 {
@@ -443,7 +443,7 @@ void RectTransform::SetPivot(const Vector2& pivot)
     s_Call(this, &pivot);
 }
 
-// ---- What takes several frames
+// --- What takes several frames ---
 
 AsyncOperation::~AsyncOperation() noexcept(false)
 {
@@ -477,7 +477,7 @@ Coroutine::~Coroutine() noexcept(false)
         s_Call(record);
 }
 
-// ---- Scripts and texts
+// --- Scripts and texts ---
 
 Coroutine* MonoBehaviour::StartCoroutine(IEnumerator* routine)
 {
@@ -540,7 +540,7 @@ std::string TextAsset::GetText()
     return std::string(bytes->begin(), bytes->end());
 }
 
-// ---- The game
+// --- The game ---
 
 namespace
 {
@@ -695,7 +695,7 @@ std::string Application::GetCommandLineValue(std::string_view option)
     return s_Call(String::New(option))->Utf8();
 }
 
-// ---- The player, and the machine
+// --- The player, and the machine ---
 
 bool Input::GetKey(std::string_view name)
 {
@@ -956,7 +956,7 @@ void QualitySettings::SetQualityLevel(int32_t level, bool applyExpensiveChanges)
     s_Call(level, applyExpensiveChanges);
 }
 
-// ---- Scenes and assets
+// --- Scenes and assets ---
 
 bool Scene::IsValid() const
 {
@@ -1100,7 +1100,7 @@ AsyncOperation* Resources::UnloadUnusedAssets()
     return s_Call();
 }
 
-// ---- Attributes
+// --- Attributes ---
 
 RequireComponent::RequireComponent(TypeGetter first, TypeGetter second, TypeGetter third)
     : type0(Type::Get(first()))

@@ -74,7 +74,7 @@ auto Catch(TrenoxObject** exception, F function) -> decltype(function())
 
 } // namespace
 
-// ---- Set-up and internal calls
+// --- Set-up and internal calls ---
 
 int trenox_init(const char*)
 {
@@ -127,7 +127,7 @@ void trenox_free(void* block)
     s_Memory.free(block);
 }
 
-// ---- Arrays
+// --- Arrays ---
 
 TrenoxClass* trenox_array_class_get(TrenoxClass* elementClass, uint32_t rank)
 {
@@ -154,7 +154,7 @@ int trenox_array_element_size(const TrenoxClass* arrayClass)
     return arrayClass->element->SizeAsElement();
 }
 
-// ---- Assemblies, domains, images
+// --- Assemblies, domains, images ---
 
 TrenoxDomain* trenox_domain_get()
 {
@@ -183,7 +183,7 @@ TrenoxClass* trenox_image_get_class(const TrenoxImage* image, size_t index)
     return index < image->classes.size() ? image->classes[index] : nullptr;
 }
 
-// ---- Classes
+// --- Classes ---
 
 const TrenoxType* trenox_class_enum_basetype(TrenoxClass* klass)
 {
@@ -354,7 +354,7 @@ int trenox_class_get_userdata_offset()
     return offsetof(TrenoxClass, userData);
 }
 
-// ---- Exceptions
+// --- Exceptions ---
 
 void trenox_raise_exception(TrenoxObject* exception)
 {
@@ -386,7 +386,7 @@ void trenox_native_stack_trace(const TrenoxObject*, uintptr_t** addresses, int* 
     *imageUuid = *imageName = nullptr;
 }
 
-// ---- Fields
+// --- Fields ---
 
 int trenox_field_get_flags(TrenoxField* field)
 {
@@ -424,7 +424,7 @@ bool trenox_field_has_attribute(TrenoxField* field, TrenoxClass* attributeClass)
     return field->attributes.Has(attributeClass);
 }
 
-// ---- Collector
+// --- Collector ---
 
 void trenox_gc_collect(int)
 {
@@ -506,7 +506,7 @@ void trenox_gchandle_free(uint32_t handle)
         Collector::FreeHandle(handle);
 }
 
-// ---- Methods
+// --- Methods ---
 
 const TrenoxType* trenox_method_get_return_type(const TrenoxMethod* method)
 {
@@ -563,7 +563,7 @@ bool trenox_method_has_attribute(const TrenoxMethod* method, TrenoxClass* attrib
     return method->attributes.Has(attributeClass);
 }
 
-// ---- Objects
+// --- Objects ---
 
 TrenoxClass* trenox_object_get_class(TrenoxObject* object)
 {
@@ -590,7 +590,7 @@ TrenoxObject* trenox_value_box(TrenoxClass* klass, void* value)
     return Box(klass, value);
 }
 
-// ---- Calls
+// --- Calls ---
 
 TrenoxObject* trenox_runtime_invoke(const TrenoxMethod* method, void* receiver, void** arguments,
                                     TrenoxObject** exception)
@@ -625,7 +625,7 @@ void trenox_runtime_object_init_exception(TrenoxObject* object, TrenoxObject** e
 
 void trenox_runtime_unhandled_exception_policy_set(int) {}
 
-// ---- Strings
+// --- Strings ---
 
 int32_t trenox_string_length(TrenoxString* string)
 {
@@ -647,7 +647,7 @@ TrenoxString* trenox_string_new_wrapper(const char* utf8)
     return System::String::New(utf8);
 }
 
-// ---- Types
+// --- Types ---
 
 TrenoxObject* trenox_type_get_object(const TrenoxType* type)
 {
@@ -690,7 +690,7 @@ uint32_t trenox_type_get_attrs(const TrenoxType*)
     return 0;
 }
 
-// ---- Attributes
+// --- Attributes ---
 
 TrenoxAttributes* trenox_custom_attrs_from_class(TrenoxClass* klass)
 {
@@ -733,7 +733,7 @@ TrenoxArray* trenox_custom_attrs_construct(TrenoxAttributes* attributes, TrenoxO
 
 void trenox_custom_attrs_free(TrenoxAttributes*) {} // they belong to the class
 
-// ---- Plug-ins, debugger, TLS
+// --- Plug-ins, debugger, TLS ---
 
 void trenox_set_find_plugin_callback(const char* (*findPlugin)(const char*))
 {

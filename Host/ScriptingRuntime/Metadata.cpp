@@ -125,6 +125,8 @@ void LayOut(TrenoxClass& klass)
 
 } // namespace
 
+// --- Declaring classes ---
+
 void AddClass(TrenoxClass* klass, std::string_view name, const char* assembly)
 {
     Registry& registry = GetRegistry();
@@ -186,6 +188,8 @@ void ResolveClasses()
         LayOut(*klass);
 }
 
+// --- Images ---
+
 TrenoxImage* FindImage(std::string_view name)
 {
     ResolveClasses();
@@ -228,6 +232,8 @@ TrenoxImage* GetCoreLibrary()
     static TrenoxImage* const s_Image = FindOrAddImage("mscorlib.dll");
     return s_Image;
 }
+
+// --- Classes ---
 
 TrenoxClass* FindClass(const TrenoxImage* image, std::string_view nameSpace, std::string_view name)
 {
@@ -303,6 +309,8 @@ TrenoxClass* MakeListClass(TrenoxClass* element, void (*construct)(TrenoxObject*
     klass.state = TrenoxClass::kComplete;
     return &klass;
 }
+
+// --- Members ---
 
 TrenoxField* FindField(TrenoxClass* klass, std::string_view name)
 {

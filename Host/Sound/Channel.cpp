@@ -311,16 +311,7 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     for (size_t i = size_t(made) * size_t(channels); i < size_t(frames) * size_t(channels); ++i)
         samples[i] = isInterrupted && made > 0 ? samples[i - size_t(channels)] : 0; // the next block lets it fade
 
-    for (DSP* unit : m_Units)
-    {
-        if (!unit->m_IsActive || unit->m_IsBypassed)
-            continue;
-        const size_t size = size_t(frames) * size_t(channels);
-        unit->m_Output.Reserve(size);
-        std::memset(unit->m_Output.Data(), 0, size * sizeof(float));
-        unit->Process(samples, unit->m_Output.Data(), frames, channels, channels);
-        samples = unit->m_Output.Data();
-    }
+    samples = ApplyUnits(samples, frames);
 
     GainMatrix gains;
     ComputeGains(mixer, gains);
@@ -346,24 +337,47 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     ComputeFrame(samples + size_t(frames - 1) * size_t(channels), gains, m_LastFrame);
 
     if (float* reverb = mixer.GetReverbInput())
-    {
-        constexpr float kLoudest = 1e9f; // beyond, the reverb would keep it for good
-        const float wanted = GetLevel(m_ReverbRoom) * mixer.GetLoudness(*m_Group);
-        const float level = wanted < kLoudest ? wanted : 0;
-        GainMatrix from, to;
-        for (int32_t channel = 0; channel < channels; ++channel)
-            for (int32_t speaker = 0; speaker < speakers; ++speaker)
-            {
-                from[channel][speaker] = m_Gains[channel][speaker] * (m_HasGains ? m_ReverbGain : level);
-                to[channel][speaker] = gains[channel][speaker] * level;
-            }
-        m_ReverbGain = level;
-        if (level > 0)
-            MixWithGains(samples, channels, reverb + size_t(begin) * size_t(speakers), speakers, frames, from, to);
-    }
+        MixIntoReverb(mixer, samples, frames, gains, reverb + size_t(begin) * size_t(speakers));
     std::memcpy(m_Gains, gains, sizeof gains);
     m_HasGains = !m_IsVirtual;
     m_IsFadingIn = m_IsVirtual;
+}
+
+/// Returns where the last unit has left the samples.
+float* Channel::ApplyUnits(float* samples, uint32_t frames)
+{
+    const int32_t channels = m_Source->m_Channels;
+    for (DSP* unit : m_Units)
+    {
+        if (!unit->m_IsActive || unit->m_IsBypassed)
+            continue;
+        const size_t size = size_t(frames) * size_t(channels);
+        unit->m_Output.Reserve(size);
+        std::memset(unit->m_Output.Data(), 0, size * sizeof(float));
+        unit->Process(samples, unit->m_Output.Data(), frames, channels, channels);
+        samples = unit->m_Output.Data();
+    }
+    return samples;
+}
+
+/// The gains go from those of the last block to the new ones.
+void Channel::MixIntoReverb(const Mixer& mixer, const float* samples, uint32_t frames, const GainMatrix& gains,
+                            float* reverb)
+{
+    constexpr float kLoudest = 1e9f; // beyond, the reverb would keep it for good
+    const float wanted = GetLevel(m_ReverbRoom) * mixer.GetLoudness(*m_Group);
+    const float level = wanted < kLoudest ? wanted : 0;
+    const int32_t channels = m_Source->m_Channels, speakers = mixer.GetChannels();
+    GainMatrix from, to;
+    for (int32_t channel = 0; channel < channels; ++channel)
+        for (int32_t speaker = 0; speaker < speakers; ++speaker)
+        {
+            from[channel][speaker] = m_Gains[channel][speaker] * (m_HasGains ? m_ReverbGain : level);
+            to[channel][speaker] = gains[channel][speaker] * level;
+        }
+    m_ReverbGain = level;
+    if (level > 0)
+        MixWithGains(samples, channels, reverb, speakers, frames, from, to);
 }
 
 /// Mixes a frame of the sound for each loudspeaker.

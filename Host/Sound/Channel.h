@@ -91,6 +91,9 @@ private:
     // These are for the mixer thread, or need the mixer's lock
     void Mix(Mixer& mixer);
     void MixPart(Mixer& mixer, uint32_t begin, uint32_t frames);
+    float* ApplyUnits(float* samples, uint32_t frames);
+    void MixIntoReverb(const Mixer& mixer, const float* samples, uint32_t frames, const GainMatrix& gains,
+                       float* reverb);
     void Skip(const Mixer& mixer, uint32_t frames);
     void BeginPause(const Mixer& mixer);
     void BreakOff();

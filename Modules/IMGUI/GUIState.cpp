@@ -103,11 +103,8 @@ void GUIState::SetChanged(bool value)
 
 static bool IsPointerInput(uint64_t type)
 {
-    constexpr uint64_t kDragUpdated = 9;
-    constexpr uint64_t kDragPerform = 10;
-    constexpr uint64_t kContextClick = 16;
-    return type == InputEvent::kMouseDown || type == InputEvent::kMouseUp || type == kDragUpdated ||
-           type == kDragPerform || type == kContextClick;
+    return type == InputEvent::kMouseDown || type == InputEvent::kMouseUp || type == InputEvent::kDragUpdated ||
+           type == InputEvent::kDragPerform || type == InputEvent::kContextClick;
 }
 
 uint64_t GUIState::GetEventType(const InputEvent& seen) const

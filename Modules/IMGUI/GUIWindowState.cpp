@@ -332,9 +332,6 @@ GUIWindowState::WindowPtr GUIWindowState::FindWindowUnderMouse(GUIState& state) 
 
 GUIWindowState::WindowPtr GUIWindowState::FindWindowForEvent(GUIState& state, bool ignoreModal)
 {
-    constexpr uint64_t kDragUpdated = 9;
-    constexpr uint64_t kDragPerform = 10;
-    constexpr uint64_t kDragExited = 15;
     const WindowPtr modal = ignoreModal ? nullptr : m_ModalWindow;
     switch (state.event->type)
     {
@@ -357,9 +354,9 @@ GUIWindowState::WindowPtr GUIWindowState::FindWindowForEvent(GUIState& state, bo
             return modal;
         return GUIGlobalState::Get().hotControl != 0 ? FindWindow(m_FocusedWindowID) : FindWindowUnderMouse(state);
     case InputEvent::kScrollWheel:
-    case kDragUpdated:
-    case kDragPerform:
-    case kDragExited:
+    case InputEvent::kDragUpdated:
+    case InputEvent::kDragPerform:
+    case InputEvent::kDragExited:
         return modal ? modal : FindWindowUnderMouse(state);
     case InputEvent::kRepaint:
         GUIGlobalState::Get().allowsHover = !modal && !FindWindowUnderMouse(state);

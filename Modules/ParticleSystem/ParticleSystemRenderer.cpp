@@ -213,9 +213,8 @@ void ParticleSystemRenderer::CheckConsistency()
 
 void ParticleSystemRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
 {
-    constexpr int32_t kFromData = 7;
     Super::AwakeFromLoad(mode);
-    if (mode != kAwakeDefault && !(mode & kFromData))
+    if (mode != kAwakeDefault && !(mode & (kAwakeFromFile | kAwakeInstantiated)))
         return;
     UpdateMeshes();
     UpdateMaskProperty();

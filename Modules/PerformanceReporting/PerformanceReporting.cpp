@@ -267,7 +267,7 @@ void PerformanceReporting::OnConfigSection(void* userData, const core::string& k
 void PerformanceReporting::QueueEvent(EventRecord& event, uint32_t version)
 {
     if (AnalyticsService* const service = GetAnalyticsService())
-        service->QueueEvent(event, kPrefix, version, false, nullptr);
+        service->QueueEvent(event, {.prefix = kPrefix, .version = version});
 }
 
 // --- The start ---

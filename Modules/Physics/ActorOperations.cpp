@@ -5,6 +5,9 @@
 #include "Modules/Physics/Joints/Joint.h"
 #include "Runtime/Math/IsFinite.h"
 
+#include <algorithm>
+#include <cmath>
+
 dynamic_array<Collider*> GetColliders(const PxRigidActor* actor)
 {
     dynamic_array<Collider*> colliders(kMemTempAlloc);
@@ -175,7 +178,8 @@ void RepairMassCenter(Vector3f& center, bool& isAutomatic)
 
 void RepairInertia(Vector3f& tensor, Quaternionf& rotation, bool& isAutomatic)
 {
-    if (IsFinite(tensor) && IsFinite(rotation))
+    const bool isInertia = IsFinite(tensor) && std::min({tensor.x, tensor.y, tensor.z}) >= 0;
+    if (isInertia && std::isfinite(Magnitude(rotation)))
         return;
     tensor = Vector3f::kOne;
     rotation = Quaternionf::kIdentity;

@@ -151,9 +151,8 @@ void PhysicsManager::Reset()
 
 void PhysicsManager::CheckConsistency()
 {
-    constexpr int32_t kMaxSubdivisions = 16; // PhysX takes 256 regions
     Super::CheckConsistency();
-    m_Settings.worldSubdivisions = std::clamp(m_Settings.worldSubdivisions, 1, kMaxSubdivisions);
+    m_Settings.worldSubdivisions = std::clamp(m_Settings.worldSubdivisions, 1, PhysicsSceneRecord::kMaxSubdivisions);
     m_LayerCollisionMatrix.resize(kLayerCount, 0xFFFFFFFF);
     constexpr float kLargestContactOffset = 1000; // far beyond, PhysX lets bodies sink into the ground
     const PhysicsSettings defaults;

@@ -105,7 +105,6 @@ void PhysicsSceneRecord::RebuildBroadphaseRegions(const AABB& worldBounds, int32
         m_Scene->removeBroadPhaseRegion(m_BroadphaseRegions.back());
         m_BroadphaseRegions.pop_back();
     }
-    constexpr int32_t kMaxSubdivisions = 16; // PhysX takes 256 regions
     subdivisions = std::clamp(subdivisions, 1, kMaxSubdivisions);
     PxBounds3 regions[kMaxSubdivisions * kMaxSubdivisions];
     const uint32_t count =

@@ -34,6 +34,8 @@ struct BrokenJoint
 class PhysicsSceneRecord
 {
 public:
+    static constexpr int32_t kMaxSubdivisions = 16; ///< PhysX takes 256 regions
+
     explicit PhysicsSceneRecord(uint32_t handle) : m_Handle(handle) {}
     PhysicsSceneRecord(const PhysicsSceneRecord&) = delete;
     ~PhysicsSceneRecord() { Release(); }
@@ -48,6 +50,7 @@ public:
 
     /// Whether the scene has neither colliders nor bodies of any kind.
     bool IsEmpty() const;
+    /// Divides the world's bounds into as many regions to each side, at most kMaxSubdivisions.
     void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
 
     // --- Bodies, by how deep their transforms lie: parents are written before their children ---

@@ -66,7 +66,7 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                             }
                             entry.wasAnimated = std::exchange(entry.isAnimated, false);
                             entry.isRestarted = entry.isStartKnown = entry.isShown = false;
-                            entry.unseenTurn = Quaternionf::kIdentity;
+                            entry.unseenTurn = entry.turnByScripts = Quaternionf::kIdentity;
                         }
                     });
 }
@@ -198,6 +198,7 @@ static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Qu
 {
     entry.isShown = true;
     entry.isOnItsWay = false;
+    entry.turnByScripts = Quaternionf::kIdentity;
     entry.shownPosition = position;
     entry.shownRotation = rotation;
     Transform& transform = entry.body->GetTransform();

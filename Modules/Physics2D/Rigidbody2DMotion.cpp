@@ -115,8 +115,8 @@ void Rigidbody2D::ShowCurrentPose()
     Transform& transform = GetTransform();
     const Pose2D& pose = m_MovementState.current;
     const Quaternionf seen = transform.GetRotation();
-    const bool isTurned =
-        HasTurned(seen, m_MovementState.shown.rotation); // by a script, which the body doesn't know yet
+    // A script may have turned it meanwhile, which the body doesn't know yet.
+    const bool isTurned = HasTurned(seen, m_MovementState.shown.rotation);
     transform.SetPositionAndRotationExcluding({pose.position.x, pose.position.y, transform.GetPosition().z},
                                               isTurned ? seen : pose.rotation, GetPhysics2DManager()->GetSystemMask());
 }

@@ -6,6 +6,8 @@
 
 /// The difference in seconds up to which times count as the same.
 constexpr double kVideoTimeTolerance = 0.00005;
+/// How many frames a film may be late before it skips some.
+constexpr double kVideoToleratedFrames = 5;
 
 /// Finds the place of a time in a film that loops. A time that is hardly before the end counts as the beginning.
 double WrapVideoTime(double time, double duration);

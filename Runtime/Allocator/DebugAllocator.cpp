@@ -1,13 +1,7 @@
 #include "Runtime/Allocator/DebugAllocator.h"
 
+#include "Runtime/Allocator/LowLevelMemory.h"
 #include "Stavlex/Memory.h"
-
-static uint64_t GetSystemPageSize()
-{
-    Stavlex_PageSizeInfo info;
-    Stavlex_Memory_GetPageSizeInfo(&info);
-    return info.defaultPageSize;
-}
 
 DebugAllocator::DebugAllocator(const char* name, ProtectionMode mode)
     : AllocatorBase(name), m_PageSize(GetSystemPageSize()), m_Mode(mode)

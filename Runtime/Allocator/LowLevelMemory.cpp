@@ -1,6 +1,7 @@
 #include "Runtime/Allocator/LowLevelMemory.h"
 
 #include "Runtime/Logging/LogEntry.h"
+#include "Stavlex/Memory.h"
 
 #include <algorithm>
 #include <atomic>
@@ -46,6 +47,13 @@ void LowLevelFree(void* pointer, uint64_t size)
         return;
     free(pointer);
     s_AllocatedBytes.fetch_sub(size, std::memory_order_relaxed);
+}
+
+uint64_t GetSystemPageSize()
+{
+    Stavlex_PageSizeInfo info;
+    Stavlex_Memory_GetPageSizeInfo(&info);
+    return info.defaultPageSize;
 }
 
 uint64_t GetLowLevelAllocatedBytes()

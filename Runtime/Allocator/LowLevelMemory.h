@@ -16,5 +16,7 @@ void* LowLevelReallocate(void* pointer, uint64_t newSize, uint64_t oldSize);
 
 void LowLevelFree(void* pointer, uint64_t size);
 
+uint64_t GetSystemPageSize();
+
 /// How many bytes were taken and not given back.
 uint64_t GetLowLevelAllocatedBytes();

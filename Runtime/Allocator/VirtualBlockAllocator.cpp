@@ -5,13 +5,6 @@
 
 #include <algorithm>
 
-static uint64_t GetSystemPageSize()
-{
-    Stavlex_PageSizeInfo info;
-    Stavlex_Memory_GetPageSizeInfo(&info);
-    return info.defaultPageSize;
-}
-
 VirtualBlockAllocator::VirtualBlockAllocator() : m_PageSize(GetSystemPageSize()) {}
 
 VirtualBlockAllocator::~VirtualBlockAllocator()

@@ -22,7 +22,7 @@ struct ReplacementShader;
 struct RenderObjectData
 {
     static constexpr uint16_t kNoSubShader = 0xFFFF;
-    static constexpr uint32_t kNoSortingGroup = 0xFFFFF;
+    static constexpr uint32_t kNoSortingGroup = 0xFFFFF000; ///< of a sortingGroupWord, with the order 0
 
     uint32_t GetMaterialIndex() const { return materialIndex >> 1; }
 

@@ -22,5 +22,5 @@ uint32_t PropertyNameUtils::PropertyNameFromString(const uint16_t* text, size_t 
         return 0;
     core::string utf8(kMemTempAlloc);
     core::ConvertUTF16ToUTF8String(text, length, utf8);
-    return CRC32End(CRC32Update(CRC32Begin(), utf8.c_str(), utf8.size()));
+    return HashName(utf8);
 }

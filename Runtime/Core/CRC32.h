@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Core/StringRef.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -20,6 +22,12 @@ constexpr uint32_t CRC32End(uint32_t crc)
 }
 uint32_t CRC32Update(uint32_t crc, const void* bytes, size_t length);
 void UpdateCRC32(uint32_t* crc, const void* begin, const void* end);
+
+/// The number by which the engine knows a name, a path or a property. It is 0 for an empty text.
+inline uint32_t HashName(core::string_ref name)
+{
+    return CRC32End(CRC32Update(CRC32Begin(), name.data(), name.size()));
+}
 
 /// The identifier of a property's name: the CRC-32 of its UTF-8 form. 0 for null.
 namespace PropertyNameUtils

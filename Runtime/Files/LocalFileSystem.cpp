@@ -80,6 +80,8 @@ bool GetStatus(const char* path, struct stat& status)
 }
 } // namespace
 
+// --- Open files ---
+
 bool LocalFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t)
 {
     constexpr int kFlags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC, O_RDWR, O_WRONLY | O_CREAT | O_APPEND};
@@ -163,6 +165,8 @@ uint64_t LocalFileSystem::GetSize(FileSystemEntry& entry)
     struct stat status;
     return GetStatus(entry.Path(), status) ? status.st_size : 0;
 }
+
+// --- What lies at a path ---
 
 core::string LocalFileSystem::ToAbsolutePath(core::string_ref path)
 {
@@ -258,6 +262,8 @@ bool LocalFileSystem::Lock(FileSystemEntry& entry, FileLockOperation operation)
     return false;
 }
 
+// --- Changing it ---
+
 bool LocalFileSystem::CreateFile(FileSystemEntry& entry)
 {
     const int descriptor = open(entry.Path(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
@@ -305,6 +311,18 @@ bool LocalFileSystem::SetReadOnly(FileSystemEntry& entry, bool readOnly)
     return chmod(entry.Path(), readOnly ? mode & ~kWriteBits : mode | S_IWUSR) == 0;
 }
 
+bool LocalFileSystem::Touch(FileSystemEntry& entry)
+{
+    return utime(entry.Path(), nullptr) == 0;
+}
+
+bool LocalFileSystem::SetLastModified(FileSystemEntry& entry, DateTime time)
+{
+    const time_t seconds = time.ToUnixSeconds();
+    const utimbuf times = {seconds, seconds};
+    return utime(entry.Path(), &times) == 0;
+}
+
 bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination)
 {
     constexpr uint64_t kChunkSize = 65536;
@@ -344,6 +362,8 @@ bool LocalFileSystem::Move(FileSystemEntry& source, FileSystemEntry& destination
     const core::string to = ToAbsolutePath(destination.Path());
     return Succeeded(source, rename(from.c_str(), to.c_str()) == 0);
 }
+
+// --- Listing a folder ---
 
 namespace
 {
@@ -426,17 +446,7 @@ bool LocalFileSystem::Enumerate(const char* directory, dynamic_array<FileEntryIn
     return Enumeration{found, totalSize, recursive, filterFlags}.List(path, nullptr);
 }
 
-bool LocalFileSystem::Touch(FileSystemEntry& entry)
-{
-    return utime(entry.Path(), nullptr) == 0;
-}
-
-bool LocalFileSystem::SetLastModified(FileSystemEntry& entry, DateTime time)
-{
-    const time_t seconds = time.ToUnixSeconds();
-    const utimbuf times = {seconds, seconds};
-    return utime(entry.Path(), &times) == 0;
-}
+// --- Known folders, and room on the disk ---
 
 core::string LocalFileSystem::GetApplicationFolder()
 {

@@ -11,8 +11,10 @@ GUIEventManager& GetGUIEventManager()
 
 void GUIEventManager::QueueEvent(const InputEvent& event)
 {
-    constexpr uint32_t kNothingToHandle = 1 << 9 | 1 << 10 | 1 << InputEvent::kIgnore | 1 << 15 | 1 << 16 |
-                                          1 << InputEvent::kMouseEnterWindow | 1 << InputEvent::kMouseLeaveWindow;
+    constexpr uint32_t kNothingToHandle = 1 << InputEvent::kDragUpdated | 1 << InputEvent::kDragPerform |
+                                          1 << InputEvent::kIgnore | 1 << InputEvent::kDragExited |
+                                          1 << InputEvent::kContextClick | 1 << InputEvent::kMouseEnterWindow |
+                                          1 << InputEvent::kMouseLeaveWindow;
     if (event.type >= 32 || !(kNothingToHandle >> event.type & 1))
         m_Events.push_back(event);
 }

@@ -18,8 +18,12 @@ struct InputEvent
         kScrollWheel = 6,
         kRepaint = 7,
         kLayout = 8,
+        kDragUpdated = 9,
+        kDragPerform = 10,
         kIgnore = 11,
         kUsed = 12,
+        kDragExited = 15,
+        kContextClick = 16,
         kMouseEnterWindow = 20,
         kMouseLeaveWindow = 21,
     };

@@ -10,10 +10,9 @@ REGISTER_NATIVE_CLASS(InputManager, "Core")
 
 InputManager::InputManager(MemLabelId label, ObjectCreationMode mode) : Super(label, mode)
 {
-    constexpr size_t kAxisCount = 28;
     m_JoystickPos.resize(1 + kJoystickCount);
     for (dynamic_array<float>& axes : m_JoystickPos)
-        axes.resize(kAxisCount);
+        axes.resize(kJoystickAxisCount);
 }
 
 template <class TransferFunction>

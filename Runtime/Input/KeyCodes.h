@@ -72,6 +72,7 @@ constexpr bool IsKeypadKey(int32_t key)
 constexpr int32_t kMouseButtonCount = 7;
 constexpr int32_t kJoystickButtonCount = 20;
 constexpr int32_t kJoystickCount = 16;
+constexpr uint32_t kJoystickAxisCount = 28;
 
 /// The code of a key's name, as input axes and scripts write it: "left ctrl", "mouse 0". 0 when there is no such name.
 int32_t StringToKey(core::string_ref name);

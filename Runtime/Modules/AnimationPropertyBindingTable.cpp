@@ -5,15 +5,10 @@
 
 #include <algorithm>
 
-static uint32_t GetPropertyID(core::string_ref path)
-{
-    return CRC32End(CRC32Update(CRC32Begin(), path.data(), path.size()));
-}
-
 void AnimationPropertyBindingTable::Add(core::string_ref path, Getter getter, Setter setter,
                                         const NativeTypeRecord* valueType)
 {
-    m_Properties.push_back({GetPropertyID(path), getter, setter, valueType ? valueType : &GetValueType(kFloatType)});
+    m_Properties.push_back({HashName(path), getter, setter, valueType ? valueType : &GetValueType(kFloatType)});
 }
 
 const AnimationPropertyBindingTable::Property* AnimationPropertyBindingTable::Find(uint32_t id) const
@@ -36,7 +31,7 @@ void AnimationPropertyBindingTable::SetFloatValue(const BoundCurve& curve, float
 bool AnimationPropertyBindingTable::GenerateBinding(core::string_ref attribute, bool isPPtrCurve,
                                                     GenericBinding& binding) const
 {
-    const Property* property = isPPtrCurve ? nullptr : Find(GetPropertyID(attribute));
+    const Property* property = isPPtrCurve ? nullptr : Find(HashName(attribute));
     if (!property)
         return false;
     binding.attribute = property->id;

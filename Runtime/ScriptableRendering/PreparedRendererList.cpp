@@ -23,8 +23,6 @@
 
 static ProfilerMarker s_Collect("RenderLoop.CollectItems", kProfilerRender);
 
-static constexpr uint32_t kNoGroup = RenderObjectData::kNoSortingGroup << 12;
-
 PreparedRendererList::PreparedRendererList(const RendererListDescription& description)
     : SharedObject(kMemTempJobAlloc)
     , m_Scene(&description.cullResults->GetScene())
@@ -261,7 +259,7 @@ auto PreparedRendererList::GetPlace(const BatchDrawCommand& command, const Batch
         const float* const position = output.sortingPositions + first;
         distance = isThere ? GetDistance({position[0], position[1], position[2]}, 0) : 0;
     }
-    return {std::isnan(distance) ? INFINITY : distance, kDefaultKey, kNoGroup};
+    return {std::isnan(distance) ? INFINITY : distance, kDefaultKey, RenderObjectData::kNoSortingGroup};
 }
 
 void PreparedRendererList::CollectCommand(uint32_t nodeIndex, int32_t commandIndex)
@@ -338,7 +336,7 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
     if (criteria & kSortBackToFront)
     {
         key.AppendFloat(place.distance);
-        key.Append(std::min(place.sortingGroup, kNoGroup), 32);
+        key.Append(std::min(place.sortingGroup, RenderObjectData::kNoSortingGroup), 32);
         key.Append(node.order, 16);
         key.Append(item.slot, 16);
     }

@@ -4,6 +4,7 @@
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
 
 namespace
 {
@@ -46,7 +47,6 @@ constexpr ClassPlace kPlacesOfDerivedClasses[] = {
     {"Collider2D", 13}, {"Collider", 13},   {"RuntimeAnimatorController", 17},
     {"Component", 18},  {"GameManager", 0}, {"Texture", 3},
 };
-constexpr uint32_t kTransformQueue = 2;
 constexpr uint32_t kOtherQueue = 7;
 
 dynamic_array<Place> s_Places(kMemSerialization); // by runtime type index
@@ -60,7 +60,7 @@ bool IsDerivedFrom(const NativeTypeRecord& type, const char* className)
 uint32_t FindQueue(const NativeTypeRecord& type)
 {
     if (IsDerivedFrom(type, "Transform"))
-        return kTransformQueue;
+        return AwakeFromLoadQueue::kTransformQueue;
     if (ManagedHostAttribute::Of(type))
         return AwakeOrderTable::kScriptQueue;
     for (const ClassPlace& place : kPlacesOfDerivedClasses)

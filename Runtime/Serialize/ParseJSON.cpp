@@ -100,7 +100,7 @@ private:
         return true;
     }
 
-    // ---- Objects and arrays
+    // --- Objects and arrays ---
 
     void Begin(bool isObject)
     {
@@ -132,7 +132,7 @@ private:
         return true;
     }
 
-    // ---- What holds no others
+    // --- What holds no others ---
 
     bool ParsePlainValue(char first)
     {

@@ -195,6 +195,8 @@ private:
     std::map<const TypeTreeShareableData*, int64_t> m_ScriptOffsets;
 };
 
+// --- Reading it ---
+
 bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_t dataEnd, StoredInput& input)
 {
     const core::string engineVersion(version >= 7 ? input.ReadString() : core::string_ref("0.0.0"));
@@ -409,6 +411,8 @@ bool SerializedFile::ExtractScript(const ObjectInfo& object, const TypeTree& typ
     return true;
 }
 
+// --- Types by name ---
+
 /// The names, in the order in which they are compared.
 template <class Type>
 static std::tuple<core::string_ref, core::string_ref, core::string_ref> GetNames(const Type& type)
@@ -431,6 +435,8 @@ const SerializedType* SerializedFile::FindReferenceType(const ManagedTypeName& n
     const bool isThere = found != m_ReferenceTypesByName.end() && GetNames(m_ReferenceTypes[*found]) == GetNames(name);
     return isThere ? &m_ReferenceTypes[*found] : nullptr;
 }
+
+// --- What is refused ---
 
 /// Data without type trees can only be read by the engine that wrote it.
 bool SerializedFile::CheckEngineVersion(core::string_ref engineVersion) const
@@ -460,6 +466,8 @@ bool SerializedFile::CheckIndices() const
     }
     return true;
 }
+
+// --- Types of older files ---
 
 /// Leads objects of classes that are gone to those that took over.
 void SerializedFile::ReplaceTypes(TypeIndex& types)

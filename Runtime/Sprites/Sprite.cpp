@@ -156,11 +156,9 @@ void Sprite::Initialize(const SpriteDescription& description)
     }
     else if (description.generatesPhysicsShape)
     {
-        constexpr uint8_t kAlphaTolerance = 200;
-        constexpr float kDetail = 0.25F;
         m_PhysicsShape.clear();
         if (isReadable || m_IsPolygon)
-            GeneratePhysicsShape(kAlphaTolerance, true, m_PhysicsShape, 0, kDetail);
+            GeneratePhysicsShape(kPhysicsAlphaTolerance, true, m_PhysicsShape, 0, kPhysicsDetail);
     }
 }
 

@@ -135,6 +135,10 @@ public:
     // --- Its physics shape: closed paths in units, around the pivot ---
 
     const PathList2D& GetPhysicsShapes() const { return m_PhysicsShape; }
+    // How shapes are made of pixels where nobody asks for something else
+    static constexpr uint8_t kPhysicsAlphaTolerance = 200;
+    static constexpr float kPhysicsDetail = 0.25F;
+
     /// Makes a shape of what the pixels show, whatever shape is stored. A negative extrusion means the sprite's own.
     void GeneratePhysicsShape(uint8_t alphaTolerance, bool holeDetection, PathList2D& shapes, int32_t extrude,
                               float detail) const;

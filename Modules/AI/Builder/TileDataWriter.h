@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/AI/NavMesh/NavMeshTileFormat.h"
 #include "Runtime/Core/DynamicArray.h"
 
 struct rcPolyMesh;
@@ -8,7 +9,6 @@ struct rcPolyMeshDetail;
 /// The number of a voxel's area: 0 is none, 63 is ground that nobody may walk on, which wins over any other, and
 /// between them are all others, each without and with links. Recast has 6 bits for it.
 constexpr uint8_t kAreaCodeNotWalkable = 63;
-constexpr uint8_t kNotWalkableArea = 1;
 constexpr uint8_t EncodeArea(uint8_t area, bool generateLinks)
 {
     return area == kNotWalkableArea ? kAreaCodeNotWalkable : 1 + 2 * (area > 1 ? area - 1 : 0) + generateLinks;

@@ -338,12 +338,15 @@ void NavMeshAgent::SetUpdates(TransformUpdate flag, bool updates)
     m_TransformUpdateFlags = updates ? m_TransformUpdateFlags | flag : m_TransformUpdateFlags & ~flag;
 }
 
-static Quaternionf GetShortestArc(const Vector3f& from, const Vector3f& to)
+/// Opposite directions are half a turn apart, about the given axis across them.
+static Quaternionf GetShortestArc(const Vector3f& from, const Vector3f& to, const Vector3f& halfTurn)
 {
     const Vector3f axis = Cross(from, to);
-    const Quaternionf arc(axis.x, axis.y, axis.z, Magnitude(from) * Magnitude(to) + Dot(from, to));
-    constexpr float kOpposite = 1e-10F;
-    return Dot(arc, arc) > kOpposite ? Normalize(arc) : FromToQuaternion(from, to);
+    const float lengths = Magnitude(from) * Magnitude(to);
+    const Quaternionf arc(axis.x, axis.y, axis.z, lengths + Dot(from, to));
+    constexpr float kOpposite = 1e-6F; // below that, the axis is rounding
+    return Dot(arc, arc) > kOpposite * lengths * lengths ? Normalize(arc)
+                                                         : Quaternionf(halfTurn.x, halfTurn.y, halfTurn.z, 0);
 }
 
 /// Puts the agent upright, looking as far ahead as before.
@@ -351,11 +354,11 @@ static bool AlignToUpAxis(const TransformAccess& transform, const Vector3f& up)
 {
     Quaternionf rotation = transform.GetRotation();
     const Vector3f forward = RotateVectorByQuat(rotation, Vector3f::kZAxis);
-    rotation = GetShortestArc(transform.TransformDirection(Vector3f::kYAxis), up) * rotation;
+    rotation = GetShortestArc(transform.TransformDirection(Vector3f::kYAxis), up, forward) * rotation;
     const Vector3f flatForward = forward - up * Dot(up, forward);
     constexpr float kMinLength = 0.001F;
     if (Magnitude(flatForward) > kMinLength)
-        rotation = GetShortestArc(RotateVectorByQuat(rotation, Vector3f::kZAxis), flatForward) * rotation;
+        rotation = GetShortestArc(RotateVectorByQuat(rotation, Vector3f::kZAxis), flatForward, up) * rotation;
     return transform.SetRotation(NormalizeSafe(rotation));
 }
 

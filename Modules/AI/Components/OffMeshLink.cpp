@@ -145,9 +145,8 @@ void OffMeshLink::UpdateMovedPositions()
 
 void OffMeshLink::Create()
 {
-    constexpr uint32_t kNotWalkable = 1;
     const Transform *end = m_End, *start = m_Start;
-    if (!end || !start || m_AreaIndex == kNotWalkable)
+    if (!end || !start || m_AreaIndex == kNotWalkableArea)
         return;
     NavMeshManager& manager = GetNavMeshManager();
     m_StartSnapshot = start->GetPosition();

@@ -110,6 +110,8 @@ bool CrowdManager::GrowObstacles(int32_t capacity)
     return true;
 }
 
+// --- Agents ---
+
 CrowdAgent* CrowdManager::GetAgentForChange(CrowdHandle handle)
 {
     return const_cast<CrowdAgent*>(GetAgent(handle));
@@ -341,6 +343,8 @@ Vector3f CrowdManager::GetAgentUpAxis(CrowdHandle handle) const
             agent->IsOnLink() ? m_AgentOffMeshLinks[GetIndex(*agent)].m_LinkRef : agent->m_Corridor.GetFirstPoly(), up);
     return up;
 }
+
+// --- Obstacles ---
 
 CrowdObstacle* CrowdManager::GetObstacleForChange(CrowdHandle handle)
 {

@@ -62,8 +62,7 @@ void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQu
         Vector3f corner;
         const NavMeshPolyRef poly =
             query.FindNearestPoly(former.points[i], Vector3f(0.1F, 0.5F, 0.1F), filter, false, corner);
-        if (!poly || former.flags[i] & kCornerOffMeshConnection ||
-            !AppendWay(path, position, corner, poly, filter, query))
+        if (!poly || !AppendWay(path, position, corner, poly, filter, query))
             return;
         position = corner;
     }
@@ -228,8 +227,8 @@ struct StraightWay
                       kMaxCrossed);
     }
 
-    /// Whether the way leads to other polygons, and nothing is in it.
-    bool IsFree() const { return count >= 2 && hit.m_T > 0.99F; }
+    bool IsFree() const { return hit.m_T > 0.99F; }
+    bool LeadsOn() const { return count >= 2; } ///< to other polygons
     void Take(PathCorridor& corridor) const { MergePathStart(corridor.m_Path, crossed, count); }
 
     static constexpr int32_t kMaxCrossed = 32;
@@ -257,7 +256,8 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     constexpr float kNearSqr = 0.0001F;
     const auto isAway = [&](const Vector3f& corner) { return SqrMagnitude(corner - agent.m_Position) >= kNearSqr; };
     if (corners.count == 1 && isAway(corners.points[0]))
-        if (const StraightWay straight(agent, corners.points[0], filter, query); straight.IsFree())
+        if (const StraightWay straight(agent, corners.points[0], filter, query);
+            straight.IsFree() && straight.LeadsOn())
             straight.Take(corridor);
     if (corners.count < 2 || !isAway(corners.points[1]))
         return;
@@ -270,10 +270,14 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     };
     const Vector3f &first = corners.points[0], &second = corners.points[1];
     const StraightWay straight(agent, second, filter, query);
-    if (straight.IsFree() && straight.hit.m_PathCost >= 1 &&
-        straight.hit.m_PathCost <
+    if (!straight.IsFree() || straight.hit.m_PathCost < 1 ||
+        straight.hit.m_PathCost >=
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
+        return;
+    if (straight.LeadsOn())
         straight.Take(corridor);
+    else // it walks along the edge of its path, but on the wrong side, and would go back for that
+        corridor.OptimizePathTopology(query, filter);
 }
 
 // --- Where the manager sends its agents ---

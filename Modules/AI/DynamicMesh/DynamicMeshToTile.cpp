@@ -80,31 +80,41 @@ struct DetailWriter
     uint32_t vertCount = 0;
     uint32_t triCount = 0;
 };
+
+/// Whether a polygon is that of the source. One that was left whole may still have lost a corner, where a neighbour has
+/// shrunk to nothing.
+bool IsCopy(const DynamicMesh& mesh, const NavMeshTileLayout& source, size_t poly)
+{
+    return !mesh.m_Polys[poly].m_Clipped &&
+           mesh.m_Polys[poly].m_VertCount == source.m_Polys[mesh.m_SourcePolys[poly]].m_VertCount;
+}
+
+/// Counts all that the tile will hold.
+NavMeshTileHeader MakeHeader(const DynamicMesh& mesh, const NavMeshTileLayout& source,
+                             const dynamic_array<DetailMeshResult>& results)
+{
+    NavMeshTileHeader header = *source.m_Header;
+    header.polyCount = header.detailMeshCount = mesh.m_Polys.size();
+    header.vertCount = mesh.m_Verts.size();
+    header.detailVertCount = header.detailTriCount = header.bvNodeCount = 0;
+    for (size_t i = 0; i < mesh.m_Polys.size(); ++i)
+    {
+        const NavMeshPolyDetail& detail = source.m_DetailMeshes[mesh.m_SourcePolys[i]];
+        const bool isCopy = IsCopy(mesh, source, i);
+        header.detailVertCount += isCopy ? detail.m_VertCount : results[i].m_Verts.size();
+        header.detailTriCount += isCopy                         ? detail.m_TriCount
+                                 : results[i].m_Indices.empty() ? mesh.m_Polys[i].m_VertCount - 2
+                                                                : results[i].m_Indices.size() / 3;
+    }
+    return header;
+}
 } // namespace
 
 uint8_t* DynamicMeshToTile(const DynamicMesh& mesh, const SourceDetailMesh& source,
                            const dynamic_array<DetailMeshResult>& results, uint32_t& size)
 {
     const NavMeshTileLayout& sourceTile = source.GetTile();
-    // One that was left whole may still have lost a corner, where a neighbour has shrunk to nothing.
-    const auto isCopy = [&](size_t i)
-    {
-        return !mesh.m_Polys[i].m_Clipped &&
-               mesh.m_Polys[i].m_VertCount == sourceTile.m_Polys[mesh.m_SourcePolys[i]].m_VertCount;
-    };
-
-    NavMeshTileHeader header = *sourceTile.m_Header;
-    header.polyCount = header.detailMeshCount = mesh.m_Polys.size();
-    header.vertCount = mesh.m_Verts.size();
-    header.detailVertCount = header.detailTriCount = header.bvNodeCount = 0;
-    for (size_t i = 0; i < mesh.m_Polys.size(); ++i)
-    {
-        const NavMeshPolyDetail& detail = sourceTile.m_DetailMeshes[mesh.m_SourcePolys[i]];
-        header.detailVertCount += isCopy(i) ? detail.m_VertCount : results[i].m_Verts.size();
-        header.detailTriCount += isCopy(i)                      ? detail.m_TriCount
-                                 : results[i].m_Indices.empty() ? mesh.m_Polys[i].m_VertCount - 2
-                                                                : results[i].m_Indices.size() / 3;
-    }
+    const NavMeshTileHeader header = MakeHeader(mesh, sourceTile, results);
     size = GetTileDataSize(header);
     auto* data = static_cast<uint8_t*>(AllocateWithLabel(size, 16, kMemAI, kMemoryFailureExpected));
     if (!data)
@@ -136,7 +146,7 @@ uint8_t* DynamicMeshToTile(const DynamicMesh& mesh, const SourceDetailMesh& sour
             poly.m_Neis[j] =
                 from.m_Neis[j] ? from.m_Neis[j] : GetBorderCode(corners[j], corners[(j + 1) % count], header);
 
-        if (isCopy(i))
+        if (IsCopy(mesh, sourceTile, i))
             details.AddCopy(sourceTile, mesh.m_SourcePolys[i]);
         else if (!results[i].m_Indices.empty())
             details.AddResult(results[i], corners, count);

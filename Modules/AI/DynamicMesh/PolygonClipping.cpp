@@ -84,6 +84,22 @@ bool IsFlat(const Vector3f& a, const Vector3f& b, const Vector3f& c)
     return Cross(b - a, c - a) == Vector3f::kZero;
 }
 
+constexpr int32_t kNone = -1;
+
+/// Returns the corner that lies farthest beyond the plane, or kNone.
+int32_t FindFarthestCorner(const PolygonCorners& outline, const Vector4f& plane, float epsilon)
+{
+    int32_t corner = kNone;
+    float farthest = epsilon;
+    for (size_t i = 0; i < outline.size(); ++i)
+        if (const float distance = GetDistance(plane, outline[i]); distance > farthest)
+        {
+            farthest = distance;
+            corner = int32_t(i);
+        }
+    return corner;
+}
+
 /// Triangles for what lies between the outline and the hole. Each edge of the hole gets one, to the corner of the
 /// outline that is farthest beyond it, and each corner of the hole those to the outline's edges between two of these.
 void SubtractHole(Pieces& pieces, const PolygonCorners& outline, const PolygonCorners& hole, const EdgeTags& tags,
@@ -113,7 +129,6 @@ void SubtractHole(Pieces& pieces, const PolygonCorners& outline, const PolygonCo
         return;
     }
 
-    constexpr int32_t kNone = -1;
     dynamic_array<int32_t> apexOfEdgeBefore(kMemTempAlloc), apexOfEdgeAfter(kMemTempAlloc);
     apexOfEdgeBefore.resize(count, kNone);
     apexOfEdgeAfter.resize(count, kNone);
@@ -121,15 +136,7 @@ void SubtractHole(Pieces& pieces, const PolygonCorners& outline, const PolygonCo
     {
         if (!(tags[i] & kEdgeTagHull))
             continue;
-        const Vector4f& plane = planes[tags[i] & ~kEdgeTagHull];
-        int32_t apex = kNone;
-        float farthest = epsilon;
-        for (int32_t j = 0; j < outlineCount; ++j)
-            if (const float distance = GetDistance(plane, outline[j]); distance > farthest)
-            {
-                farthest = distance;
-                apex = j;
-            }
+        const int32_t apex = FindFarthestCorner(outline, planes[tags[i] & ~kEdgeTagHull], epsilon);
         if (apex == kNone)
             continue;
         const int32_t previous = (i + count - 1) % count;
@@ -162,6 +169,19 @@ void SubtractHole(Pieces& pieces, const PolygonCorners& outline, const PolygonCo
     }
 }
 
+bool IsConvex(const PolygonCorners& polygon)
+{
+    constexpr float kStraight = 0.01F;
+    const size_t count = polygon.size();
+    for (size_t i = 0; i < count; ++i)
+    {
+        const Vector3f &previous = polygon[i], &corner = polygon[(i + 1) % count], &next = polygon[(i + 2) % count];
+        if (!(CrossY(corner - previous, next - previous) > kStraight))
+            return false;
+    }
+    return true;
+}
+
 bool TryMergePolys(PolygonCorners& merged, const PolygonCorners& a, const PolygonCorners& b)
 {
     const size_t countA = a.size(), countB = b.size();
@@ -179,16 +199,7 @@ bool TryMergePolys(PolygonCorners& merged, const PolygonCorners& a, const Polygo
                 merged.push_back(cornerA(i + k));
             for (size_t k = 1; k < countB; ++k)
                 merged.push_back(cornerB(j + k));
-            constexpr float kStraight = 0.01F;
-            const size_t count = merged.size();
-            for (size_t k = 0; k < count; ++k)
-            {
-                const Vector3f &previous = merged[k], &corner = merged[(k + 1) % count],
-                               &next = merged[(k + 2) % count];
-                if (!(CrossY(corner - previous, next - previous) > kStraight))
-                    return false;
-            }
-            return true;
+            return IsConvex(merged);
         }
     return false;
 }

@@ -92,6 +92,13 @@ struct NavMeshPolyLink
     uint8_t m_BMin = 0;
     uint8_t m_BMax = 0;
     Vector3f m_Left, m_Right; ///< the ends of that part, in the world
+
+    // Where the part lies on the edge, from 0 to 1
+    float GetBegin() const { return m_BMin * kPerByte; }
+    float GetEnd() const { return m_BMax * kPerByte; }
+
+private:
+    static constexpr float kPerByte = 0.003921569F; // 1 / 255
 };
 
 /// A tile in use, or a free slot. Its data lie in the space of its surface.

@@ -92,6 +92,8 @@ bool IsIdentity(const Vector3f& position, const Quaternionf& rotation)
 }
 } // namespace
 
+// --- Tiles ---
+
 NavMeshStatus NavMesh::AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, int32_t surfaceId,
                                NavMeshPolyRef* tileRef)
 {
@@ -193,6 +195,8 @@ NavMeshStatus NavMesh::RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uin
     return kNavMeshSuccess;
 }
 
+// --- Links ---
+
 /// When there is no memory for another link, the link is missing, and nothing else happens.
 void NavMesh::PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshTile* tile, const Vector3f& edgeStart,
                        const Vector3f& edgeEnd)
@@ -206,9 +210,8 @@ void NavMesh::PushLink(uint32_t& firstLink, NavMeshPolyLink link, const NavMeshT
         link.m_BMin == 0 && (link.m_BMax == 255 || (link.m_BMax == 0 && link.m_Side == kSideInternal));
     if (!coversAll)
     {
-        constexpr float kPerByte = 0.003921569F; // 1 / 255
-        link.m_Left = Lerp(edgeStart, edgeEnd, link.m_BMin * kPerByte);
-        link.m_Right = Lerp(edgeStart, edgeEnd, std::min(link.m_BMax * kPerByte, 1.0F));
+        link.m_Left = Lerp(edgeStart, edgeEnd, link.GetBegin());
+        link.m_Right = Lerp(edgeStart, edgeEnd, std::min(link.GetEnd(), 1.0F));
     }
     if (tile)
     {

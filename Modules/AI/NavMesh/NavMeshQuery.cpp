@@ -7,7 +7,6 @@
 
 namespace
 {
-constexpr float kPerByte = 0.003921569F; // 1 / 255
 constexpr float kOnEdgeDistanceSqr = __FLT_EPSILON__;
 
 /// Returns FLT_MAX for a polygon without triangles.
@@ -175,8 +174,8 @@ NavMeshStatus NavMeshQuery::ClosestPointOnPoly(const NavMeshFoundPoly& poly, con
     {
         const NavMeshPolyLink& link = m_NavMesh->GetLink(i);
         const OffMeshConnectionEnd& end = ends[link.m_Edge];
-        segments.push_back(Lerp(end.m_SegmentStart, end.m_SegmentEnd, link.m_BMin * kPerByte));
-        segments.push_back(Lerp(end.m_SegmentStart, end.m_SegmentEnd, link.m_BMax * kPerByte));
+        segments.push_back(Lerp(end.m_SegmentStart, end.m_SegmentEnd, link.GetBegin()));
+        segments.push_back(Lerp(end.m_SegmentStart, end.m_SegmentEnd, link.GetEnd()));
     }
     closest = Vector3f::kInfinity;
     ClosestPointOnSegmentList(segments, position, closest);

@@ -10,6 +10,7 @@
 constexpr uint32_t kNavMeshMagic = 0x444E4156;
 constexpr int32_t kNavMeshVersion = 16;
 constexpr int kNavMeshVertsPerPoly = 6;
+constexpr uint8_t kNotWalkableArea = 1; ///< the built-in area "Not Walkable"
 
 struct NavMeshTileHeader
 {

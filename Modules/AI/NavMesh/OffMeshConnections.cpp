@@ -4,7 +4,6 @@
 namespace
 {
 constexpr uint32_t kMaxOffMeshConnections = 65535;
-constexpr float kPerByte = 0.003921569F; // 1 / 255
 
 Vector3f GetHalfWidth(const OffMeshConnection& connection)
 {
@@ -69,6 +68,8 @@ struct PolysBelowSegment : PolyQueryCallback
     Found m_Found[kCapacity];
 };
 } // namespace
+
+// --- Connections ---
 
 NavMeshPolyRef NavMesh::AddOffMeshConnection(const OffMeshConnectionParams& params, float radius, float climb)
 {
@@ -176,6 +177,8 @@ void NavMesh::ChangeOffMeshConnectionVersion()
     if (++m_OffMeshConnectionVersion == 0)
         m_OffMeshConnectionVersion = 1;
 }
+
+// --- Their links to the ground ---
 
 void NavMesh::ConnectOffMeshConnection(uint32_t index, float radius, float climb)
 {
@@ -314,6 +317,8 @@ void NavMesh::UnconnectOffMeshConnectionsForTile(NavMeshPolyRef tileRef)
     }
 }
 
+// --- Where they lead, and their settings ---
+
 NavMeshStatus NavMesh::GetOffMeshConnectionPolyEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, Vector3f& start,
                                                          Vector3f& end) const
 {
@@ -348,7 +353,7 @@ NavMeshStatus NavMesh::GetOffMeshConnectionEndPoints(NavMeshPolyRef previous, Na
     }
     const auto pointAt = [](const OffMeshConnectionEnd& end, const NavMeshPolyLink& link, float t)
     {
-        const float low = link.m_BMin * kPerByte, high = std::max(link.m_BMax * kPerByte, low);
+        const float low = link.GetBegin(), high = std::max(link.GetEnd(), low);
         return Lerp(end.m_SegmentStart, end.m_SegmentEnd, std::clamp(t, low, high));
     };
     float t;

@@ -10,10 +10,9 @@ bool LeadsThrough(const NavMeshPolyLink& link, const Vector3f& a, const Vector3f
 {
     if (link.m_Side == kSideInternal || (link.m_BMin == 0 && link.m_BMax == 255))
         return true;
-    constexpr float kPerByte = 0.003921569F; // 1 / 255
     const int axis = link.m_Side == kSidePlusX || link.m_Side == kSideMinusX ? 2 : 0;
-    const float from = a[axis] + (b[axis] - a[axis]) * (link.m_BMin * kPerByte);
-    const float to = a[axis] + (b[axis] - a[axis]) * (link.m_BMax * kPerByte);
+    const float from = a[axis] + (b[axis] - a[axis]) * link.GetBegin();
+    const float to = a[axis] + (b[axis] - a[axis]) * link.GetEnd();
     return std::min(from, to) <= crossing[axis] && crossing[axis] <= std::max(from, to);
 }
 } // namespace

@@ -3,6 +3,7 @@
 #include "Modules/AI/NavMesh/NavMeshCarveShape.h"
 
 #include <cmath>
+#include <optional>
 
 namespace
 {
@@ -235,63 +236,68 @@ void Integrate(CrowdAgent& agent, const CrowdUpdateContext& context)
     agent.m_DesiredVelocity = agent.m_NewVelocity = agent.m_Velocity;
 }
 
-void CollectCollisions(CrowdAgent& agent, const CrowdUpdateContext& context)
+static constexpr float kPartOfWayOut = 0.7F; // in one step
+
+/// Returns the way out of an obstacle, or nothing if the agent doesn't touch it.
+static std::optional<Vector3f> FindWayOut(const CrowdAgent& agent, const CrowdObstacle& obstacle,
+                                          const NavMesh& navMesh)
 {
-    constexpr float kPart = 0.7F; // of the way out, in one step
-    agent.m_Displacement = Vector3f::kZero;
-    int32_t count = 0;
-    const auto collideWithObstacle = [&](const CrowdObstacle& obstacle)
+    const Quaternionf rotation = GetSurfaceRotation(agent, navMesh);
+    const auto toLocal = [&](const Vector3f& v) { return RotateVectorByQuat(Conjugate(rotation), v); };
+    const Vector3f center = toLocal(obstacle.m_Position - agent.m_Position);
+    const float radius = agent.m_Params.m_Radius, height = agent.m_Params.m_Height;
+    float depth;
+    if (obstacle.m_Shape == kCrowdObstacleBox)
     {
-        const Quaternionf rotation = GetSurfaceRotation(agent, context.navMesh);
-        const auto toLocal = [&](const Vector3f& v) { return RotateVectorByQuat(Conjugate(rotation), v); };
-        const Vector3f center = toLocal(obstacle.m_Position - agent.m_Position);
-        const float radius = agent.m_Params.m_Radius, height = agent.m_Params.m_Height;
-        float depth;
-        if (obstacle.m_Shape == kCrowdObstacleBox)
-        {
-            Vector3f corners[8];
-            CalcBoxCorners(corners, center, obstacle.m_Size, toLocal(obstacle.m_AxisX), toLocal(obstacle.m_AxisY),
-                           toLocal(obstacle.m_AxisZ));
-            BoxSlabPenetration(depth, corners, Vector3f::kZero, radius, 0, height);
-        }
-        else
-        {
-            CapsuleSlabPenetration(depth, center, obstacle.m_Size, toLocal(obstacle.m_AxisY), Vector3f::kZero, radius,
-                                   0, height);
-        }
-        if (!(depth > 0))
-            return;
-        const float distance = Magnitude(center);
-        const Vector3f direction = distance > 0.0001F ? center / -distance : Vector3f::kXAxis;
-        agent.m_Displacement += RotateVectorByQuat(rotation, direction) * (depth * kPart);
-        ++count;
-    };
-    const auto collideWithAgent = [&](const CrowdAgent& other)
+        Vector3f corners[8];
+        CalcBoxCorners(corners, center, obstacle.m_Size, toLocal(obstacle.m_AxisX), toLocal(obstacle.m_AxisY),
+                       toLocal(obstacle.m_AxisZ));
+        BoxSlabPenetration(depth, corners, Vector3f::kZero, radius, 0, height);
+    }
+    else
     {
-        const Vector3f offset = agent.m_Position - other.m_Position;
-        const float distance = Magnitude(offset), reach = agent.m_Params.m_Radius + other.m_Params.m_Radius;
-        if (distance > reach)
-            return;
-        ++count;
-        if (distance >= 0.0001F)
-        {
-            float weight = GetPriorityWeight(agent, other, 0.5F, 1);
-            if (agent.m_Params.m_Priority == other.m_Params.m_Priority && AreInEachOthersWay(agent, other))
-                weight = GoesFirst(agent, other) ? 0 : 1;
-            agent.m_Displacement += offset * ((reach - distance) * weight * kPart / distance);
-            return;
-        }
+        CapsuleSlabPenetration(depth, center, obstacle.m_Size, toLocal(obstacle.m_AxisY), Vector3f::kZero, radius, 0,
+                               height);
+    }
+    if (!(depth > 0))
+        return {};
+    const float distance = Magnitude(center);
+    const Vector3f direction = distance > 0.0001F ? center / -distance : Vector3f::kXAxis;
+    return RotateVectorByQuat(rotation, direction) * (depth * kPartOfWayOut);
+}
+
+/// Returns the agent's share of the way away from another one, or nothing if they don't touch.
+static std::optional<Vector3f> FindWayOut(const CrowdAgent& agent, const CrowdAgent& other)
+{
+    const Vector3f offset = agent.m_Position - other.m_Position;
+    const float distance = Magnitude(offset), reach = agent.m_Params.m_Radius + other.m_Params.m_Radius;
+    if (distance > reach)
+        return {};
+    if (!(distance >= 0.0001F))
+    {
         // In the same place: each steps aside, to sides of their own.
         const Vector3f aside(-agent.m_DesiredVelocity.z, 0, agent.m_DesiredVelocity.x);
-        agent.m_Displacement += aside * (&other < &agent ? 0.01F : -0.01F);
-    };
+        return aside * (&other < &agent ? 0.01F : -0.01F);
+    }
+    float weight = GetPriorityWeight(agent, other, 0.5F, 1);
+    if (agent.m_Params.m_Priority == other.m_Params.m_Priority && AreInEachOthersWay(agent, other))
+        weight = GoesFirst(agent, other) ? 0 : 1;
+    return offset * ((reach - distance) * weight * kPartOfWayOut / distance);
+}
+
+void CollectCollisions(CrowdAgent& agent, const CrowdUpdateContext& context)
+{
+    agent.m_Displacement = Vector3f::kZero;
+    int32_t count = 0;
     ForEachNeighbour(agent, context,
                      [&](const CrowdAgent* other, const CrowdObstacle* obstacle)
                      {
-                         if (other)
-                             collideWithAgent(*other);
-                         else
-                             collideWithObstacle(*obstacle);
+                         const std::optional<Vector3f> way =
+                             other ? FindWayOut(agent, *other) : FindWayOut(agent, *obstacle, context.navMesh);
+                         if (!way)
+                             return;
+                         agent.m_Displacement += *way;
+                         ++count;
                      });
     if (count > 0)
         agent.m_Displacement /= float(count);

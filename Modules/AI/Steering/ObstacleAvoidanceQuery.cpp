@@ -56,6 +56,29 @@ void CutSlab(Contact& contact, float position, float velocity, float reach)
     contact.enter = std::max(contact.enter, std::min(t0, t1));
     contact.exit = std::min(contact.exit, std::max(t0, t1));
 }
+
+/// Velocities to try: rings around the middle, turned to where the agent wants to go. The outer one has the radius 1.
+struct VelocityPattern
+{
+    VelocityPattern(const ObstacleAvoidanceParams& params, const Vector2f& desired)
+    {
+        const int divisions = std::clamp<int>(params.m_SampleDivisions, 1, kMaxDivisions);
+        const int rings = std::clamp<int>(params.m_SampleRings, 1, kMaxRings);
+        velocities[count++] = Vector2f::kZero;
+        const float step = 2 * kPi / float(divisions), base = std::atan2(desired.y, desired.x);
+        for (int ring = 0; ring < rings; ++ring)
+        {
+            const float radius = float(rings - ring) / float(rings);
+            float angle = base + (ring & 1 ? step * 0.5F : 0);
+            for (int i = 0; i < divisions; ++i, angle += step)
+                velocities[count++] = Vector2f(std::cos(angle), std::sin(angle)) * radius;
+        }
+    }
+
+    static constexpr int kMaxDivisions = 7, kMaxRings = 3;
+    Vector2f velocities[1 + kMaxDivisions * kMaxRings];
+    int count = 0;
+};
 } // namespace
 
 void ObstacleAvoidanceQuery::Reset(const Vector3f& position, const Quaternionf& surfaceRotation, float radius,
@@ -180,21 +203,7 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
         return toWorld(desired); // nothing is in the way, so that nothing is better
     }
 
-    // Rings around the middle, turned to where it wants to go.
-    constexpr int kMaxDivisions = 7, kMaxRings = 3;
-    const int divisions = std::clamp<int>(params.m_SampleDivisions, 1, kMaxDivisions);
-    const int rings = std::clamp<int>(params.m_SampleRings, 1, kMaxRings);
-    Vector2f pattern[1 + kMaxDivisions * kMaxRings];
-    int count = 0;
-    pattern[count++] = Vector2f::kZero;
-    const float step = 2 * kPi / float(divisions), base = std::atan2(desired.y, desired.x);
-    for (int ring = 0; ring < rings; ++ring)
-    {
-        const float radius = float(rings - ring) / float(rings);
-        float angle = base + (ring & 1 ? step * 0.5F : 0);
-        for (int i = 0; i < divisions; ++i, angle += step)
-            pattern[count++] = Vector2f(std::cos(angle), std::sin(angle)) * radius;
-    }
+    const VelocityPattern pattern(params, desired);
 
     // All lean to the same side: two who meet don't dance.
     Vector2f center = desired * params.m_SampleCenterScale + Vector2f(desired.y, -desired.x) * 0.04F;
@@ -203,10 +212,10 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
     {
         Vector2f best = Vector2f::kZero;
         float least = kNever;
-        for (int i = 0; i < count; ++i)
+        for (int i = 0; i < pattern.count; ++i)
         {
             const bool isDesired = depth == 0 && i == 0;
-            const Vector2f candidate = isDesired ? desired : center + pattern[i] * radius;
+            const Vector2f candidate = isDesired ? desired : center + pattern.velocities[i] * radius;
             if (!isDesired && SqrMagnitude(candidate) > limitSqr)
                 continue;
             const float penalty = ProcessSample(candidate, current, desired, least);

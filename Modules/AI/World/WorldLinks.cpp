@@ -7,7 +7,6 @@
 // Links that the game adds while it runs. A handle is (version << 16) | slot.
 
 constexpr uint32_t kMaxLinks = 65535;
-constexpr int32_t kNotWalkable = 1;
 
 const NavMeshManager::NavMeshLinkSlot* NavMeshManager::FindLink(uint32_t handle) const
 {
@@ -21,7 +20,7 @@ uint32_t NavMeshManager::AddLink(const NavMeshLinkData& link, const Vector3f& po
 {
     if (!m_World)
         CreateWorld();
-    if (link.area == kNotWalkable)
+    if (link.area == kNotWalkableArea)
         return 0;
     if (m_LinkFreeList == kNavMeshNone)
     {

@@ -201,13 +201,13 @@ void Manager::SendCollectorEvent(const Collector& collector)
     {
         CustomEventData event(name);
         collector.WriteParameters(event.GetParameters());
-        m_Owner.QueueEvent(event, "", 1, false, &limits);
+        m_Owner.QueueEvent(event, {.limits = &limits});
     }
     else
     {
         ParamsEventRecord event(name, 0);
         collector.WriteParameters(event.GetParameters());
-        m_Owner.QueueEvent(event, prefix.c_str(), version, false, &limits);
+        m_Owner.QueueEvent(event, {.prefix = prefix.c_str(), .version = version, .limits = &limits});
     }
 }
 

@@ -110,7 +110,7 @@ AnalyticsResult EventLimits::SendEventWithLimit(const core::string& name, Script
     write(extras.assemblyInfo, "assembly_info");
     write(extras.package, "package");
     write(extras.packageVersion, "package_ver");
-    m_Owner.QueueEvent(event, prefix.c_str(), version, false, &limits);
+    m_Owner.QueueEvent(event, {.prefix = prefix.c_str(), .version = version, .limits = &limits});
     return kAnalyticsOk;
 }
 
@@ -222,7 +222,7 @@ bool EventLimits::AdmitToWindow(uint32_t limit, EventWindow& window, const core:
 void EventLimits::QueueReport(EventRecord* report)
 {
     if (report)
-        m_Owner.QueueEvent(*report, kServiceName, 1, false, nullptr);
+        m_Owner.QueueEvent(*report, {.prefix = kServiceName});
 }
 
 core::string EventLimits::FormatFullName(core::string_ref name, uint32_t version, core::string_ref prefix)

@@ -27,6 +27,17 @@ struct EventWindow
     uint64_t start = 0; ///< milliseconds since the engine started
 };
 
+/// How an event is sent. The prefix and the version belong to its full name.
+struct EventDelivery
+{
+    const char* prefix = ""; ///< an empty one stands for the service's own
+    uint32_t version = 1;
+    bool isImmediate = false; ///< it doesn't wait for the session to run
+    /// If there are any, their priority and address hold, and nothing is checked. Otherwise the event is checked by its
+    /// name, and known by it from then on.
+    const LimitEventConfig* limits = nullptr;
+};
+
 /// The service that sends the events, as event limits need it.
 class EventLimitsOwner
 {
@@ -34,10 +45,7 @@ public:
     /// Returns false while the project, the configuration or a script has switched the statistics off.
     virtual bool AreEventsAllowed() const = 0;
 
-    /// With `limits`, their priority and address hold, and nothing is checked. Without them, the event is checked by
-    /// its name, and known by it from then on. An empty prefix stands for the service's own.
-    virtual bool QueueEvent(EventRecord& event, const char* prefix, uint32_t version, bool isImmediate,
-                            const LimitEventConfig* limits) = 0;
+    virtual bool QueueEvent(EventRecord& event, const EventDelivery& delivery) = 0;
 
     /// Switches the collecting event of this name on or off, if there is one.
     virtual void SetContinuousEventEnabled(const core::string& name, bool isEnabled) = 0;

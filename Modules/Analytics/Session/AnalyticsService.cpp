@@ -151,7 +151,7 @@ AnalyticsResult AnalyticsService::SendCustomEvent(CustomEventData* event)
     if (result == kAnalyticsOk)
         result = CheckCustomEvent(*event, limits);
     if (result == kAnalyticsOk)
-        QueueEvent(*event, "", 1, false, &limits);
+        QueueEvent(*event, {.limits = &limits});
     return result;
 }
 
@@ -194,6 +194,6 @@ AnalyticsResult AnalyticsService::Transaction(const core::string& productId, dou
     event.isFromPurchaseService = isFromPurchaseService;
     event.receiptData = receiptData;
     event.receiptSignature = receiptSignature;
-    QueueEvent(event, "", 1, false, nullptr);
+    QueueEvent(event, {});
     return kAnalyticsOk;
 }

@@ -355,29 +355,28 @@ void AnalyticsSessionService::Stamp(EventRecord& event)
     event.tSinceStart = uint64_t(AnalyticsClock::GetSeconds() * 1000000);
 }
 
-bool AnalyticsSessionService::QueueEvent(EventRecord& event, const char* prefix, uint32_t version, bool isImmediate,
-                                         const LimitEventConfig* limits)
+bool AnalyticsSessionService::QueueEvent(EventRecord& event, const EventDelivery& delivery)
 {
     if (!m_IsAnalyticsEnabled || (m_CloudEvents.IsSetUp() && !IsSendingAllowed()))
         return false;
-    if (!prefix || !*prefix)
-        prefix = kServiceName;
-    if (!limits && m_Limits.CheckEventLimit(EventLimits::FormatFullName(event.name, version, prefix), nullptr, true) !=
-                       kAnalyticsOk)
+    const char* const prefix = delivery.prefix && *delivery.prefix ? delivery.prefix : kServiceName;
+    const LimitEventConfig* const limits = delivery.limits;
+    if (!limits && m_Limits.CheckEventLimit(EventLimits::FormatFullName(event.name, delivery.version, prefix), nullptr,
+                                            true) != kAnalyticsOk)
         return false;
 
     Stamp(event);
     QueuedEvent queued;
-    SerializeEvent(event, &queued.name, queued.line, version, prefix);
+    SerializeEvent(event, &queued.name, queued.line, delivery.version, prefix);
     queued.flags = limits && limits->eventPriority ? *limits->eventPriority : event.priority;
     if (limits)
         queued.url = limits->endPoint;
-    return Enqueue(std::move(queued), isImmediate);
+    return Enqueue(std::move(queued), delivery.isImmediate);
 }
 
 bool AnalyticsSessionService::QueueEventNow(EventRecord& event, uint32_t version)
 {
-    return QueueEvent(event, kServiceName, version, true, nullptr);
+    return QueueEvent(event, {.version = version, .isImmediate = true});
 }
 
 bool AnalyticsSessionService::Enqueue(QueuedEvent event, bool isImmediate)
@@ -424,7 +423,7 @@ void AnalyticsSessionService::SendAppRunning()
     ParamsEventRecord event("appRunning", 0);
     event.GetParameters().Transfer(duration, "duration");
     event.GetParameters().Transfer(offset, "local_time_offset");
-    QueueEvent(event, kServiceName, 1, false, nullptr);
+    QueueEvent(event, {});
 }
 
 void AnalyticsSessionService::SendVersions(const char* eventName, const core::string& engineVersion,
@@ -489,7 +488,7 @@ int32_t AnalyticsSessionService::SendEvent(const core::string& name, JSONWrite& 
                                            const core::string& prefix)
 {
     ParamsEventRecord event(name, parameters);
-    return QueueEvent(event, prefix.c_str(), version, false, nullptr);
+    return QueueEvent(event, {.prefix = prefix.c_str(), .version = version});
 }
 
 int32_t AnalyticsSessionService::SendEventJson(const core::string& name, const core::string& json, uint32_t version,
@@ -504,7 +503,7 @@ bool AnalyticsSessionService::QueueScriptEvent(const core::string& name, Scripti
 {
     ParamsEventRecord event(name, 0);
     ParamsEventRecord::FillFromScriptingObject(event.GetParameters(), parameters);
-    return QueueEvent(event, prefix.c_str(), version, false, nullptr);
+    return QueueEvent(event, {.prefix = prefix.c_str(), .version = version});
 }
 
 bool AnalyticsSessionService::RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHour,

@@ -17,7 +17,7 @@
 ///
 ///     ParamsEventRecord event("levelDone", 0);
 ///     event.GetParameters().Transfer(level, "level");
-///     service.QueueEvent(event, "game", 1, false, nullptr);
+///     service.QueueEvent(event, {.prefix = "game"});
 ///
 /// A session begins with the configuration: first the one that the last run has kept, then the server's answer. Until
 /// that is there, events wait. Without addresses in the project's settings, nothing ever happens.
@@ -36,8 +36,7 @@ public:
 
     // --- Events ---
 
-    bool QueueEvent(EventRecord& event, const char* prefix, uint32_t version, bool isImmediate,
-                    const LimitEventConfig* limits) override;
+    bool QueueEvent(EventRecord& event, const EventDelivery& delivery) override;
     /// Doesn't wait for the session to run.
     bool QueueEventNow(EventRecord& event, uint32_t version = 1);
     /// Returns false while nobody is allowed to send anything.

@@ -2,8 +2,8 @@
 
 #include "Modules/Animation/Avatar/SkeletonValues.h"
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
-#include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Data/XformConversion.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"

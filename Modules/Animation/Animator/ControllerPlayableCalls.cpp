@@ -2,7 +2,7 @@
 #include "Modules/Animation/AnimationScriptingClasses.h"
 #include "Modules/Animation/Animator/Animator.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
-#include "Modules/Animation/Data/NameHash.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Director/PlayableArguments.h"
 #include "Runtime/GameCode/GameObject.h"

@@ -1,8 +1,8 @@
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 
-#include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Data/SkeletonPoseSpace.h"
 #include "Modules/Animation/Data/XformConversion.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/GameObject.h"

@@ -1,9 +1,9 @@
 #include "Modules/Animation/Avatar/AvatarMask.h"
 
 #include "Modules/Animation/Clips/Motion.h"
-#include "Modules/Animation/Data/NameHash.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/AllowNameConversion.h"

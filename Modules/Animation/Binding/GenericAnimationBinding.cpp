@@ -1,10 +1,10 @@
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
 
-#include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Human/HumanCurveNames.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"

@@ -2,8 +2,8 @@
 
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
-#include "Modules/Animation/Data/NameHash.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Mono/MonoScript.h"

@@ -1,11 +1,11 @@
 #include "Modules/Animation/Clips/AnimationClip.h"
 
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
-#include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Human/HumanCurveNames.h"
 #include "Modules/Animation/Legacy/AnimationState.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Transform/Transform.h"

@@ -1,7 +1,7 @@
 #include "Modules/Animation/Human/HumanCurveNames.h"
 
-#include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Human/HumanTrait.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/LazyStaticObject.h"
 
 #include <algorithm>

@@ -541,6 +541,56 @@ void AnimationClipPlayable::MoveEventRange(float time)
     m_EventRangeEnd = time;
 }
 
+static constexpr float kMoment = 1e-6F;
+
+/// Returns the time in a looping clip, not rounded to its frames.
+ClipTime AnimationClipPlayable::GetLoopTime(float normalizedTime) const
+{
+    const ClipMuscleConstant& constant = m_Evaluation->constant;
+    return ComputeClipTime(true, normalizedTime, constant.m_StartTime, constant.m_StopTime,
+                           constant.m_CycleOffset + playback.cycleOffset, playback.speed, -1);
+}
+
+AnimationClipPlayable::EventRange AnimationClipPlayable::GetEventRange(const Span& span, float speed) const
+{
+    const ClipMuscleConstant& constant = m_Evaluation->constant;
+    const float length = m_Evaluation->GetLength(), divisor = length == 0 ? 1 : length;
+    const float timesAtStart = m_HasEventRange ? m_EventRangeStart : float(span.start) / divisor;
+    const float timesAtEnd = m_HasEventRange ? m_EventRangeEnd : float(span.end) / divisor;
+    if (!m_Evaluation->loops)
+    {
+        const auto getSeconds = [&](float times)
+        {
+            const float time = times * length + constant.m_StartTime;
+            return playback.speed < 0 ? constant.m_StopTime - time : time;
+        };
+        return {getSeconds(timesAtStart), getSeconds(timesAtEnd)};
+    }
+
+    const ClipTime start = GetLoopTime(timesAtStart), end = GetLoopTime(timesAtEnd);
+    EventRange range = {start.time, end.time};
+    const double cycles = end.cycle - start.cycle;
+    if (cycles > 0 && speed > 0)
+        (end.cycle == 0 ? range.from : range.to) += (end.cycle == 0 ? -cycles : cycles) * length;
+    else if (cycles < 0 && speed < 0)
+        range.to += cycles * length;
+    return range;
+}
+
+bool AnimationClipPlayable::EndWithTransition(EventRange& range, float speed) const
+{
+    const float length = m_Evaluation->GetLength(), stopTime = m_Evaluation->constant.m_StopTime;
+    const ClipTime start = GetLoopTime(m_StateMemory->transitionStartTime);
+    float end = start.time + (start.time == 0 && start.cycle != 0 ? length : 0) +
+                m_StateMemory->transitionDuration * (m_StateMemory->hasFixedDuration ? std::fabs(speed) : length);
+    if (std::fabs(end - stopTime) < kMoment)
+        end = stopTime;
+    if (!(range.to >= end))
+        return false;
+    range = {std::min(range.from, double(end)), end};
+    return std::fmod(end, length) == 0;
+}
+
 void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepInfo>& events, float weight)
 {
     AnimationPlayable::CollectAnimationEvents(events, weight);
@@ -552,70 +602,21 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     if (!(weight > 0) && !isLeaving)
         return;
 
-    const ClipMuscleConstant& constant = m_Evaluation->constant;
-    const float length = m_Evaluation->GetLength();
-    const float divisor = length == 0 ? 1 : length;
     const Span span = GetSpan();
     const bool runsBack = !m_StateMemory && HasFlag(kHasMovedOn) && !HasFlag(kHasLooped) && span.end < span.start;
     const float speed = (m_StateMemory ? m_StateInfo.speedMultiplier : 1) * playback.speed * (runsBack ? -1 : 1);
-    const float timesAtEnd = m_HasEventRange ? m_EventRangeEnd : float(span.end) / divisor;
-    const float timesAtStart = m_HasEventRange ? m_EventRangeStart : float(span.start) / divisor;
-
-    // In seconds of the clip. Of a looping one the range goes on over the end, in the direction in which it plays.
-    double from, to;
-    const auto getTime = [&](float time)
-    {
-        return ComputeClipTime(true, time, constant.m_StartTime, constant.m_StopTime,
-                               constant.m_CycleOffset + playback.cycleOffset, playback.speed, -1);
-    };
-    if (m_Evaluation->loops)
-    {
-        const ClipTime start = getTime(timesAtStart), end = getTime(timesAtEnd);
-        from = start.time;
-        to = end.time;
-        const double cycles = end.cycle - start.cycle;
-        if (cycles > 0 && speed > 0)
-            (end.cycle == 0 ? from : to) += (end.cycle == 0 ? -cycles : cycles) * length;
-        else if (cycles < 0 && speed < 0)
-            to += cycles * length;
-    }
-    else
-    {
-        const auto getSeconds = [&](float times)
-        {
-            const float time = times * length + constant.m_StartTime;
-            return playback.speed < 0 ? constant.m_StopTime - time : time;
-        };
-        from = getSeconds(timesAtStart);
-        to = getSeconds(timesAtEnd);
-    }
-    constexpr float kMoment = 1e-6F;
+    EventRange range = GetEventRange(span, speed);
     if (isEntering || m_WasSetToSameTime) // also what lies exactly where it begins
-        from += std::signbit(speed) ? kMoment : -kMoment;
+        range.from += std::signbit(speed) ? kMoment : -kMoment;
     m_WasSetToSameTime = false;
-
-    bool keepsEventsAtStart = true;
-    if (isLeaving && m_Evaluation->loops && m_StateMemory) // no further than the transition has gone
-    {
-        const ClipTime start = getTime(m_StateMemory->transitionStartTime);
-        float end = start.time + (start.time == 0 && start.cycle != 0 ? length : 0) +
-                    m_StateMemory->transitionDuration * (m_StateMemory->hasFixedDuration ? std::fabs(speed) : length);
-        if (std::fabs(end - constant.m_StopTime) < kMoment)
-            end = constant.m_StopTime;
-        if (to >= end)
-        {
-            to = end;
-            keepsEventsAtStart = std::fmod(end, length) != 0;
-            from = std::min(from, to);
-        }
-    }
+    const bool endsWithLoop = isLeaving && m_Evaluation->loops && m_StateMemory && EndWithTransition(range, speed);
     events.push_back({.clip = m_Clip,
-                      .time = to,
-                      .previousTime = from,
+                      .time = range.to,
+                      .previousTime = range.from,
                       .stateInfo = m_StateInfo,
                       .clipInfo = {m_Clip->GetInstanceID(), weight},
                       .speed = speed,
-                      .keepsEventsAtStart = keepsEventsAtStart,
+                      .keepsEventsAtStart = !endsWithLoop,
                       .overridesLooping = playback.overrideLoopTime,
                       .isLooping = playback.loopTime});
 }

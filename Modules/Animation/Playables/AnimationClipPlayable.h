@@ -79,6 +79,7 @@ private:
     Span GetSpan() const;
     ClipMuscleInput GetInput(const AnimationPassInput& input) const;
     ClipTime GetClipTime(double normalizedTime) const;
+    ClipTime GetLoopTime(float normalizedTime) const;
     void WriteRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                          AnimationNodeOutput& output);
     void WriteRootValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
@@ -89,6 +90,16 @@ private:
                        AnimationNodeOutput& output);
     void WriteHumanPose(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                         AnimationNodeOutput& output);
+    /// What is played between two collections of events, in seconds of the clip. Of a looping one it goes on over the
+    /// end, in the direction in which it plays.
+    struct EventRange
+    {
+        double from, to;
+    };
+    EventRange GetEventRange(const Span& span, float speed) const;
+    /// Cuts off what lies behind the end of the transition by which the state is left. Returns whether that is where a
+    /// loop ends.
+    bool EndWithTransition(EventRange& range, float speed) const;
     const ValueArray& GetFallback(const AnimatorEvaluationContext& context, const AnimationPassInput& input) const;
     bool HasRootMotion(const AnimationPassInput& input) const;
 

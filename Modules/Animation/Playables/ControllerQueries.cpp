@@ -1,6 +1,6 @@
-#include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Playables/AnimatorControllerPlayable.h"
 #include "Modules/Animation/Playables/ControllerInstance.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

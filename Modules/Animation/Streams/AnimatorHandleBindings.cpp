@@ -1,7 +1,7 @@
 #include "Modules/Animation/Streams/AnimatorHandleBindings.h"
 
-#include "Modules/Animation/Data/NameHash.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Mono/MonoScriptManager.h"

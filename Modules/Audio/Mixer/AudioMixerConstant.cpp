@@ -7,11 +7,6 @@
 
 namespace
 {
-uint32_t HashName(core::string_ref name)
-{
-    return CRC32End(CRC32Update(CRC32Begin(), name.data(), name.size()));
-}
-
 bool AreAllBelow(const dynamic_array<uint32_t>& indices, size_t limit)
 {
     return std::ranges::all_of(indices, [&](uint32_t index) { return index < limit; });

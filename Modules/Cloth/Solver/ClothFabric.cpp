@@ -1,5 +1,6 @@
 #include "Modules/Cloth/Solver/ClothFabric.h"
 
+#include "Modules/Cloth/Solver/FourParticles.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <algorithm>
@@ -7,6 +8,7 @@
 #include <limits>
 #include <numeric>
 #include <queue>
+#include <span>
 #include <tuple>
 #include <vector>
 
@@ -24,11 +26,6 @@ struct Edge
     uint32_t triangleCount;
 };
 
-Vector3f GetPosition(Float4 particle)
-{
-    return Vector3f(particle[0], particle[1], particle[2]);
-}
-
 /// Whether a particle is fixed. Without an inverse mass, it never moves by itself.
 bool IsFixed(Float4 particle)
 {
@@ -37,7 +34,7 @@ bool IsFixed(Float4 particle)
 
 float GetDistance(Particles particles, uint32_t a, uint32_t b)
 {
-    return Magnitude(GetPosition(particles[b] - particles[a]));
+    return Magnitude(ToVector3f(particles[b] - particles[a]));
 }
 
 dynamic_array<Edge> FindEdges(const dynamic_array<uint32_t>& triangles)
@@ -73,8 +70,8 @@ bool IsDiagonal(Particles particles, const Edge& edge)
     constexpr float kNearlyRight = 0.2f; // a cosine
     const auto isWide = [&](uint32_t corner)
     {
-        const Vector3f toA = GetPosition(particles[edge.a] - particles[corner]);
-        const Vector3f toB = GetPosition(particles[edge.b] - particles[corner]);
+        const Vector3f toA = ToVector3f(particles[edge.a] - particles[corner]);
+        const Vector3f toB = ToVector3f(particles[edge.b] - particles[corner]);
         return Dot(toA, toB) <= kNearlyRight * Magnitude(toA) * Magnitude(toB);
     };
     return edge.triangleCount == 2 && isWide(edge.opposites[0]) && isWide(edge.opposites[1]);
@@ -146,11 +143,11 @@ void SpreadNeighbours(dynamic_array<ClothLinks>& groups)
 /// straight way leads past the edge.
 float GetWayAcross(Particles particles, const Edge& edge)
 {
-    const Vector3f a = GetPosition(particles[edge.a]), side = GetPosition(particles[edge.b]) - a;
+    const Vector3f a = ToVector3f(particles[edge.a]), side = ToVector3f(particles[edge.b]) - a;
     const float length = Magnitude(side);
     const auto lieFlat = [&](uint32_t corner)
     {
-        const Vector3f way = GetPosition(particles[corner]) - a;
+        const Vector3f way = ToVector3f(particles[corner]) - a;
         return Vector2f(Dot(way, side) / length, Magnitude(Cross(way, side)) / length);
     };
     const Vector2f first = lieFlat(edge.opposites[0]), second = lieFlat(edge.opposites[1]);
@@ -158,15 +155,35 @@ float GetWayAcross(Particles particles, const Edge& edge)
     return crossing >= 0 && crossing <= length ? std::hypot(second.x - first.x, height) : 0;
 }
 
-/// Ties each particle to a fixed one, as far away as it is through the cloth.
-void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_array<ClothLinks>& out)
+/// How far it is to a particle.
+struct Way
 {
-    struct Way
+    float length;
+    uint32_t particle;
+    bool operator<(const Way& other) const { return length > other.length; } // a queue has the shortest on top
+};
+
+/// The ways from each particle to those around it: along edges, and straight across two triangles.
+class WaysToNeighbours
+{
+public:
+    WaysToNeighbours(Particles particles, const dynamic_array<Edge>& edges);
+
+    std::span<const Way> GetFrom(uint32_t particle) const
     {
-        float length;
-        uint32_t particle;
-        bool operator<(const Way& other) const { return length > other.length; } // the queue has the shortest on top
-    };
+        const uint32_t begin = particle ? m_Ends[particle - 1] : 0;
+        return {m_Ways.data() + begin, m_Ends[particle] - begin};
+    }
+
+private:
+    // The ways that begin at a particle lie side by side, and the next particle's behind them.
+    dynamic_array<Way> m_Ways{kMemTempAlloc};
+    dynamic_array<uint32_t> m_Ends;
+};
+
+WaysToNeighbours::WaysToNeighbours(Particles particles, const dynamic_array<Edge>& edges)
+    : m_Ends(particles.size() + 1, 0, kMemTempAlloc)
+{
     struct Connection
     {
         uint32_t a, b;
@@ -180,19 +197,22 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
         if (const float across = edge.triangleCount == 2 ? GetWayAcross(particles, edge) : 0; across > 0)
             connections.push_back({edge.opposites[0], edge.opposites[1], across});
     }
-    // The ways that begin at a particle lie side by side, and the next particle's behind them.
-    dynamic_array<uint32_t> ends(particles.size() + 1, 0, kMemTempAlloc);
     for (const Connection& connection : connections)
         for (const uint32_t particle : {connection.a, connection.b})
-            ++ends[particle + 1];
-    std::partial_sum(ends.begin(), ends.end(), ends.begin());
-    dynamic_array<Way> ways(connections.size() * 2, kMemTempAlloc);
+            ++m_Ends[particle + 1];
+    std::partial_sum(m_Ends.begin(), m_Ends.end(), m_Ends.begin());
+    m_Ways.resize_uninitialized(connections.size() * 2);
     for (const Connection& connection : connections)
     {
-        ways[ends[connection.a]++] = {connection.length, connection.b};
-        ways[ends[connection.b]++] = {connection.length, connection.a};
+        m_Ways[m_Ends[connection.a]++] = {connection.length, connection.b};
+        m_Ways[m_Ends[connection.b]++] = {connection.length, connection.a};
     }
-    std::vector<Way> nearest(particles.size(), {kFar, kNoParticle}); // fixed particles
+}
+
+/// Finds for each particle the fixed one that is nearest to it through the cloth.
+std::vector<Way> FindNearestFixed(Particles particles, const WaysToNeighbours& ways)
+{
+    std::vector<Way> nearest(particles.size(), {kFar, kNoParticle});
     std::priority_queue<Way> queue;
     for (uint32_t i = 0; i < particles.size(); ++i)
         if (IsFixed(particles[i]))
@@ -206,9 +226,8 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
         queue.pop();
         if (reached.length > nearest[reached.particle].length)
             continue;
-        for (uint32_t i = reached.particle ? ends[reached.particle - 1] : 0; i < ends[reached.particle]; ++i)
+        for (const Way& next : ways.GetFrom(reached.particle))
         {
-            const Way& next = ways[i];
             const float length = reached.length + next.length;
             if (!(length < nearest[next.particle].length))
                 continue;
@@ -216,6 +235,13 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
             queue.push({length, next.particle});
         }
     }
+    return nearest;
+}
+
+/// Ties each particle to a fixed one, as far away as it is through the cloth.
+void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_array<ClothLinks>& out)
+{
+    const std::vector<Way> nearest = FindNearestFixed(particles, WaysToNeighbours(particles, edges));
     // Fixed particles never move, so that many tethers may share one.
     size_t count = 0;
     for (uint32_t i = 0; i < particles.size(); ++i)

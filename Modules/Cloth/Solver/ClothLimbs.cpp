@@ -7,16 +7,6 @@
 
 namespace
 {
-Vector3f ToVector3f(Float4 v)
-{
-    return Vector3f(v[0], v[1], v[2]);
-}
-
-Float4 ToFloat4(const Vector3f& v)
-{
-    return Float4{v.x, v.y, v.z, 0};
-}
-
 /// Greater than 0 on one side of the triangle's plane, less on the other.
 float GetSide(const Vector3f& a, const Vector3f& b, const Vector3f& c, const Vector3f& point)
 {

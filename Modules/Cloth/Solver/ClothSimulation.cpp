@@ -21,15 +21,6 @@ float SquareLength(Float4 v)
     return squares[0] + squares[1] + squares[2];
 }
 
-Float4 ToFloat4(const Vector3f& v)
-{
-    return Float4{v.x, v.y, v.z, 0};
-}
-Vector3f ToVector3f(Float4 v)
-{
-    return Vector3f(v[0], v[1], v[2]);
-}
-
 /// The position changes, the last lane stays.
 void SetPosition(Float4& particle, Float4 position)
 {

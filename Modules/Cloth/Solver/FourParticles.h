@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Math/Float4.h"
+#include "Runtime/Math/Vector3f.h"
 
 /// Four particles side by side: what is done to one of them is done to all. A particle alone is a Float4 as well, with
 /// its position and one more number.
@@ -8,6 +9,15 @@ struct FourParticles
 {
     Float4 x, y, z, w;
 };
+
+inline Vector3f ToVector3f(Float4 particle)
+{
+    return Vector3f(particle[0], particle[1], particle[2]);
+}
+inline Float4 ToFloat4(const Vector3f& v)
+{
+    return Float4{v.x, v.y, v.z, 0};
+}
 
 inline FourParticles operator-(const FourParticles& a, const FourParticles& b)
 {

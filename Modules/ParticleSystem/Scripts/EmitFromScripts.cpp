@@ -33,7 +33,7 @@ void ParticleSystem::Emit(int32_t count)
     const auto context = ParticleSystemUpdateContext::Create(*this, 0, 0);
     context->Prepare();
     const size_t oldCount = m_Data->particles.GetCount();
-    EmitStep(*context, 0, uint64_t(count), m_State.time, 0, 0, 0);
+    EmitStep(*context, {.count = uint64_t(count), .endTime = m_State.time});
     if (!NeedsSizesInEachStep(m_Data->modules))
         UpdateCurrentSizes(*context, std::min(oldCount, m_Data->particles.GetCount()) & ~size_t(3),
                            m_Data->particles.GetCount());

@@ -250,6 +250,15 @@ void ApplyBirthModules(ParticleSystemUpdateContext& context, size_t first, size_
               [&] { modules.lifetimeByEmitterSpeed.Apply(particles, first, end, emitterVelocity); });
 }
 
+/// Tells how long before the end of the step four particles come, from 0 to 1.
+static Float4 GetTimesBeforeEnd(const ParticleEmission& emission, size_t first)
+{
+    const Float4 number = Splat(float(first)) + Float4{0, 1, 2, 3};
+    const Float4 spread = (number + emission.state.toEmitAccumulator) * emission.state.particleSpacing;
+    const Float4 fraction = number < float(emission.rateCount) ? spread : Splat(emission.state.burstFraction);
+    return Min(Max(fraction, Splat(0.000001f)), Splat(1));
+}
+
 size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission)
 {
     ParticleSystemModules& modules = context.modules;
@@ -277,12 +286,7 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
     const bool needsSizes = NeedsSizesInEachStep(modules);
     for (size_t i = 0; i < count; i += 4)
     {
-        // How long before the end of the step they came, from 0 to 1.
-        const Float4 number = Splat(float(i)) + Float4{0, 1, 2, 3};
-        const Float4 spread = (number + emission.state.toEmitAccumulator) * emission.state.particleSpacing;
-        const Float4 fraction = Min(
-            Max(number < float(emission.rateCount) ? spread : Splat(emission.state.burstFraction), Splat(0.000001f)),
-            Splat(1));
+        const Float4 fraction = GetTimesBeforeEnd(emission, i);
         const Float4 age = emission.emitTime * fraction - emission.timeOffset;
         const Float4 loopTime =
             Min(Max(emission.endTime + (emission.startTime - emission.endTime) * fraction, Splat(0)), Splat(1));
@@ -380,23 +384,23 @@ void FinishEmission(ParticleSystemUpdateContext& context, size_t oldCount, size_
         SwapIntoRing(context, most, oldCount);
 }
 
-void EmitStep(ParticleSystemUpdateContext& context, uint64_t rateCount, uint64_t count, float endTime, float emitTime,
-              float stepsAfter, float timeOffset)
+void EmitStep(ParticleSystemUpdateContext& context, const ParticleStepEmission& emission)
 {
-    if (count == 0)
+    if (emission.count == 0)
         return;
     const ParticleSystemRuntimeState& state = context.state;
+    const float length = context.settings.lengthInSec;
     const bool isInLocalSpace = context.settings.simulationSpace == ParticleSystemSimulationSpace::kLocal;
     const size_t oldCount = context.particles.GetCount();
     const size_t first =
-        StartEmission(context, {.state = context.state.emission,
-                                .rateCount = rateCount,
-                                .count = count,
-                                .startTime = (endTime - emitTime) / context.settings.lengthInSec,
-                                .endTime = endTime / context.settings.lengthInSec,
-                                .emitTime = emitTime,
-                                .stepsAfter = stepsAfter,
-                                .timeOffset = timeOffset,
+        StartEmission(context, {.state = state.emission,
+                                .rateCount = emission.rateCount,
+                                .count = emission.count,
+                                .startTime = (emission.endTime - emission.emitTime) / length,
+                                .endTime = emission.endTime / length,
+                                .emitTime = emission.emitTime,
+                                .stepsAfter = emission.stepsAfter,
+                                .timeOffset = emission.timeOffset,
                                 .emitter = isInLocalSpace ? Matrix4x4f::identity : state.emitterToSimulation,
                                 .emitterVelocity = state.emitterVelocity,
                                 .emitterWay = state.emitterWay});

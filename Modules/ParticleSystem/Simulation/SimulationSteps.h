@@ -61,9 +61,18 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
 /// Ends an emission. When there is no room for more particles, new ones take the place of old ones.
 void FinishEmission(ParticleSystemUpdateContext& context, size_t oldCount, size_t first);
 
-/// Emits by rate and by bursts, from where the emitter is. Times are in seconds, within the loop.
-void EmitStep(ParticleSystemUpdateContext& context, uint64_t rateCount, uint64_t count, float endTime, float emitTime,
-              float stepsAfter, float timeOffset);
+/// The particles of a step. Times are in seconds, within the loop. See ParticleEmission for the rest.
+struct ParticleStepEmission
+{
+    uint64_t rateCount = 0;
+    uint64_t count;
+    float endTime;
+    float emitTime = 0;
+    float stepsAfter = 0;
+    float timeOffset = 0;
+};
+/// Emits by rate and by bursts, from where the emitter is.
+void EmitStep(ParticleSystemUpdateContext& context, const ParticleStepEmission& emission);
 
 // --- Births that are made up for ---
 

@@ -97,7 +97,11 @@ static void EmitOverTime(ParticleSystemUpdateContext& context, float timeBefore,
     if (context.flags & ParticleSystemUpdateContext::kProcedural)
         RecordProceduralEmission(context, rateCount, count, state.time, emitTime);
     else
-        EmitStep(context, rateCount, count, state.time, emitTime, std::max(0.0f, state.pendingTime / step - 1), 0);
+        EmitStep(context, {.rateCount = rateCount,
+                           .count = count,
+                           .endTime = state.time,
+                           .emitTime = emitTime,
+                           .stepsAfter = std::max(0.0f, state.pendingTime / step - 1)});
 }
 
 static void EmitOverDistance(ParticleSystemUpdateContext& context, float scaledDeltaTime)
@@ -110,7 +114,11 @@ static void EmitOverDistance(ParticleSystemUpdateContext& context, float scaledD
     const float duration = context.settings.lengthInSec, reached = state.time + state.pendingTime;
     const float end = context.settings.looping ? std::fmod(reached, duration) : std::min(reached, duration);
     const uint64_t count = emission.EmitOverDistance(state.emission, state.emitterWay, end, scaledDeltaTime, duration);
-    EmitStep(context, count, count, end, scaledDeltaTime, 0, state.pendingTime);
+    EmitStep(context, {.rateCount = count,
+                       .count = count,
+                       .endTime = end,
+                       .emitTime = scaledDeltaTime,
+                       .timeOffset = state.pendingTime});
 }
 
 /// A system that plays once emits nothing more in the step that reaches its end.

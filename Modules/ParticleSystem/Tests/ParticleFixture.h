@@ -48,7 +48,7 @@ struct ParticleFixture : testing::Test, JobThreads, GameObjectSystem
     {
         const auto context = ParticleSystemUpdateContext::Create(system, 0, 0);
         context->Prepare();
-        EmitStep(*context, 0, count, system.GetState().time, 0, 0, 0);
+        EmitStep(*context, {.count = count, .endTime = system.GetState().time});
     }
 
     static void RunFrames(int count)

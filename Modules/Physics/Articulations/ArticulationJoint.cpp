@@ -38,7 +38,7 @@ void ArticulationBody::ApplyJointFrames()
     };
     const PxTransform frame = makeFrame(transform, m_AnchorPosition, m_AnchorRotation);
     const PxTransform parentFrame = makeFrame(parent, m_ParentAnchorPosition, m_ParentAnchorRotation);
-    if (!frame.isFinite() || !parentFrame.isFinite())
+    if (!frame.isValid() || !parentFrame.isValid())
         return;
     joint->setChildPose(frame);
     joint->setParentPose(parentFrame);

@@ -17,6 +17,9 @@ struct InterpolationEntry
     /// What the last step has turned the body, and nobody has seen yet, when a script turns its transform meanwhile.
     /// The body is just there; if it still turns when the next frame begins, it makes up for this, too.
     Quaternionf unseenTurn = Quaternionf::kIdentity;
+    /// What scripts have turned the body itself since it was shown. When they turn its transform, too, that counts
+    /// alone.
+    Quaternionf turnByScripts = Quaternionf::kIdentity;
     // Whether an animation turns the body in the next step, and whether one did in the last step
     bool isAnimated = false;
     bool wasAnimated = false;

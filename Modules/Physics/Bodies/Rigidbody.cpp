@@ -21,12 +21,13 @@
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
 REGISTER_NATIVE_CLASS(Rigidbody, "Physics", {.initialize = &Rigidbody::InitializeClass})
 
-static constexpr float kSmallestMass = 1e-7f;
+static constexpr float kSmallestMass = 1e-7f, kLargestMass = 1e9f;
 
 void Rigidbody::InitializeClass()
 {
@@ -134,8 +135,7 @@ void Rigidbody::TransferActorState(TransferFunction& transfer)
 void Rigidbody::CheckConsistency()
 {
     Super::CheckConsistency();
-    if (!(m_Mass > kSmallestMass))
-        m_Mass = kSmallestMass;
+    m_Mass = m_Mass > kSmallestMass ? std::min(m_Mass, kLargestMass) : kSmallestMass;
     for (float* const drag : {&m_Drag, &m_AngularDrag})
         if (std::isnan(*drag))
             *drag = 0;

@@ -113,10 +113,13 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
     {
+        const Quaternionf back = Conjugate(std::exchange(entry->turnByScripts, Quaternionf::kIdentity));
+        if (!entry->isStartKnown)
+            entry->rotation = back * entry->rotation;
         const Quaternionf turn = rotation * Conjugate(entry->isShown ? entry->shownRotation : entry->rotation);
         if (entry->isShown)
         {
-            const Quaternionf ahead = turn * entry->unseenTurn * FromPx(m_Actor->getGlobalPose().q);
+            const Quaternionf ahead = turn * entry->unseenTurn * back * FromPx(m_Actor->getGlobalPose().q);
             entry->unseenTurn = Normalize(ahead * Conjugate(rotation));
         }
         entry->rotation = Normalize(turn * entry->rotation);
@@ -153,9 +156,11 @@ void Rigidbody::GoOnTurning()
 void Rigidbody::MoveActor(const PxTransform& pose)
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
+    const PxTransform from = m_Actor->getGlobalPose();
+    if (entry)
+        entry->turnByScripts = Normalize(FromPx(pose.q * from.q.getConjugate()) * entry->turnByScripts);
     if (entry && !entry->isStartKnown)
     {
-        const PxTransform from = m_Actor->getGlobalPose();
         const TimeManager& time = GetTimeManager();
         entry->isStartKnown = time.IsInFixedTimeStep() && m_PhysicsScene->lastSimulationTime < time.GetCurTime();
         // In FixedUpdate, it begins its way to the next step here. Otherwise it goes on from there as it was.
@@ -494,7 +499,7 @@ void Rigidbody::RestartInterpolation()
     {
         entry->isRestarted = true;
         entry->isShown = false;
-        entry->unseenTurn = Quaternionf::kIdentity;
+        entry->unseenTurn = entry->turnByScripts = Quaternionf::kIdentity;
     }
 }
 
@@ -559,9 +564,14 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     SetVelocity(FromPx(pose.q.rotate(velocity)));
     const PxQuat from = GetSettledPose().q;
     const Quaternionf to = turn(from);
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    const Quaternionf turnByScripts = entry ? entry->turnByScripts : Quaternionf::kIdentity;
     MoveRotation(to);
-    if (InterpolationEntry* entry = GetInterpolationEntry())
+    if (entry)
+    {
         entry->isAnimated = entry->isStartKnown;
+        entry->turnByScripts = turnByScripts;
+    }
     if (m_InScene)
         GetPendingForces().turn = Normalize(to * Conjugate(FromPx(from)) * GetPendingForces().turn);
 }

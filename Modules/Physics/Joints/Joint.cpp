@@ -628,7 +628,8 @@ void Joint::ApplyMassScales()
     PxJoint* joint = GetUsableJoint();
     if (!joint)
         return;
-    float first = m_MassScale, second = m_ConnectedMassScale;
+    constexpr float kLargest = 1e20f; // no product with a mass or an inverse one may be endless
+    float first = std::min(m_MassScale, kLargest), second = std::min(m_ConnectedMassScale, kLargest);
     if (AreBodiesSwapped())
         std::swap(first, second);
     joint->setInvMassScale0(first);

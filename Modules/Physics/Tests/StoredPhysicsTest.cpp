@@ -16,7 +16,10 @@
 #include "Modules/Physics/Joints/SpringJoint.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/Vehicles/WheelCollider.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/IsFinite.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -227,4 +230,40 @@ TEST_F(StoredPhysicsTest, BodiesWithoutAPlaceForTheirMassFindItThemselves)
 {
     ExpectRepairedMass<Rigidbody>(GameData::AsComponent(GameData::Rigidbody()));
     ExpectRepairedMass<ArticulationBody>(GameData::AsBehaviour(GameData::ArticulationBody()));
+}
+
+template <class T>
+static void DamageNumber(T& component, const char* field, const char* part = nullptr, float damaged = 1e30F)
+{
+    component.GetGameObject().SetActive(false);
+    StoredObject stored = TakeStored(component);
+    (part ? stored[field][part] : stored[field]) = damaged;
+    ReadStored(component, stored);
+    component.CheckConsistency();
+    component.AwakeFromLoad(kAwakeDefault);
+    component.GetGameObject().SetActive(true);
+}
+
+TEST_F(StoredPhysicsTest, ImmenseNumbersTakeNobodyOutOfTheWorld)
+{
+    const auto makeDoor = [](const char* name, float x) -> Rigidbody&
+    {
+        auto& door = Add<Rigidbody>(MakeGameObject(name, {x, 2, 0}));
+        Add<HingeJoint>(door.GetGameObject()).SetAnchor({1, 0, 0});
+        door.SetAutomaticInertiaTensor(false);
+        return door;
+    };
+    Rigidbody &door = makeDoor("Door", 0), &gate = makeDoor("Gate", 3), &hatch = makeDoor("Hatch", 6);
+    DamageNumber(door, "m_Mass");
+    DamageNumber(gate, "m_InertiaRotation", "x");
+    DamageNumber(hatch, "m_InertiaTensor", "x", -1e30F);
+    auto& base = Add<ArticulationBody>(MakeGameObject("Base", {9, 2, 0}));
+    auto& arm = Add<ArticulationBody>(MakeGameObject("Arm", {10, 2, 0}));
+    arm.GetTransform().SetParent(&base.GetTransform());
+    base.SetImmovable(true);
+    arm.SetJointType(kRevoluteArticulation);
+    DamageNumber(arm, "m_AnchorRotation", "y");
+    Step(10);
+    for (const Component* const component : std::initializer_list<Component*>{&door, &gate, &hatch, &base, &arm})
+        EXPECT_TRUE(IsFinite(component->GetTransform().GetPosition())) << component->GetGameObject().GetName();
 }

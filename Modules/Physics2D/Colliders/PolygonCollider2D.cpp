@@ -54,13 +54,12 @@ void PolygonCollider2D::Reset()
 
 void PolygonCollider2D::ResetFromComponents()
 {
-    constexpr uint8_t kAlphaTolerance = 200;
-    constexpr float kDetail = 0.25F;
     AABB box;
     const bool hasBox = m_Tiling.FitToRenderer(GetGameObject(), box);
     if (const auto* renderer = GetGameObject().GetComponent<SpriteRenderer>())
         if (Sprite* sprite = renderer->GetSprite())
-            m_Polygon.GenerateFromSprite(*sprite, Vector2f::kZero, kAlphaTolerance, true, kDetail);
+            m_Polygon.GenerateFromSprite(*sprite, Vector2f::kZero, Sprite::kPhysicsAlphaTolerance, true,
+                                         Sprite::kPhysicsDetail);
     if (m_Polygon.GetPathCount() > 0)
         return;
     const float size = hasBox ? std::max(box.m_Extent.x, box.m_Extent.y) : 0;

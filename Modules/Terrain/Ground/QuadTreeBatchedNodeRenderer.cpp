@@ -30,13 +30,6 @@ struct DrawData
     Vector4f heightmapScale;
 };
 
-Matrix4x4f GetPlace(const TerrainRenderer& terrain)
-{
-    Matrix4x4f place = Matrix4x4f::identity;
-    place.SetTranslate(terrain.GetPosition());
-    return place;
-}
-
 /// Tells the shader from which of the chunk's instances on it draws.
 void SetBaseInstance(GfxDevice& device, uint32_t base)
 {
@@ -103,7 +96,7 @@ void DrawPatches(const RenderNode& node, const RenderItem& item, const Instancin
 QuadTreeBatchedNodeRenderer::QuadTreeBatchedNodeRenderer(TerrainRenderer& terrain, TerrainPatchGeometry& geometry,
                                                          const Heightmap& heightmap, const RenderParams& params,
                                                          std::span<const PPtr<Material>> materials)
-    : IntermediateRenderer(params, GetPlace(terrain), heightmap.GetBounds(), terrain.GetPatches().back().bounds)
+    : IntermediateRenderer(params, terrain.GetLocalToWorld(), heightmap.GetBounds(), terrain.GetPatches().back().bounds)
     , m_Geometry(&geometry)
     , m_Materials(materials.data(), materials.data() + materials.size(), kMemTerrain)
     , m_HeightmapRecipSize(1.0F / float(heightmap.GetResolution()), 1.0F / float(heightmap.GetResolution()),

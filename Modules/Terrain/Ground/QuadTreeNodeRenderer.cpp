@@ -37,15 +37,8 @@ void QuadTreeNodeRenderer::operator delete(void* memory)
     s_Pool->Deallocate(memory);
 }
 
-static Matrix4x4f GetPlace(const TerrainRenderer& terrain)
-{
-    Matrix4x4f place = Matrix4x4f::identity;
-    place.SetTranslate(terrain.GetPosition());
-    return place;
-}
-
 QuadTreeNodeRenderer::QuadTreeNodeRenderer(TerrainRenderer& terrain, QuadTreeNode& patch, const RenderParams& params)
-    : IntermediateRenderer(params, GetPlace(terrain),
+    : IntermediateRenderer(params, terrain.GetLocalToWorld(),
                            {patch.bounds.GetCenter() - terrain.GetPosition(), patch.bounds.GetExtent()}, patch.bounds)
     , m_Terrain(&terrain)
     , m_Patch(patch)

@@ -6,8 +6,6 @@
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Math/Vector2f.h"
 
-constexpr uint32_t kVertexCount = PatchTree::kSamples * PatchTree::kSamples;
-
 /// The triangles of a patch of the finest level, without its holes.
 static std::span<const uint16_t> GetSolidIndices(const Heightmap& heightmap, const PatchPlace& patch,
                                                  dynamic_array<uint16_t>& memory)
@@ -34,14 +32,14 @@ void TerrainRenderer::CreatePatchMeshes(dynamic_array<Mesh*>& meshes)
         const std::span<const uint16_t> indices = GetSolidIndices(heightmap, patch.place, memory);
         if (indices.empty())
             continue;
-        Vector3f positions[kVertexCount], normals[kVertexCount];
-        Vector2f uvs[kVertexCount];
+        Vector3f positions[PatchTree::kVertexCount], normals[PatchTree::kVertexCount];
+        Vector2f uvs[PatchTree::kVertexCount];
         heightmap.FillPatchVertices(
             {{positions, sizeof(Vector3f)}, {normals, sizeof(Vector3f)}, {uvs, sizeof(Vector2f)}}, patch.place, this);
         auto* mesh = CreateEngineObject<Mesh>(kHiddenAndNeverSaved);
-        mesh->SetVertices(positions, kVertexCount);
-        mesh->SetNormals(normals, kVertexCount);
-        mesh->SetUv(0, uvs->GetPtr(), 2, kVertexCount);
+        mesh->SetVertices(positions, PatchTree::kVertexCount);
+        mesh->SetNormals(normals, PatchTree::kVertexCount);
+        mesh->SetUv(0, uvs->GetPtr(), 2, PatchTree::kVertexCount);
         mesh->SetIndices(indices.data(), indices.size(), 0, kPrimitiveTriangles);
         mesh->SetName(core::Format("%s[%i][%i]", data->GetName(), patch.place.x, patch.place.y).c_str());
         meshes.push_back(mesh);
@@ -67,7 +65,7 @@ void TerrainRenderer::CollectPatchMeshData(dynamic_array<SharedMeshData*>& meshe
         if (indices.empty())
             continue;
         auto* mesh = NewWithLabel<SharedMeshData>(kMemVertexData, kMemVertexData);
-        mesh->vertices.Resize(kVertexCount, 1 << kChannelPosition, 0, mesh->vertices.GetChannelOrder(),
+        mesh->vertices.Resize(PatchTree::kVertexCount, 1 << kChannelPosition, 0, mesh->vertices.GetChannelOrder(),
                               kDefaultVertexChannelFormats);
         StrideIterator<Vector3f> position = mesh->vertices.GetChannelData<Vector3f>(kChannelPosition);
         for (int32_t row = 0; row < PatchTree::kSamples; ++row)
@@ -79,8 +77,9 @@ void TerrainRenderer::CollectPatchMeshData(dynamic_array<SharedMeshData*>& meshe
             }
         const auto* bytes = reinterpret_cast<const uint8_t*>(indices.data());
         mesh->indices.assign(bytes, bytes + indices.size_bytes());
-        mesh->subMeshes.push_back(
-            {.indexCount = uint32_t(indices.size()), .vertexCount = kVertexCount, .localAABB = patch.bounds});
+        mesh->subMeshes.push_back({.indexCount = uint32_t(indices.size()),
+                                   .vertexCount = PatchTree::kVertexCount,
+                                   .localAABB = patch.bounds});
         meshes.push_back(mesh);
     }
 }

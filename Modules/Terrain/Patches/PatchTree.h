@@ -21,6 +21,7 @@ class PatchTree
 public:
     static constexpr int32_t kCells = 16; ///< along each side of a patch
     static constexpr int32_t kSamples = kCells + 1;
+    static constexpr uint32_t kVertexCount = kSamples * kSamples;
 
     explicit constexpr PatchTree(int32_t lastLevel) : m_LastLevel(lastLevel) {}
 

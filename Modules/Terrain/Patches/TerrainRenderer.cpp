@@ -20,7 +20,6 @@ struct PatchVertex
     Vector3f normal;
     Vector2f uv;
 };
-constexpr uint32_t kVertexCount = PatchTree::kSamples * PatchTree::kSamples;
 } // namespace
 
 TerrainRenderer::TerrainRenderer(int32_t terrainDataID, TerrainPatchGeometry* sharedGeometry, const Vector3f& position)
@@ -32,6 +31,13 @@ TerrainRenderer::TerrainRenderer(int32_t terrainDataID, TerrainPatchGeometry* sh
 TerrainRenderer::~TerrainRenderer()
 {
     ReleaseGfxResources();
+}
+
+Matrix4x4f TerrainRenderer::GetLocalToWorld() const
+{
+    Matrix4x4f matrix = Matrix4x4f::identity;
+    matrix.SetTranslate(m_Position);
+    return matrix;
 }
 
 TerrainData* TerrainRenderer::GetTerrainData() const
@@ -157,12 +163,12 @@ void TerrainRenderer::CreatePatchVertexBuffer(QuadTreeNode& patch)
     }
     else
     {
-        GfxBufferDesc desc = {kVertexCount * sizeof(PatchVertex), sizeof(PatchVertex), kGfxBufferVertex,
+        GfxBufferDesc desc = {PatchTree::kVertexCount * sizeof(PatchVertex), sizeof(PatchVertex), kGfxBufferVertex,
                               kGfxBufferModeDiscard};
         desc.id = AllocateGfxResourceID();
         patch.vertexBuffer = device.CreateBuffer(desc);
     }
-    PatchVertex vertices[kVertexCount];
+    PatchVertex vertices[PatchTree::kVertexCount];
     constexpr size_t kStride = sizeof(PatchVertex);
     data->GetHeightmap().FillPatchVertices(
         {{&vertices->position, kStride}, {&vertices->normal, kStride}, {&vertices->uv, kStride}}, patch.place, this);

@@ -84,6 +84,7 @@ public:
 
     TerrainData* GetTerrainData() const;
     const Vector3f& GetPosition() const { return m_Position; }
+    Matrix4x4f GetLocalToWorld() const; ///< terrains don't turn
     void SetPosition(const Vector3f& position);
     /// Called when heights or the resolution have changed.
     void ReloadPatchTable();

@@ -21,8 +21,9 @@ static PathList2D GetCellOutline(const GridCells& cells)
 static PathList2D GetSpriteOutline(const Sprite& sprite)
 {
     PathList2D paths(sprite.GetPhysicsShapes(), kMemPhysics2D);
+    constexpr int32_t kAsStored = -1; // of the extrusion
     if (paths.empty())
-        sprite.GeneratePhysicsShape(200, true, paths, -1, 0.25F);
+        sprite.GeneratePhysicsShape(Sprite::kPhysicsAlphaTolerance, true, paths, kAsStored, Sprite::kPhysicsDetail);
     return paths;
 }
 

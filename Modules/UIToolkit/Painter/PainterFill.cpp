@@ -21,7 +21,7 @@ MeshWriteData UIPainter2D::Fill(int32_t fillRule)
     return GetMesh();
 }
 
-// ---- Segments
+// --- Segments ---
 
 /// Cuts an arc in two.
 static std::array<FillSegment, 2> Halve(const FillSegment& arc)
@@ -118,7 +118,7 @@ void UIPainter2D::BuildFillSegments()
             m_FillSegments[i].p0 = m_FillSegments[i - 1].p1;
 }
 
-// ---- Triangles
+// --- Triangles ---
 
 static bool IsBefore(const Vector2f& a, const Vector2f& b)
 {
@@ -259,7 +259,7 @@ bool UIPainter2D::CutArcsThatMayCross()
     return hasCut;
 }
 
-// ---- Mesh
+// --- Mesh ---
 
 void UIPainter2D::GenerateFillMesh()
 {

@@ -60,7 +60,7 @@ MeshWriteData UIPainter2D::Stroke()
     return GetMesh();
 }
 
-// ---- Gradients
+// --- Gradients ---
 
 ColorRGBA32 UIPainter2D::EvaluateStrokeColor(float position) const
 {
@@ -112,7 +112,7 @@ float UIPainter2D::ComputePathLength() const
     return length;
 }
 
-// ---- Lines
+// --- Lines ---
 
 void UIPainter2D::StrokeLine(const PathCommand& line, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {
@@ -174,7 +174,7 @@ void UIPainter2D::WriteLineSection(Vector2f centre, Vector2f tangent, int sectio
         *index++ = uint16_t(end - corner);
 }
 
-// ---- Arcs
+// --- Arcs ---
 
 void UIPainter2D::StrokeArc(const PathCommand& arc, StrokeProgress& progress, StrokeSegmentEnds& ends)
 {

@@ -35,7 +35,7 @@ void UIPainter2D::SetStrokeGradient(const Gradient* gradient)
     m_HasStrokeGradient = gradient != nullptr;
 }
 
-// ---- Path
+// --- Path ---
 
 bool UIPainter2D::CanAdd(const char* command, std::initializer_list<float> numbers) const
 {
@@ -243,7 +243,7 @@ void UIPainter2D::ClosePath()
     m_Commands.emplace_back(PathCommand::kJoin).nextSegment = int32_t(first);
 }
 
-// ---- Meshes
+// --- Meshes ---
 
 Vector2f UIPainter2D::GetPosition(int32_t vertex) const
 {

@@ -81,14 +81,14 @@ private:
         float total = 0.0F; ///< the path's length, or 0 without a gradient
     };
 
-    // ---- Path
+    // --- Path ---
     bool CanAdd(const char* command, std::initializer_list<float> numbers) const;
     void BeginSegment(bool addBeginCap);
     void EndSubPath(bool addEndCap);
     void RemoveOpenEnd();
     void AddCurve(Vector2f control1, Vector2f control2, Vector2f point);
 
-    // ---- Meshes
+    // --- Meshes ---
     Vector2f GetPosition(int32_t vertex) const;
     /// Returns new vertices. The caller has to set each of them.
     UIRVertex* AddVertices(size_t count)
@@ -125,7 +125,7 @@ private:
     bool IsFull() const { return m_Mesh.vertices.size() >= MeshBuildBuffer::kMaxVertexCount; }
     MeshWriteData GetMesh();
 
-    // ---- Stroke
+    // --- Stroke ---
     static constexpr int kMaxGradientSteps = 16; ///< for a line, or a piece of a curve
     static constexpr float kSameTime = 0.001F;   ///< keys of a gradient that are closer count as one
 
@@ -145,7 +145,7 @@ private:
     void WriteBezierPieces(const PieceOffsets& pieces, size_t count, Vector2f origin, ColorRGBA32 color);
     void WriteRoundEdge(const PieceOffsets& pieces, int piece, Vector2f origin, size_t quad);
 
-    // ---- Joins and caps
+    // --- Joins and caps ---
     void Join(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
     void MiterJoin(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
     void BevelJoin(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
@@ -154,7 +154,7 @@ private:
     void ClipInnerCorner(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
     std::array<Vector2f, 4> GetOuterCornerEdges(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next) const;
 
-    // ---- Fill
+    // --- Fill ---
     void BuildFillSegments();
     void AddFillSegment(const FillSegment& segment);
     void AddArcFillSegments(const PathCommand& arc);

@@ -410,4 +410,9 @@ struct VisualEffectInfo
     int32_t instancingDisabledReason = 0; ///< 0: effects may share batches
     uint32_t runtimeVersion = 0;
     uint32_t compilationVersion = 0;
+
+    // The compilations from which on something holds
+    static constexpr uint32_t kVersionWithMaterials = 3; ///< before, outputs had shaders alone
+    static constexpr uint32_t kVersionWithLocalBounds = 4;
+    static constexpr uint32_t kVersionWithAttributeFlag = 5; ///< kVFXNeedsAttributeBuffer is told
 };

@@ -23,8 +23,6 @@ const FastPropertyName s_Transform("transform");
 const FastPropertyName s_SubMeshMask("subMeshMask");
 const FastPropertyName s_CastShadows("castShadows");
 
-constexpr uint32_t kVersionWithMaterials = 3;
-
 struct VFXMeshDrawData final : VFXDrawData
 {
     VFXMeshDrawData(const VFXOutputMesh& output, const Matrix4x4f& inTransform)
@@ -150,9 +148,10 @@ bool VFXMeshSystem::IsValidDesc(const VisualEffectAsset& asset, const VFXSystemD
 {
     const auto isValidTask = [&](const VFXTaskDesc& task)
     {
-        return task.type & kVFXOutputTaskCategory && (asset.GetInfo().compilationVersion >= kVersionWithMaterials
-                                                          ? GetTaskProcessor<Material>(task) != nullptr
-                                                          : GetTaskProcessor<Shader>(task) != nullptr);
+        return task.type & kVFXOutputTaskCategory &&
+               (asset.GetInfo().compilationVersion >= VisualEffectInfo::kVersionWithMaterials
+                    ? GetTaskProcessor<Material>(task) != nullptr
+                    : GetTaskProcessor<Shader>(task) != nullptr);
     };
     return !desc.tasks.empty() && std::all_of(desc.tasks.begin(), desc.tasks.end(), isValidTask) &&
            FindMappedIndex(desc.values, s_Transform) != kVFXNoIndex;
@@ -182,7 +181,7 @@ VFXMeshSystem::VFXMeshSystem(VisualEffect& owner, uint32_t systemIndex)
 Material* VFXMeshSystem::CreateMaterial(const VFXTaskDesc& task) const
 {
     Material* const material = CreateTaskMaterial(task);
-    if (m_Owner.GetAssetData()->GetInfo().compilationVersion >= kVersionWithMaterials)
+    if (m_Owner.GetAssetData()->GetInfo().compilationVersion >= VisualEffectInfo::kVersionWithMaterials)
         return material;
     constexpr uint32_t kIsKeywords = 0x5A93713B;
     for (const VFXMapping& parameter : task.params)

@@ -51,8 +51,7 @@ bool IsIndirectBuffer(const VFXMapping& buffer)
 
 bool IsValidOutput(const VisualEffectAsset& asset, const VFXSystemDesc& desc, const VFXTaskDesc& task)
 {
-    constexpr uint32_t kVersionWithMaterials = 3;
-    const bool hasProcessor = asset.GetInfo().compilationVersion >= kVersionWithMaterials
+    const bool hasProcessor = asset.GetInfo().compilationVersion >= VisualEffectInfo::kVersionWithMaterials
                                   ? GetTaskProcessor<Material>(task) != nullptr
                                   : GetTaskProcessor<Shader>(task) != nullptr;
     if (!hasProcessor || uint32_t(task.type) > kVFXTaskOctagonOutput)
@@ -131,9 +130,8 @@ const char* VFXParticleBatchSystemInfo::FindFault(const VisualEffectAsset& asset
     { return buffer.name == s_SpawnerInput && buffer.index >= asset.GetCPUBuffers().size(); };
     if (std::any_of(desc.buffers.begin(), desc.buffers.end(), isMissing))
         return kSilent;
-    constexpr uint32_t kVersionWithAttributeFlag = 5;
-    if (asset.GetInfo().compilationVersion >= kVersionWithAttributeFlag && desc.flags & kVFXNeedsAttributeBuffer &&
-        !Has(desc.buffers, s_AttributeBuffer))
+    if (asset.GetInfo().compilationVersion >= VisualEffectInfo::kVersionWithAttributeFlag &&
+        desc.flags & kVFXNeedsAttributeBuffer && !Has(desc.buffers, s_AttributeBuffer))
         return kSilent;
     if (desc.flags & kVFXParticlesDie && !(desc.flags & kVFXHasStrips) &&
         (!Has(desc.buffers, s_DeadList) || !HasBuffer(asset, desc, s_DeadListCount, 1)))

@@ -206,8 +206,7 @@ AABB VFXParticleSystem::GetBounds() const
         if (info.boundsPadding != kVFXNoIndex)
             bounds.m_Extent += get(info.boundsPadding);
     }
-    constexpr uint32_t kVersionWithLocalBounds = 4;
-    if (m_Owner.GetAssetData()->GetInfo().compilationVersion < kVersionWithLocalBounds &&
+    if (m_Owner.GetAssetData()->GetInfo().compilationVersion < VisualEffectInfo::kVersionWithLocalBounds &&
         GetDesc().flags & kVFXWorldSpace)
         bounds = TransformAABB(bounds, m_Owner.GetGameObject().GetComponent<Transform>()->GetWorldToLocalMatrix());
     return bounds;

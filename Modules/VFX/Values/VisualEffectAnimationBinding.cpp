@@ -46,11 +46,6 @@ const ValueField* FindField(uint32_t type)
     return field != std::end(kFields) ? field : nullptr;
 }
 
-uint32_t HashName(core::string_ref name)
-{
-    return CRC32End(CRC32Update(CRC32Begin(), name.data(), name.size()));
-}
-
 // --- What a curve is bound to, in 32 bits ---
 
 enum ValueKind : uint32_t

@@ -221,7 +221,6 @@ double VideoMediaMemoryOutput::GetDecodeLeadFrames() const
 bool VideoMediaMemoryOutput::AcquireFrame(double time, VideoPlayback& playback, VideoFrame*& frame)
 {
     constexpr uint64_t kFewFrames = 20;
-    constexpr double kToleratedFrames = 5;
     const Selection selection = Select(time + GetTolerance(), playback.GetLoop());
     Frame* const chosen = selection.frame;
     frame = chosen;
@@ -231,7 +230,7 @@ bool VideoMediaMemoryOutput::AcquireFrame(double time, VideoPlayback& playback, 
     if (playback.GetSkipOnDrop() && playback.GetFrameCount() > kFewFrames && playback.GetPlaybackSpeed() != 0 &&
         playback.IsPlaying())
     {
-        const double behind = GetWindow(playback, kToleratedFrames);
+        const double behind = GetWindow(playback, kVideoToleratedFrames);
         const bool isLast = chosen && !playback.GetLoop() && chosen->index == m_Media.GetFrameCount() - 1;
         const bool isInTime =
             chosen ? isLast || time - chosen->GetShownTime() <= behind

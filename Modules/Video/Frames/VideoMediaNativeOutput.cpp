@@ -56,7 +56,6 @@ bool VideoMediaNativeOutput::GetNextFrameTime(double& seconds) const
 
 bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, VideoFrame*& frame)
 {
-    constexpr double kToleratedFrames = 5;
     constexpr double kLeadFrames = 20;
     if (time + kVideoTimeTolerance < m_LoopOffset)
         return false; // the last frame is still to be seen, while the next loop's are here already
@@ -71,7 +70,7 @@ bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, 
         return true;
     }
     if (playback.GetSkipOnDrop() && playback.IsPlaying() &&
-        filmTime > frameTime + GetWindow(playback, kToleratedFrames))
+        filmTime > frameTime + GetWindow(playback, kVideoToleratedFrames))
     {
         SeekAhead(playback, time, kLeadFrames);
         return false;

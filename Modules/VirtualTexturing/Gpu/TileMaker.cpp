@@ -33,6 +33,30 @@ TileMaker::Made TileMaker::GetPlace(uint32_t tile, uint32_t place) const
     return {tile, place, place % columns * table.tileWidth, place / columns * table.tileHeight};
 }
 
+TileRequest::Layer TileMaker::GetLayerOnGpu(uint32_t index, uint32_t tile, uint32_t place) const
+{
+    const Made made = GetPlace(tile, place);
+    TileRequest::Layer layer = {};
+    layer.format = m_Info.GetLayer(index).tileFormat;
+    layer.texture = m_CopyCaches[index];
+    layer.x = made.x;
+    layer.y = made.y;
+    return layer;
+}
+
+TileRequest::Layer TileMaker::GetLayerInMemory(uint32_t index, CpuCache& cache, uint32_t page) const
+{
+    const auto getBuffer = [&](const TileSetInfo::LayerData& data) -> TileRequest::Buffer {
+        return {cache.GetData(page) + data.offset, data.size, data.rowBytes};
+    };
+    TileRequest::Layer layer = {};
+    layer.format = m_Info.GetLayer(index).tileFormat;
+    layer.tile = getBuffer(m_Info.GetTileData(index));
+    if (m_Info.HasNextMip())
+        layer.nextMip = getBuffer(m_Info.GetNextMipData(index));
+    return layer;
+}
+
 void TileMaker::Request(uint32_t tile, CpuCache* cache)
 {
     const bool isKnown = std::any_of(m_Requests.begin(), m_Requests.end(),
@@ -61,24 +85,7 @@ void TileMaker::Request(uint32_t tile, CpuCache* cache)
     else if (!cache || (page = cache->TakePage(m_TileSet, tile)) == kNoPage)
         return;
     for (uint32_t i = 0; i < request.layerCount; ++i)
-    {
-        TileRequest::Layer& layer = request.layers[i];
-        layer.format = m_Info.GetLayer(i).tileFormat;
-        if (m_Params.isMadeOnGpu)
-        {
-            const Made place = GetPlace(tile, page);
-            layer.texture = m_CopyCaches[i];
-            layer.x = place.x;
-            layer.y = place.y;
-            continue;
-        }
-        const auto fill = [&](TileRequest::Buffer& buffer, const TileSetInfo::LayerData& data) {
-            buffer = {cache->GetData(page) + data.offset, data.size, data.rowBytes};
-        };
-        fill(layer.tile, m_Info.GetTileData(i));
-        if (m_Info.HasNextMip())
-            fill(layer.nextMip, m_Info.GetNextMipData(i));
-    }
+        request.layers[i] = m_Params.isMadeOnGpu ? GetLayerOnGpu(i, tile, page) : GetLayerInMemory(i, *cache, page);
 
     Making making = {tile, nullptr, page, false};
     if (m_Params.callbacks->QueueRequest(request, making.slot) == kOk)

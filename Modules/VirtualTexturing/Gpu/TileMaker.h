@@ -46,6 +46,8 @@ private:
     };
     void Finish(const Making& request, bool isValid, CpuCache* cache);
     Made GetPlace(uint32_t tile, uint32_t place) const;
+    TileRequest::Layer GetLayerOnGpu(uint32_t index, uint32_t tile, uint32_t place) const;
+    TileRequest::Layer GetLayerInMemory(uint32_t index, CpuCache& cache, uint32_t page) const;
 
     const TileSetInfo& m_Info;
     const ProceduralParams m_Params;

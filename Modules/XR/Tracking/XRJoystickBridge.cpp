@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr uint32_t kAxisCount = 28;
 static constexpr uint32_t kTriggersAxis = 2;
 static constexpr uint32_t kNone = XRJoystickBridge::kNone;
 
@@ -69,13 +68,13 @@ static dynamic_array<XRJoystickBridge::XRJoystickMapping> MapFeatures(const XRIn
         if (device.GetFeatureType(feature) == kXRInputBinary)
             mappings.push_back({feature, kXRInputBinary, uint32_t(button)});
     }
-    for (uint32_t axis = 0; axis < kAxisCount; ++axis)
+    for (uint32_t axis = 0; axis < kJoystickAxisCount; ++axis)
     {
         const uint32_t feature = find(core::Format("AxisId%u", axis + 1).c_str());
         const uint32_t type = device.GetFeatureType(feature);
         if (type == kXRInputAxis1D || type == kXRInputAxis2D)
             mappings.push_back(
-                {feature, type, axis, type == kXRInputAxis2D && axis + 1 < kAxisCount ? axis + 1 : kNone});
+                {feature, type, axis, type == kXRInputAxis2D && axis + 1 < kJoystickAxisCount ? axis + 1 : kNone});
     }
 
     const uint32_t characteristics = device.definition.characteristics;

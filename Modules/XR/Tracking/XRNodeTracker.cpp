@@ -139,13 +139,13 @@ const XRNodeTracker::XRTrackedNode* XRNodeTracker::FindTracked(uint32_t node, ui
 bool XRNodeTracker::TryGetPosition(uint32_t node, Vector3f* position) const
 {
     const XRTrackedNode* const found = FindTracked(node, kXRNodeHasPosition);
-    return found && found->device->TryGetAxis3D(found->features[0], position);
+    return found && found->device->TryGetAxis3D(found->features[XRTrackedNode::kPosition], position);
 }
 
 bool XRNodeTracker::TryGetRotation(uint32_t node, Quaternionf* rotation) const
 {
     const XRTrackedNode* const found = FindTracked(node, kXRNodeHasRotation);
-    if (!found || !found->device->TryGetRotation(found->features[1], rotation))
+    if (!found || !found->device->TryGetRotation(found->features[XRTrackedNode::kRotation], rotation))
         return false;
     *rotation = Dot(*rotation, *rotation) > 1e-30F ? Normalize(*rotation) : Quaternionf::kIdentity;
     return true;
@@ -178,7 +178,7 @@ void XRNodeTracker::BuildNodeStates(dynamic_array<VRNodeState>& states) const
         state.tracked = node.IsTracked();
         state.rotation = Quaternionf(0, 0, 0, 0);
         if (state.available & kXRNodeHasRotation)
-            node.device->TryGetRotation(node.features[1], &state.rotation);
+            node.device->TryGetRotation(node.features[XRTrackedNode::kRotation], &state.rotation);
         Vector3f* const vectors[] = {&state.position,     nullptr,
                                      &state.velocity,     &state.angularVelocity,
                                      &state.acceleration, &state.angularAcceleration};

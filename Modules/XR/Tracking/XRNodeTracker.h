@@ -39,6 +39,8 @@ private:
     /// A thing that a device tracks. Some devices have several.
     struct XRTrackedNode
     {
+        static constexpr uint32_t kPosition = 0, kRotation = 1; ///< places among the features
+
         bool IsTracked() const;
         std::optional<uint32_t> GetAvailable() const; ///< XRNodeStateFlags, if the device tells them
 

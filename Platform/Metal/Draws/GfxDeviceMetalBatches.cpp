@@ -10,13 +10,6 @@
 
 namespace
 {
-constexpr uint32_t kAlignment = 256;
-
-constexpr uint32_t RoundUp(uint32_t size)
-{
-    return (size + kAlignment - 1) / kAlignment * kAlignment;
-}
-
 /// Binds the buffers of a batch where both stages want them.
 class BatchBinder
 {
@@ -60,7 +53,7 @@ private:
 
 MetalBufferSlice AllocateScratch(uint64_t size)
 {
-    return GetMainMetalDevice()->GetScratch().AllocateScratch(size, kAlignment);
+    return GetMainMetalDevice()->GetScratch().AllocateScratch(size);
 }
 
 /// A row for each batch, with room for shaders that read on behind the last.
@@ -84,11 +77,11 @@ MetalBufferSlice MakeInstanceRows(const BatchedDraws& draws, uint32_t& outRowsPe
         return {};
     const uint32_t mostBytes = GetMetalCaps().isAppleGpu ? uint32_t(INT32_MAX) : 65536; // of a constant buffer
     const std::span instances(draws.instances, draws.batchCount);
-    const uint32_t size = ComputeChunkedRowTableSize(instances, mostBytes, kAlignment, outRowsPerDraw);
+    const uint32_t size = ComputeChunkedRowTableSize(instances, mostBytes, kGpuAlignment, outRowsPerDraw);
     MetalBufferSlice rows = size > 0 ? AllocateScratch(size) : MetalBufferSlice();
     if (rows.buffer)
     {
-        FillChunkedRowTable(instances, mostBytes, kAlignment, rows.GetContents());
+        FillChunkedRowTable(instances, mostBytes, kGpuAlignment, rows.GetContents());
         rows.DidModifyRange(0, size);
     }
     return rows;
@@ -102,7 +95,7 @@ public:
     BatchDrawer(GfxDeviceMetalBase& device, const BatchedDraws& draws)
         : m_Device(device)
         , m_Draws(draws)
-        , m_RowStride(RoundUp(draws.rowStride))
+        , m_RowStride(uint32_t(RoundUpToGpuAlignment(draws.rowStride)))
         , m_Rows(MakeRows(draws, m_RowStride))
         , m_InstanceRows(MakeInstanceRows(draws, m_InstancesPerDraw))
         , m_Binder(device.m_Context.binder, draws)
@@ -175,7 +168,7 @@ private:
         {
             range.instanceCount = uint32_t(std::min<uint64_t>(left, m_InstancesPerDraw));
             m_Binder.Bind(kBatchInstances, m_InstanceRows, m_InstanceOffset);
-            m_InstanceOffset += GetChunkStride(range.instanceCount, kAlignment);
+            m_InstanceOffset += GetChunkStride(range.instanceCount, kGpuAlignment);
             DrawForEyes(arguments);
         }
     }

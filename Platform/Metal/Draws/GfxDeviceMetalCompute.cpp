@@ -42,7 +42,7 @@ void GfxDeviceMetal::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer
                                                   size_t dataSize, const void* data, const uint32_t* sizes,
                                                   const uint32_t* offsets, const int32_t* bindings)
 {
-    constexpr uint32_t kReplaced = 1U << 31, kAlignment = 256;
+    constexpr uint32_t kReplaced = 1U << 31;
     MetalConstantBufferBinder& binder = m_Context.binder;
     for (uint32_t i = 0; i < count; ++i)
     {
@@ -60,7 +60,7 @@ void GfxDeviceMetal::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer
         }
         if (offsets[i] > dataSize || sizes[i] > dataSize - offsets[i])
             continue;
-        const MetalBufferSlice slice = m_Scratch->AllocateScratch(sizes[i], kAlignment);
+        const MetalBufferSlice slice = m_Scratch->AllocateScratch(sizes[i]);
         if (!slice.buffer)
             continue;
         memcpy(slice.GetContents(), static_cast<const uint8_t*>(data) + offsets[i], sizes[i]);

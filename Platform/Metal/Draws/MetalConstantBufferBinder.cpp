@@ -10,17 +10,12 @@
 
 namespace
 {
-constexpr uint32_t kAlignment = 256; // of constant buffers
 constexpr uint32_t kSliceSize = 256 << 10;
 
 FastPropertyName s_DrawCallInfo("QuarnDrawCallInfo");
 FastPropertyName s_StereoEyeIndex("QuarnStereoEyeIndex");
 FastPropertyName s_StereoGlobals("QuarnStereoGlobals");
 
-constexpr uint32_t RoundUp(uint32_t size, uint32_t multiple)
-{
-    return (size + multiple - 1) / multiple * multiple;
-}
 } // namespace
 
 uint8_t* MetalConstantBufferBinder::Block::GetRegion() const
@@ -74,7 +69,7 @@ void MetalConstantBufferBinder::EnsureBlockSpace(Block& block)
     if (block.base + block.size <= block.slice.length)
         return;
     Flush(block);
-    block.slice = m_Scratch->AllocateScratch(RoundUp(block.size, kSliceSize), kAlignment);
+    block.slice = m_Scratch->AllocateScratch((block.size + kSliceSize - 1) / kSliceSize * kSliceSize);
     block.base = block.flushed = 0;
 }
 
@@ -88,7 +83,7 @@ void MetalConstantBufferBinder::LayoutBlock(uint32_t index)
         if (entry.block != index)
             continue;
         entry.offset = block.size;
-        block.size += RoundUp(entry.GetSize(), kAlignment);
+        block.size += uint32_t(RoundUpToGpuAlignment(entry.GetSize()));
     }
     EnsureBlockSpace(block);
     block.state = BlockState::Written;
@@ -144,7 +139,7 @@ bool MetalConstantBufferBinder::SetConstantBufferData(int32_t index, uint32_t of
     if (block.state == BlockState::NeedsLayout)
         LayoutBlock(entry.block);
     const uint8_t* const region = block.GetRegion();
-    const uint32_t room = RoundUp(entry.GetSize(), kAlignment);
+    const uint32_t room = uint32_t(RoundUpToGpuAlignment(entry.GetSize()));
     if (!region || offset >= room)
         return false;
     size = std::min(size, room - offset);

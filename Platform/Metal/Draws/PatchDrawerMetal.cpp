@@ -14,7 +14,6 @@
 
 namespace
 {
-constexpr uint32_t kAlignment = 256;
 constexpr uint32_t kVertexThreads = 32; // of a threadgroup
 constexpr uint32_t kMostThreads = 1024; // that any GPU has in one
 
@@ -22,11 +21,6 @@ constexpr uint32_t kMostThreads = 1024; // that any GPU has in one
 constexpr uint32_t kSplitVertexBinding = 20;
 constexpr uint32_t kSplitParameterBinding = 24;
 constexpr uint32_t kSplitStreamBinding = 26;
-
-constexpr uint64_t RoundUp(uint64_t size)
-{
-    return (size + kAlignment - 1) / kAlignment * kAlignment;
-}
 
 uint64_t GetTessellationFactorBytes(Gpu::PatchType type)
 {
@@ -124,7 +118,7 @@ MetalBufferSlice PatchDrawerMetal::AllocateTransient(uint64_t size) const
 {
     if (size == 0)
         return {};
-    size = RoundUp(size);
+    size = RoundUpToGpuAlignment(size);
     GfxDeviceMetal& device = *GetMainMetalDevice();
     const MetalCaps& caps = GetMetalCaps();
     const bool isAliasable = !AreNativeGraphicsJobsActive() || caps.isNvidiaGpu;
@@ -132,13 +126,13 @@ MetalBufferSlice PatchDrawerMetal::AllocateTransient(uint64_t size) const
         if (Gpu::Ref<Gpu::Buffer> buffer =
                 device.GetHeaps().AllocateHeapBuffer(size, Gpu::kStorageModePrivate, isAliasable))
             return {buffer, 0, size};
-    return device.GetPrivateScratch().AllocateScratch(size, kAlignment);
+    return device.GetPrivateScratch().AllocateScratch(size);
 }
 
 MetalBufferSlice PatchDrawerMetal::WriteParameters(uint32_t first, uint32_t second) const
 {
     const uint32_t words[] = {first, second};
-    MetalBufferSlice slice = GetMainMetalDevice()->GetScratch().AllocateScratch(kAlignment, kAlignment);
+    MetalBufferSlice slice = GetMainMetalDevice()->GetScratch().AllocateScratch(kGpuAlignment);
     if (!slice.buffer)
         return slice;
     memcpy(slice.GetContents(), words, sizeof(words));

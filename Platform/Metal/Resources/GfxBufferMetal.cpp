@@ -82,8 +82,6 @@ private:
 
 namespace
 {
-constexpr uint64_t kStagingAlignment = 256;
-
 MetalContext& GetContext()
 {
     return GetCurrentMetalDevice()->GetContext();
@@ -91,7 +89,7 @@ MetalContext& GetContext()
 
 MetalBufferSlice AllocateStaging(uint64_t size)
 {
-    return GetMainMetalDevice()->GetScratch().AllocateScratch(size, kStagingAlignment);
+    return GetMainMetalDevice()->GetScratch().AllocateScratch(size);
 }
 
 /// Copies in the frame's own commands, after all that was drawn so far.
@@ -101,16 +99,25 @@ Gpu::BlitCommandEncoder& GetFrameEncoder()
     return *GetContext().GetBlitEncoder();
 }
 
-/// Both offsets count from the slices' beginnings.
-void CopyOnGpu(const MetalBufferSlice& source, uint64_t sourceOffset, const MetalBufferSlice& destination,
-               uint64_t destinationOffset, uint64_t size, bool isInFrame)
+/// Offsets count from the slices' beginnings.
+struct BufferCopy
 {
-    if (size == 0)
+    const MetalBufferSlice& from;
+    uint64_t fromOffset = 0;
+    const MetalBufferSlice& to;
+    uint64_t toOffset = 0;
+    uint64_t size;
+    bool isInFrame = false; ///< after all that was drawn so far; else before the frame
+};
+
+void CopyOnGpu(const BufferCopy& copy)
+{
+    if (copy.size == 0)
         return;
-    Gpu::BlitCommandEncoder& encoder = isInFrame ? GetFrameEncoder() : *GetContext().GetUploadEncoder();
-    encoder.Copy(source.buffer, source.offset + sourceOffset, destination.buffer,
-                 destination.offset + destinationOffset, size);
-    if (!isInFrame)
+    Gpu::BlitCommandEncoder& encoder = copy.isInFrame ? GetFrameEncoder() : *GetContext().GetUploadEncoder();
+    encoder.Copy(copy.from.buffer, copy.from.offset + copy.fromOffset, copy.to.buffer, copy.to.offset + copy.toOffset,
+                 copy.size);
+    if (!copy.isInFrame)
         GetContext().CountUpload();
 }
 
@@ -189,7 +196,7 @@ GfxBufferMetal::Version* GfxBufferMetal::AddVersion(const void* data)
         written.DidModifyRange(0, m_Desc.size);
     }
     if (staging.buffer)
-        CopyOnGpu(staging, 0, storage, 0, m_Desc.size, false);
+        CopyOnGpu({.from = staging, .to = storage, .size = m_Desc.size});
 
     auto* const version =
         NewWithLabel<Version>(kMemGfxDevice, GetCurrentMetalDevice()->GetCommandSequence(), storage, m_SpareMemory);
@@ -301,7 +308,7 @@ void GfxBufferMetal::EndWrite(uint64_t bytesWritten)
     if (write.staging.buffer)
     {
         write.staging.DidModifyRange(0, size);
-        CopyOnGpu(write.staging, 0, write.target, write.offset, size, false);
+        CopyOnGpu({.from = write.staging, .to = write.target, .toOffset = write.offset, .size = size});
     }
     else if (write.isWholeDirty)
         write.target.DidModifyRange(0, write.target.length);
@@ -311,8 +318,13 @@ void GfxBufferMetal::EndWrite(uint64_t bytesWritten)
     if (!write.previous.buffer)
         return;
     const uint64_t end = write.offset + size;
-    CopyOnGpu(write.previous, 0, write.target, 0, write.offset, write.isPreviousOfFrame);
-    CopyOnGpu(write.previous, end, write.target, end, write.target.length - end, write.isPreviousOfFrame);
+    CopyOnGpu({.from = write.previous, .to = write.target, .size = write.offset, .isInFrame = write.isPreviousOfFrame});
+    CopyOnGpu({.from = write.previous,
+               .fromOffset = end,
+               .to = write.target,
+               .toOffset = end,
+               .size = write.target.length - end,
+               .isInFrame = write.isPreviousOfFrame});
 }
 
 void GfxBufferMetal::Write(const void* data, uint64_t size, uint64_t offset)
@@ -337,7 +349,7 @@ void GfxBufferMetal::Read(void* destination, uint64_t size, uint64_t offset)
         const MetalBufferSlice copy = {NewMetalBuffer(nullptr, size, Gpu::kStorageModeManaged), 0, size};
         if (!copy.buffer)
             return;
-        CopyOnGpu(storage, offset, copy, 0, size, true);
+        CopyOnGpu({.from = storage, .fromOffset = offset, .to = copy, .size = size, .isInFrame = true});
         GetContext().GetBlitEncoder()->Synchronize(copy.buffer);
         GetContext().Commit(MetalWait::Completed);
         version->isWrittenByGpu = false;
@@ -359,7 +371,7 @@ void GfxBufferMetal::CopyTo(GfxBufferMetal& destination)
 {
     if (m_Desc.size > destination.m_Desc.size || !GetVersion() || !destination.GetVersion())
         return;
-    CopyOnGpu(GetSlice(), 0, destination.GetSlice(), 0, m_Desc.size, true);
+    CopyOnGpu({.from = GetSlice(), .to = destination.GetSlice(), .size = m_Desc.size, .isInFrame = true});
     destination.MarkWrittenByGpu();
 }
 
@@ -397,7 +409,7 @@ void GfxBufferMetal::SetCounterValue(uint32_t value)
         return;
     memcpy(staging.GetContents(), &value, sizeof(value));
     staging.DidModifyRange(0, sizeof(value));
-    CopyOnGpu(staging, 0, {m_Counter, 0, sizeof(value)}, 0, sizeof(value), true);
+    CopyOnGpu({.from = staging, .to = {m_Counter, 0, sizeof(value)}, .size = sizeof(value), .isInFrame = true});
 }
 
 void GfxBufferMetal::CopyCounterTo(GfxBufferMetal& destination, uint64_t offset) const
@@ -405,7 +417,11 @@ void GfxBufferMetal::CopyCounterTo(GfxBufferMetal& destination, uint64_t offset)
     constexpr uint64_t kSize = sizeof(uint32_t);
     if (!m_Counter || !destination.GetVersion() || offset + kSize > destination.m_Desc.size)
         return;
-    CopyOnGpu({m_Counter, 0, kSize}, 0, destination.GetSlice(), offset, kSize, true);
+    CopyOnGpu({.from = {m_Counter, 0, kSize},
+               .to = destination.GetSlice(),
+               .toOffset = offset,
+               .size = kSize,
+               .isInFrame = true});
     destination.MarkWrittenByGpu();
 }
 

@@ -229,8 +229,7 @@ void UploadTextureRegion(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* texture
     }
     const GraphicsFormat dataFormat = ChooseDataFormat(*texture, data.format);
     const size_t size = ComputeTextureSize(width, height, dataFormat);
-    constexpr uint64_t kAlignment = 256;
-    const MetalBufferSlice staging = GetMainMetalDevice()->GetScratch().AllocateScratch(size, kAlignment);
+    const MetalBufferSlice staging = GetMainMetalDevice()->GetScratch().AllocateScratch(size);
     if (!staging.buffer)
         return;
     if (GetLinearFormat(dataFormat) == GetLinearFormat(data.format))

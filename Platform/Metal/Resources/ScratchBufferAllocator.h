@@ -7,9 +7,17 @@
 #include <deque>
 #include <optional>
 
+/// What the GPU reads begins at multiples of this: constants need it, and it is enough for all else.
+constexpr uint32_t kGpuAlignment = 256;
+
+constexpr uint64_t RoundUpToGpuAlignment(uint64_t size)
+{
+    return (size + kGpuAlignment - 1) / kGpuAlignment * kGpuAlignment;
+}
+
 /// Memory that only the current frame needs: for constants, and for data on their way to the GPU.
 ///
-///     MetalBufferSlice slice = device->GetScratch().AllocateScratch(size, 256);
+///     MetalBufferSlice slice = device->GetScratch().AllocateScratch(size);
 ///     memcpy(slice.GetContents(), data, size);
 ///     slice.DidModifyRange(0, size);
 ///
@@ -29,7 +37,7 @@ public:
     explicit ScratchBufferAllocator(const Settings& settings) : m_Settings(settings) {}
 
     /// The slice has no buffer when there is no memory.
-    MetalBufferSlice AllocateScratch(uint64_t size, uint64_t alignment);
+    MetalBufferSlice AllocateScratch(uint64_t size, uint64_t alignment = kGpuAlignment);
 
     /// Call it once a frame, when the frame is handed to the GPU.
     void UpdateScratchFrame();

@@ -319,6 +319,19 @@ void Reflection::Locate(GLuint index, Uniform& uniform) const
         uniform.block = GetProgramResource(m_Api, m_Program, GL_UNIFORM, index, GL_ATOMIC_COUNTER_BUFFER_INDEX);
 }
 
+static Parameters::StructParameter& FindOrAddStruct(dynamic_array<Parameters::StructParameter>& structs,
+                                                    FastPropertyName name)
+{
+    for (Parameters::StructParameter& known : structs)
+        if (known.name == name)
+            return known;
+    Parameters::StructParameter& added = structs.emplace_back();
+    added.name = name;
+    added.index = added.structSize = kNowhere;
+    added.arraySize = 1;
+    return added;
+}
+
 /// Members of structs, which hold the values of instances, are kept by their struct. False: there is nothing to add.
 bool Reflection::EnterStruct(Uniform& uniform)
 {
@@ -345,21 +358,9 @@ bool Reflection::EnterStruct(Uniform& uniform)
 
     auto& structs = m_Parameters.m_ConstantBuffers[uniform.block].structs;
     const FastPropertyName id(structName.c_str());
-    auto* found = std::find_if(structs.begin(), structs.end(),
-                               [id](const Parameters::StructParameter& known) { return known.name == id; });
-    const auto getStruct = [&]() -> Parameters::StructParameter&
-    {
-        if (found != structs.end())
-            return *found;
-        Parameters::StructParameter& added = structs.emplace_back();
-        added.name = id;
-        added.index = added.structSize = kNowhere;
-        added.arraySize = 1;
-        return added;
-    };
     if (element > 0)
     {
-        Parameters::StructParameter& parameter = getStruct();
+        Parameters::StructParameter& parameter = FindOrAddStruct(structs, id);
         parameter.arraySize = std::max(parameter.arraySize, element + 1);
         return false;
     }
@@ -374,7 +375,7 @@ bool Reflection::EnterStruct(Uniform& uniform)
         LogError("GLSL: Cannot determine the struct size for '%s'.", name);
         return false;
     }
-    Parameters::StructParameter& parameter = getStruct();
+    Parameters::StructParameter& parameter = FindOrAddStruct(structs, id);
     if (parameter.structSize == kNowhere)
         parameter.structSize = GetUniformProperty(m_Api, m_Program, nextIndex, GL_UNIFORM_OFFSET) - uniform.location;
     if (parameter.index == kNowhere)

@@ -25,6 +25,8 @@ private:
     const TextureUnit m_Before;
 };
 
+// --- Names and units ---
+
 GLuint GLApi::GenTexture()
 {
     GLuint texture = 0;
@@ -77,6 +79,8 @@ void GLApi::UnbindTextureEverywhere(GLuint texture)
     }
     ActiveTexture(activeUnit);
 }
+
+// --- Memory ---
 
 static bool IsLayered(TextureDimension dimension)
 {
@@ -199,6 +203,8 @@ void GLApi::TexBuffer(GLuint texture, GraphicsFormat format, GLuint buffer)
     glTexBuffer(GL_TEXTURE_BUFFER, m_Tables.GetGLFormatDesc(format).internalFormat, buffer);
 }
 
+// --- How shaders read them ---
+
 /// Both textures and sampler objects have these parameters.
 template <class SetParameter>
 void GLApi::SetSamplerParameters(const SetParameter& set, GLenum target, const TextureSamplerDesc& desc)
@@ -264,6 +270,8 @@ void GLApi::SetTextureSwizzle(GLuint texture, GLenum target, int r, int g, int b
     glTexParameteri(target, GL_TEXTURE_SWIZZLE_B, kSources[b]);
     glTexParameteri(target, GL_TEXTURE_SWIZZLE_A, kSources[a]);
 }
+
+// --- Pixels ---
 
 void GLApi::UploadTextureImage(GLuint texture, GLenum target, int layer, GraphicsFormat format, int mip, int width,
                                int height, int depth, size_t size, const void* data)
@@ -352,6 +360,8 @@ void GLApi::GenerateMipmaps(GLuint texture, GLenum target)
     glGenerateMipmap(target);
 }
 
+// --- Samplers ---
+
 GLuint GLApi::CreateSamplerObject(GLenum target, int filter, int wrapU, int wrapV, int wrapW, int anisoLevel,
                                   bool decodesSRGB)
 {
@@ -392,6 +402,8 @@ void GLApi::BindSamplerObject(uint32_t unit, GLuint sampler)
 
 // Textures that others made come by their name alone. Not every driver can tell their target, so that the ways to find
 // it out are tried, once for each dimension, on textures whose targets are known.
+
+// --- Targets ---
 
 enum class GLApi::TargetQuery : uint8_t
 {

@@ -69,6 +69,8 @@ FramebufferGLES::FramebufferGLES(GLContextRecords& contexts, RenderStateCacheGLE
     m_Current = m_Pending = m_Default;
 }
 
+// --- The window ---
+
 void FramebufferGLES::InitDefaultFramebuffer()
 {
     m_DefaultColor = m_DefaultDepth = {};
@@ -127,6 +129,8 @@ void FramebufferGLES::InvalidateState()
     m_Pending.setup.depthLoadAction = kGfxLoad;
     m_Viewport = m_Scissor = RectInt();
 }
+
+// --- What is drawn into ---
 
 void FramebufferGLES::SetRenderTargets(const RenderTargetSetup& setup)
 {
@@ -252,6 +256,8 @@ void FramebufferGLES::ApplyPending(ApplyReason reason, uint32_t clearedColors)
     }
 }
 
+// --- Clearing ---
+
 uint32_t FramebufferGLES::GetClearableFlags(const RenderTargetSetup& setup) const
 {
     uint32_t clearFlags = GetRealSurface(setup.color[0]) ? uint32_t(kGfxClearColor) : 0;
@@ -336,6 +342,8 @@ void FramebufferGLES::ClearMultiple(uint32_t clearFlags, const ColorRGBAf* color
         SetDrawBuffers(setup);
     m_State.EndClear();
 }
+
+// --- Contents that nobody needs ---
 
 void FramebufferGLES::InvalidateAttachments(uint32_t colorMask, bool depth)
 {

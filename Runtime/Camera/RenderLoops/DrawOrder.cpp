@@ -129,14 +129,13 @@ DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
 
 DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
 {
-    constexpr uint32_t kNoGroup = RenderObjectData::kNoSortingGroup << 12;
     const bool isStatic = draw.node.staticBatchSubMeshCount != 0;
     // The materials of a renderer stay together, in their order.
     const bool isAlone = draw.node.materialCount <= 1;
     DrawOrderKey key;
     AppendQueue(draw.object, key);
     key.AppendFloat(draw.object.sortDistance);
-    key.Append(std::min(draw.object.sortingGroupWord, kNoGroup), 32);
+    key.Append(std::min(draw.object.sortingGroupWord, RenderObjectData::kNoSortingGroup), 32);
     key.Append(draw.node.order, 16);
     key.BeginGroup();
     key.Append(isAlone && !draw.isFirstPass, 1);

@@ -250,11 +250,10 @@ ArchiveResult ReadLegacy(uint64_t base, ArchiveCursor& cursor, bool isWeb, Archi
     if (cursor.IsPastEnd())
         return kArchiveReadError;
 
-    constexpr uint32_t kSizeFieldSize = 8;
-    if (isWeb && block.compressedSize > kSizeFieldSize)
+    if (isWeb && block.compressedSize > kLzmaSizeFieldSize)
     {
         description.skipLzmaSizeField = true;
-        block.compressedSize -= kSizeFieldSize;
+        block.compressedSize -= kLzmaSizeFieldSize;
     }
     description.blocks.push_back(block);
     description.dataOffset = base + dataOffset;

@@ -21,6 +21,11 @@ enum ArchiveHeaderFlags : uint32_t
     kArchiveNodeIsSerializedFile = 4, ///< of a node
 };
 
+// What a stream begins with that was packed by LZMA alone: the decoder's properties, and its length, which the decoder
+// doesn't want. See ArchiveDescription::skipLzmaSizeField.
+constexpr uint32_t kLzmaPropertiesSize = 5;
+constexpr uint32_t kLzmaSizeFieldSize = 8;
+
 struct ArchiveHeader
 {
     core::string signature; ///< "QuarnFS", or that of an older kind

@@ -128,16 +128,15 @@ void ArchiveStorage::Close()
 
 bool ArchiveStorage::ReadCompressed(uint64_t position, uint64_t size, void* destination, uint64_t& bytesRead)
 {
-    constexpr uint64_t kPropertiesSize = 5, kSizeFieldSize = 8;
     const uint64_t data = m_Description.dataOffset;
     Mutex::AutoLock lock(m_FileMutex);
     if (!m_Description.skipLzmaSizeField)
         return m_File.ReadAt(data + position, size, destination, bytesRead);
 
-    const uint64_t head = position < kPropertiesSize ? std::min(size, kPropertiesSize - position) : 0;
+    const uint64_t head = position < kLzmaPropertiesSize ? std::min(size, kLzmaPropertiesSize - position) : 0;
     if (head > 0 && (!m_File.ReadAt(data + position, head, destination, bytesRead) || bytesRead < head || head == size))
         return bytesRead > 0;
-    const bool succeeded = m_File.ReadAt(data + position + head + kSizeFieldSize, size - head,
+    const bool succeeded = m_File.ReadAt(data + position + head + kLzmaSizeFieldSize, size - head,
                                          static_cast<uint8_t*>(destination) + head, bytesRead);
     bytesRead += head;
     return succeeded;

@@ -10,7 +10,6 @@
 static constexpr size_t kInputStep = 128 * 1024;
 static constexpr size_t kOutputStep = 128 * 1024;
 static constexpr size_t kLongestSignature = 13; // with the number that tells some kinds apart
-static constexpr size_t kLzmaPropertiesSize = 5;
 static constexpr size_t kLargestDirectory = 64 * 1024 * 1024;
 
 ArchiveStorageConverter::ArchiveStorageConverter(Listener& listener) : m_Listener(listener) {}
@@ -159,14 +158,13 @@ ArchiveStorageConverter::Step ArchiveStorageConverter::CopyInput()
 /// Returns false when it has not arrived yet.
 bool ArchiveStorageConverter::SkipToData()
 {
-    constexpr size_t kSizeFieldSize = 8;
-    const size_t skipped = m_Source.skipLzmaSizeField ? kLzmaPropertiesSize + kSizeFieldSize : 0;
+    const size_t skipped = m_Source.skipLzmaSizeField ? kLzmaPropertiesSize + kLzmaSizeFieldSize : 0;
     if (m_Input.size() < m_Source.dataOffset || m_Input.size() - m_Source.dataOffset < skipped)
         return false;
     m_InputUsed = m_Source.dataOffset;
     if (skipped)
     {
-        m_InputUsed += kSizeFieldSize;
+        m_InputUsed += kLzmaSizeFieldSize;
         std::memmove(m_Input.data() + m_InputUsed, m_Input.data() + m_Source.dataOffset, kLzmaPropertiesSize);
     }
     m_HasReachedData = true;

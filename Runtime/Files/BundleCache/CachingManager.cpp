@@ -236,7 +236,9 @@ bool CachingManager::MarkAsUsed(string_ref url, string_ref name, const Hash128& 
 void CachingManager::UnlockVersionInAllCaches(string_ref folder)
 {
     Mutex::AutoLock lock(m_Mutex);
-    std::any_of(m_Caches.begin(), m_Caches.end(), [&](Cache* cache) { return cache->UnlockVersion(folder); });
+    for (Cache* cache : m_Caches)
+        if (cache->UnlockVersion(folder))
+            return; // no other one has it in use
 }
 
 template <class Clear>

@@ -64,10 +64,9 @@ void StripRenderer::Reset()
 
 void StripRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
 {
-    constexpr int32_t kFromData = 7;
     Super::AwakeFromLoad(mode);
     MarkDirty();
-    if (mode == kAwakeDefault || mode & kFromData)
+    if (mode == kAwakeDefault || mode & (kAwakeFromFile | kAwakeInstantiated))
         UpdateMaskProperty();
 }
 

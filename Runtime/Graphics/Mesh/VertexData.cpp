@@ -52,6 +52,8 @@ bool HasStandardColors(const VertexChannelLayout& layout)
 }
 } // namespace
 
+// --- The layout ---
+
 bool VertexDataLayout::HasSameChannels(const VertexDataLayout& other) const
 {
     return m_Channels == other.m_Channels && std::ranges::equal(m_Streams, other.m_Streams);
@@ -161,6 +163,8 @@ void VertexDataLayout::InitSingleChannelLayout(uint32_t vertexCount, uint32_t ch
     m_Channels.channels[channel] = {0, 0, attribute.format, attribute.dimension};
     UpdateStreams();
 }
+
+// --- The vertices ---
 
 VertexData::VertexData(const VertexData& source, uint32_t channels, const VertexChannelOrder& order,
                        const VertexAttributeFormats& formats)

@@ -11,6 +11,8 @@
 
 namespace
 {
+constexpr int kMostSamples = 32;
+
 core::string Describe(GraphicsFormat format)
 {
     return core::Format("%s (%d)", GetFormatString(format).c_str(), int(format));
@@ -108,7 +110,6 @@ GraphicsFormat RenderTexture::GetDepthStencilFormat(bool quiet) const
 RenderTexture::SurfaceFormats RenderTexture::ComputeSamplesAndFormats(const RenderTextureDesc& desc,
                                                                       const RenderTexture* texture)
 {
-    constexpr int kMostSamples = 32;
     const GraphicsCaps& caps = GetGraphicsCaps();
     SurfaceFormats formats = {std::clamp(desc.antiAliasing, 1, kMostSamples), desc.colorFormat,
                               desc.depthStencilFormat};
@@ -141,7 +142,6 @@ RenderTexture::SurfaceFormats RenderTexture::ComputeSamplesAndFormats(const Rend
 
 void RenderTexture::SanitizeDesc(RenderTextureDesc& desc)
 {
-    constexpr int kMostSamples = 32;
     for (GraphicsFormat* format : {&desc.colorFormat, &desc.depthStencilFormat})
         if (uint32_t(*format) >= kGraphicsFormatCount)
             *format = kFormatNone;

@@ -278,6 +278,8 @@ void BuildDeferredScriptJobRanges(void* userData)
 }
 } // namespace
 
+// --- Scheduling ---
+
 JobFence ScheduleScriptJob(const ScriptJobParameters& parameters, ScriptingExceptionPtr* exception)
 {
     return ScheduleScriptJobWithData(parameters, nullptr, exception);
@@ -466,6 +468,8 @@ JobFence ScheduleBatchQueryJob(const ScriptJobParameters& parameters, void* comm
     return fence;
 }
 
+// --- Calls at once ---
+
 void ExecuteScriptJobEntryPoint(const ScriptJobStruct* structs, int structCount, int entryPoint, uint64_t a, uint64_t b,
                                 bool isJob)
 {
@@ -499,6 +503,8 @@ void ExecuteScriptJobEntryPoint(const ScriptJobStruct* structs, int structCount,
     invocation.AdjustCountToMethod(function.invoke);
     invocation.Invoke();
 }
+
+// --- The state of scripts' jobs ---
 
 bool IsJobCompilerEnabled()
 {

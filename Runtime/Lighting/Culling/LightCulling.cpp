@@ -196,7 +196,6 @@ uint32_t ComputeLightScreenRects(const ShadowCullData& view, const LightState& l
 /// Puts the main one first: the brightest, where shadows count for a lot.
 static void AddDirectionalLights(const dynamic_array<const SharedLightData*>& candidates, ActiveLights& active)
 {
-    constexpr float kPreferenceOfShadows = 16;
     const SharedLightData* mainLight = nullptr;
     float best = -1;
     for (const SharedLightData* light : candidates)

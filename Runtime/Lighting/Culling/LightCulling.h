@@ -10,6 +10,9 @@ struct ShadowCullData;
 /// others after `lightsFinishedFence`; then those that throw shadows have their casters looked for.
 void CullAllVisibleLights(CullResults& cull);
 
+/// How many times as important a directional light is that throws shadows.
+constexpr float kPreferenceOfShadows = 16;
+
 /// Whether a light that shines on these layers makes a difference at all.
 bool IsLightActive(const LightState& light, uint32_t cullingMask);
 

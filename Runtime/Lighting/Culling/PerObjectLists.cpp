@@ -122,7 +122,6 @@ static bool NeedsLightsInDeferredShading(const RenderNode& node, const SharedRen
 
 static float GetScore(const ActiveLight& light, const Vector3f& place)
 {
-    constexpr float kPreferenceOfShadows = 16;
     constexpr float kRenderModeBias[] = {0, 1000, -1000};
     const SharedLightData& data = *light.lightData;
     float score = light.importance;

@@ -15,11 +15,10 @@ enum
     kFarPlane = 5
 };
 
-/// The sphere's centre lies before the camera, in parts of the shadow distance.
-static float GetShadowCullingSphereOffset(bool isOrthographic, float fieldOfView)
+float GetShadowCullingSphereOffset(const ShadowCullData& view)
 {
     constexpr float kFarthest = 0.4F;
-    return isOrthographic ? kFarthest : kFarthest * std::clamp(1 - fieldOfView / 180, 0.0F, 1.0F);
+    return view.isOrthographic ? kFarthest : kFarthest * std::clamp(1 - view.fieldOfView / 180, 0.0F, 1.0F);
 }
 
 /// Calculates the part of the camera's view that shadows reach.
@@ -116,7 +115,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.hasFullScreenLightRects = isSlanted;
 
     out.usesShadowCullingSphere = usesSphere;
-    const float offset = GetShadowCullingSphereOffset(out.isOrthographic, out.fieldOfView);
+    const float offset = GetShadowCullingSphereOffset(out);
     out.shadowCullingSphere =
         usesSphere ? Sphere{out.cameraPosition - backward * (offset * shadowDistance), (1 - offset) * shadowDistance}
                    : Sphere{Vector3f::kZero, kNoEnd};

@@ -56,6 +56,9 @@ struct ShadowCullData
 void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameters, bool usesSphere,
                          float shadowDistance, ShadowCullData& out);
 
+/// How far before the camera the centre of the sphere lies at which shadows end, in shadow distances.
+float GetShadowCullingSphereOffset(const ShadowCullData& view);
+
 /// How far a view's shadows reach.
 inline float GetShadowCullingRadius(const ShadowCullData& view)
 {

@@ -66,7 +66,7 @@ static float GetStableDepthScale(const ShadowCullData& view, const FittedView& f
             nearest = std::min(nearest, Magnitude(corner));
         }
     const float d = nearest / fitted.farPlane;
-    const float a = view.isOrthographic ? 0.4F : 0.4F * std::clamp(1 - view.fieldOfView / 180, 0.0F, 1.0F);
+    const float a = GetShadowCullingSphereOffset(view);
     return (a + std::sqrt(a * a + (1 - a) * (1 - a) * d * d - a * a * d * d)) / (d * d);
 }
 

@@ -1,3 +1,4 @@
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -11,8 +12,6 @@
 #include <algorithm>
 
 // From the stored programs of a pass to those that are drawn with.
-
-static constexpr int32_t kGraphicsTierCount = 3;
 
 namespace
 {

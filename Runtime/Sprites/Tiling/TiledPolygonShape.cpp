@@ -49,6 +49,28 @@ bool Intersect(const Vector2f& from, const Vector2f& to, int axis, float line, V
 
 // --- Cutting the shape along the sprite's borders ---
 
+/// Where a segment crosses a border line.
+struct Crossing
+{
+    Vector2f point;
+    int axis;
+    uint32_t line; ///< the band that begins there
+};
+
+uint32_t FindCrossings(const ShapeTiling& tiling, const Vector2f& from, const Vector2f& to, Crossing (&crossings)[4])
+{
+    uint32_t count = 0;
+    for (int axis = 0; axis < 2; ++axis)
+    {
+        const auto [first, last] =
+            std::minmax<uint32_t>({tiling.FindBand(from[axis], axis), tiling.FindBand(to[axis], axis)});
+        for (uint32_t line = first + 1; line <= last; ++line)
+            if (Vector2f point; Intersect(from, to, axis, tiling.lines[axis][line], point))
+                crossings[count++] = {point, axis, line};
+    }
+    return count;
+}
+
 /// Cuts a path into its parts in each region. Where it leaves a region, the region's part goes on along the border,
 /// since the place where the path crosses a border line is moved to the nearest one that the region has.
 void CutPath(const ShapeTiling& tiling, const Path2D& path, Path2D* (&parts)[SpriteSlices::kMaxCount])
@@ -77,26 +99,8 @@ void CutPath(const ShapeTiling& tiling, const Path2D& path, Path2D* (&parts)[Spr
     Vector2f from = path.back();
     for (const Vector2f& to : path)
     {
-        struct Crossing
-        {
-            Vector2f point;
-            int axis;
-            uint32_t line; ///< the band that begins there
-        };
         Crossing crossings[4];
-        uint32_t crossingCount = 0;
-        for (int axis = 0; axis < 2; ++axis)
-        {
-            const auto [first, last] =
-                std::minmax<uint32_t>({tiling.FindBand(from[axis], axis), tiling.FindBand(to[axis], axis)});
-            for (uint32_t line = first + 1; line <= last; ++line)
-                if (Intersect(from, to, axis, tiling.lines[axis][line], crossings[crossingCount].point))
-                {
-                    crossings[crossingCount].axis = axis;
-                    crossings[crossingCount++].line = line;
-                }
-        }
-
+        const uint32_t crossingCount = FindCrossings(tiling, from, to, crossings);
         add(tiling.FindRegion(from), from);
         for (uint32_t region = 0; crossingCount > 0 && region < SpriteSlices::kMaxCount; ++region)
         {

@@ -447,22 +447,27 @@ TEST_F(NavigationStoriesTest, NobodyTurnsBackAgainAndAgain)
 TEST_F(NavigationStoriesTest, WhateverChangesElsewhereNobodyTurnsBack)
 {
     const World world = MakeWorld();
-    const auto addCrate = [](const Vector3f& place) -> NavMeshObstacle&
+    const auto addCrate = [](const Vector3f& place, float size) -> NavMeshObstacle&
     {
         auto& crate = Add<NavMeshObstacle>(MakeGameObject("Crate", place));
-        crate.SetExtents({1.5F, 1, 1.5F});
+        crate.SetExtents({size, 1, size});
         crate.SetCarving(true);
         crate.SetCarveOnlyStationary(false);
         return crate;
     };
-    NavMeshObstacle* const crates[] = {&addCrate({5, 0.5F, 2.25F}), &addCrate({-3, 0.5F, -4}), &addCrate({0, 0.5F, 6}),
-                                       &addCrate({9, 0.5F, -9})};
+    NavMeshObstacle* const crates[] = {&addCrate({5, 0.5F, 2.25F}, 1.5F), &addCrate({-3, 0.5F, -4}, 1.5F),
+                                       &addCrate({0, 0.5F, 6}, 1.5F), &addCrate({9, 0.5F, -9}, 0.4F)};
+    manager.AddLink(
+        {.startPosition = {6, 0, -4}, .endPosition = {6.5F, kStorey, -3.5F}, .costModifier = -1, .bidirectional = 1},
+        Vector3f::kZero, Quaternionf::kIdentity);
     RunFrames(20);
     const struct
     {
         Vector3f from, to;
         bool isGroundNew; // again and again, because a crate moves about; otherwise the target does
-    } cases[] = {{{-10, 0, 5}, {2.3F, 0, -9.8F}, true}, {{5, 0, -10}, {-5.7F, 0, -1.8F}, false}};
+    } cases[] = {{{-10, 0, 5}, {10.3F, 0, -9.8F}, true},
+                 {{5, 0, -10}, {-5.7F, 0, -1.8F}, false},
+                 {{-10, 0, 0}, {6.3F, kStorey, -1.8F}, true}}; // along the edge between two tiles
     for (const auto& each : cases)
     {
         NavMeshAgent& walker = AddWalker(each.from);
@@ -477,7 +482,7 @@ TEST_F(NavigationStoriesTest, WhateverChangesElsewhereNobodyTurnsBack)
                 walker.SetDestination(each.to + offset);
             RunFrames();
         }
-        EXPECT_LT(Magnitude(walker.GetTransform().GetPosition() - each.to), 1) << each.isGroundNew;
+        EXPECT_LT(Magnitude(walker.GetTransform().GetPosition() - each.to), 1) << each.from.x;
         DestroyObjectImmediate(&walker.GetGameObject());
     }
     for (NavMeshObstacle* crate : crates)

@@ -132,6 +132,23 @@ TEST_F(NavMeshComponentsTest, AgentsLookAheadBelowMirroredParents)
     }
 }
 
+/// Whichever way they look.
+TEST_F(NavMeshComponentsTest, AgentsGetUpFromTheirHeads)
+{
+    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8)}));
+    for (int degrees = 0; degrees < 360; degrees += 15)
+        for (const float tilt : {180.0F, 179.99F, 179.0F})
+        {
+            Transform& transform = AddAgent({4, 0, 4}).GetTransform();
+            transform.SetLocalEulerAngles({0, float(degrees), tilt});
+            const Vector3f forward = transform.TransformDirection(Vector3f::kZAxis);
+            RunFrames(1);
+            EXPECT_GT(transform.TransformDirection(Vector3f::kYAxis).y, 0.9999F) << degrees << ", " << tilt;
+            EXPECT_GT(Dot(transform.TransformDirection(Vector3f::kZAxis), forward), 0.9999F) << degrees << ", " << tilt;
+            transform.GetGameObject().Deactivate();
+        }
+}
+
 TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
 {
     NavMeshData& deck = MakeData({FloorTile(0, 0, 8)});

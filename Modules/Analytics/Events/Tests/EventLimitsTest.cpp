@@ -13,10 +13,10 @@ namespace
 struct EventLimitsTest : testing::Test, ScriptingSystem, EventLimitsOwner
 {
     bool AreEventsAllowed() const override { return isAllowed; }
-    bool QueueEvent(EventRecord& event, const char* prefix, uint32_t version, bool,
-                    const LimitEventConfig* record) override
+    bool QueueEvent(EventRecord& event, const EventDelivery& delivery) override
     {
-        const core::string fullName = EventLimits::FormatFullName(event.name, version, prefix);
+        const LimitEventConfig* const record = delivery.limits;
+        const core::string fullName = EventLimits::FormatFullName(event.name, delivery.version, delivery.prefix);
         if (!record && limits.CheckEventLimit(fullName, nullptr, true) != kAnalyticsOk)
             return false;
         core::string line;

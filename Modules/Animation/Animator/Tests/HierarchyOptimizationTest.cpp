@@ -3,7 +3,7 @@
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
-#include "Modules/Animation/Data/NameHash.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"

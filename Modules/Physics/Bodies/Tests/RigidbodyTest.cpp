@@ -765,6 +765,31 @@ TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
     EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kFrames * (kTurn + 3 * kFrame), 0.1f);
 }
 
+/// Who turns them by the transform and by the body wants to be sure, not to turn them twice.
+TEST_F(RigidbodyTest, BodiesTurnOnceWhenScriptsSayItTwice)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007f);
+    const Quaternionf aim = EulerToQuaternion({0, 1, 0});
+    for (const bool isBodyFirst : {true, false})
+    {
+        Rigidbody& hero = MakeBody();
+        hero.SetInterpolation(kInterpolate);
+        hero.SetAngularVelocity({0, 0.001f, 0}); // somebody has touched him
+        for (int i = 0; i < 10; ++i)
+            RunPhysicsFrame();
+        if (isBodyFirst)
+            hero.MoveRotation(aim);
+        hero.GetTransform().SetRotation(aim);
+        if (!isBodyFirst)
+            hero.MoveRotation(aim);
+        for (int i = 0; i < 10; ++i)
+        {
+            RunPhysicsFrame();
+            EXPECT_NEAR(2 * std::asin(hero.GetTransform().GetRotation().y), 1, 0.01f) << isBodyFirst;
+        }
+    }
+}
+
 /// The script sets its transform, and changes only one of the coordinates.
 TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
 {

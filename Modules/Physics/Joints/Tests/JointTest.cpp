@@ -1134,8 +1134,12 @@ TEST_F(JointTest, EndlessSpringsPullNobodyToNowhere)
     auto& motor = MakeJoint<HingeJoint>({0, 36, 0});
     motor.SetMotor({kEndless, kEndless});
     motor.SetUseMotor(true);
+    auto& limb = MakeJoint<FixedJoint>({0, 45, 0});
+    GetBody(limb).SetMass(0.01f);
+    GetBody(limb).SetUseGravity(true);
+    limb.SetMassScale(std::numeric_limits<float>::max());
     Step(20);
-    for (const Joint* joint : std::initializer_list<const Joint*>{&rope, &door, &slider, &crane, &motor})
+    for (const Joint* joint : std::initializer_list<const Joint*>{&rope, &door, &slider, &crane, &motor, &limb})
         EXPECT_LT(Magnitude(joint->GetTransform().GetPosition()), 1000) << joint->GetTransform().GetPosition().y;
 }
 

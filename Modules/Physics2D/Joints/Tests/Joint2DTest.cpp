@@ -408,6 +408,37 @@ TEST_F(Joint2DTest, WhatSpinsTogetherSpinsOnWhileScriptsTurnIt)
     EXPECT_NEAR(std::remainder(load.GetRotation(), 360.0F), 0, 10);
 }
 
+TEST_F(Joint2DTest, LeversStayWhereTheirLimitsAllowThem)
+{
+    const struct
+    {
+        const char* name;
+        void (*place)(Rigidbody2D&);
+    } ways[] = {{"by the body", [](Rigidbody2D& lever) { lever.SetRotation(200); }},
+                {"by the transform",
+                 [](Rigidbody2D& lever) {
+                     lever.GetTransform().SetRotation(EulerToQuaternion({0, 0, 200 * kDegreesToRadians}));
+                 }},
+                {"after three turns", [](Rigidbody2D& lever)
+                 {
+                     lever.SetAngularVelocity(3 * 360 + 200);
+                     Step(50);
+                     lever.SetAngularVelocity(0);
+                 }}};
+    for (const auto& way : ways)
+    {
+        Rigidbody2D& lever = MakeBody({});
+        lever.SetGravityScale(0);
+        lever.SetAngularDrag(0);
+        auto& hinge = Join<HingeJoint2D>(lever);
+        Step();
+        way.place(lever);
+        hinge.SetSettings({.useLimits = true, .limits = {-270, 0}});
+        Step(50);
+        EXPECT_NEAR(std::remainder(lever.GetRotation() - 200, 360.0F), 0, 1) << way.name;
+    }
+}
+
 TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)
 {
     Rigidbody2D& bucket = MakeBody({0, -3, 0});

@@ -2,6 +2,7 @@
 
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -41,6 +42,18 @@ void PhysicsHingeJoint2D::SetLimits(float lower, float upper)
         m_LowerImpulse = m_UpperImpulse = 0;
 }
 
+/// A script may place a body, or set limits, some whole turns away from where the limits allow the same pose.
+void PhysicsHingeJoint2D::ChooseTurn()
+{
+    constexpr float kPassed = 0.2F; // in radians: what hits a limit may pass it a little
+    if (!m_EnableLimit || (m_Angle > m_LowerAngle - kPassed && m_Angle < m_UpperAngle + kPassed))
+        return;
+    const float middle = 0.5F * (m_LowerAngle + m_UpperAngle);
+    const float nearest = middle + std::remainder(m_Angle - middle, kFullTurn);
+    m_ReferenceAngle += m_Angle - nearest;
+    m_Angle = nearest;
+}
+
 void PhysicsHingeJoint2D::UpdateLimitState()
 {
     if (!m_EnableLimit || GetInertiaSum() <= 0)
@@ -65,6 +78,7 @@ void PhysicsHingeJoint2D::InitializeVelocityConstraints(const SolverData2D& data
     const float inertiaSum = GetInertiaSum();
     m_AxialMass = inertiaSum > 0 ? 1 / inertiaSum : inertiaSum;
     m_Angle = GetPositionB(data).a - GetPositionA(data).a - m_ReferenceAngle;
+    ChooseTurn();
     UpdateLimitState();
     if (!m_EnableMotor || inertiaSum <= 0)
         m_MotorImpulse = 0;

@@ -42,6 +42,7 @@ struct PhysicsHingeJoint2D final : PhysicsJoint2D
 
 private:
     float GetAxialImpulse() const { return m_MotorImpulse + m_LowerImpulse - m_UpperImpulse; }
+    void ChooseTurn();
     void UpdateLimitState();
     void SolveMotor(Velocities& velocities, float h);
     void SolveLimits(Velocities& velocities, float inverseDt);

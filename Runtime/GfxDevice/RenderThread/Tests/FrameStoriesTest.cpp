@@ -84,6 +84,8 @@ struct Photo
     explicit Photo(const RenderTexture& texture)
         : bytes(size_t(texture.GetDataWidth()) * size_t(texture.GetDataHeight()) * 4, '?')
     {
+        if (GetGfxDeviceRendererType() == kGfxDeviceOpenGLCore)
+            GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
         data.Init(bytes.size(), kMemTempJobAlloc, bytes.data());
         data.RequestTexture(texture, TextureRegion::OfLevel(texture, 0), kFormatRGBA8_UNorm);
     }
@@ -585,7 +587,6 @@ FrameStoriesTest::Pictures FrameStoriesTest::Tell(const Story& steps, bool waits
         photo.data.Update(true);
         pictures.push_back(photo.bytes);
     }
-    GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
     for (const PPtr<RenderTexture>& frame : frames)
     {
         Photo photo(*frame);

@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -141,11 +142,13 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
     {"path", 2,
      [](Camera& camera, int value) { camera.SetRenderingPath(value ? kRenderPathDeferred : kRenderPathForward); }},
 };
-constexpr size_t kPath = FindProperty(kSceneProperties, "path");
+constexpr size_t kPath = FindProperty(kSceneProperties, "path"),
+                 kPlainMasks = FindProperty(kSceneProperties, "plain shadow masks"),
+                 kShadowDistance = FindProperty(kSceneProperties, "distance of shadows");
 
 // --- Lights ---
 
-constexpr int kSubtractive = 3, kWithShadowMask = 4; // of the first property
+constexpr int kSubtractive = 3, kWithShadowMask = 4;
 constexpr StoryProperty<Light> kLightProperties[] = {
     {"baking", 6,
      [](Light& light, int value)
@@ -157,7 +160,10 @@ constexpr StoryProperty<Light> kLightProperties[] = {
          else if (value > 1)
              baking.mixedLightingMode = value - 2;
          if (value == kWithShadowMask)
+         {
              baking.occlusionMaskChannel = 1;
+             baking.probeOcclusionLightIndex = 0;
+         }
          light.SetBakingOutput(baking);
      }},
     {"shadows", 3, [](Light& light, int value) { light.SetShadows(value); }},
@@ -166,14 +172,23 @@ constexpr StoryProperty<Light> kLightProperties[] = {
      [](Light& light, int value) {
          light.GetTransform().SetLocalRotation(EulerToQuaternion({0.6F + 0.2F * float(value), 0.3F * float(value), 0}));
      }},
-    {"kind", 2, [](Light& light, int value) { light.SetType(value ? kLightSpot : kLightDirectional); }},
+    {"kind", 3,
+     [](Light& light, int value)
+     {
+         constexpr LightType kTypes[] = {kLightDirectional, kLightSpot, kLightPoint};
+         light.SetType(kTypes[value]);
+     }},
 };
+
+constexpr size_t kBaking = FindProperty(kLightProperties, "baking"),
+                 kProbeUsage = FindProperty(kWallProperties, "light probes");
 
 struct BakedLightStoriesTest : testing::Test, RenderingSystem
 {
     BakedLightStoriesTest() : RenderingSystem(96, 72)
     {
         SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
+        LightingSettings::PostInitializeClass();
         GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
         GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
         for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
@@ -195,7 +210,13 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
             set["m_Hash"]["bytes[0]"] = i + 1;
             set["m_Size"] = 4;
             for (const float light : {0.2F, 0.5F, 0.9F, 1.5F})
+            {
                 stored["m_BakedCoefficients"].Append()[i ? "sh[ 0]" : "sh[ 9]"] = light;
+                GameData::Field& occlusion = stored["m_BakedLightOcclusion"].Append(); // of the lamps' shadow masks
+                occlusion["m_ProbeOcclusionLightIndex"][0] = 0;
+                occlusion["m_Occlusion"][0] = 0.4F * light;
+                occlusion["m_OcclusionMaskChannel"][0] = 1;
+            }
             LightProbes& probes = *MakeObject<LightProbes>();
             ReadStored(probes, stored);
             s_LightProbes[i] = &probes;
@@ -255,6 +276,7 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
+    bool ArePathsAlike() const;
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -266,6 +288,22 @@ struct BakedLightStoriesTest : testing::Test, RenderingSystem
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
 };
 
+bool BakedLightStoriesTest::ArePathsAlike() const
+{
+    if (scene.members[0].values[kShadowDistance] != 0)
+        return false; // on one they fade by things, on the other by pixels
+    const auto isAny = [](const auto& members, size_t property, std::initializer_list<int> values)
+    {
+        return std::ranges::any_of(members, [&](const auto& member)
+                                   { return std::ranges::find(values, member.values[property]) != values.end(); });
+    };
+    if (isAny(lights.members, kBaking, {kSubtractive}))
+        return false; // with deferred shading, they don't light what has light probes
+    // Without it, nobody reads the baked shadows in volumes of probes, and those of probes dim the edges of others.
+    return !isAny(lights.members, kBaking, {kWithShadowMask}) ||
+           (scene.members[0].values[kPlainMasks] == 0 && !isAny(walls.members, kProbeUsage, {1, 3}));
+}
+
 std::string BakedLightStoriesTest::FindDifference()
 {
     const Picture seen = Look();
@@ -273,12 +311,13 @@ std::string BakedLightStoriesTest::FindDifference()
     if (!isSame())
         return "it looks different a frame later";
     constexpr uint32_t kPerObjectData = kPerObjectLightProbe | kPerObjectProbeVolume | kPerObjectLightmaps;
-    const bool isAnyLit = std::ranges::any_of(lights.members, [](const auto& member) { return member.values[0] > 0; });
+    const bool isAnyLit =
+        std::ranges::any_of(lights.members, [](const auto& member) { return member.values[kBaking] > 0; });
+    GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecLightColor0, Vector4f(0, 0, 0, 0)); // the last story's
     if (scene.members[0].values[kPath] == 0 && !isAnyLit)
         if (std::string fault = FindPipelineDifference(seen, window, camera, kPerObjectData); !fault.empty())
             return fault;
-    // What has light probes gets nothing of subtractive lamps where shading is deferred.
-    if (std::ranges::none_of(lights.members, [](const auto& member) { return member.values[0] == kSubtractive; }))
+    if (ArePathsAlike())
     {
         const auto setPath = [&](bool isDeferred) { kSceneProperties[kPath].set(camera, isDeferred); };
         const bool isDeferred = scene.members[0].values[kPath] != 0;
@@ -343,12 +382,19 @@ TEST_F(BakedLightStoriesTest, LookAsIfMadeLikeThat)
 TEST_F(BakedLightStoriesTest, BakedShadowsOfALampBeginWhereTheDrawnOnesEnd)
 {
     auto& lamp = lights.members[0].values;
-    lamp[FindProperty(kLightProperties, "baking")] = kWithShadowMask;
+    lamp[kBaking] = kWithShadowMask;
     lamp[FindProperty(kLightProperties, "shadows")] = kShadowSoft;
     lamp[FindProperty(kLightProperties, "kind")] = 1;
     scene.members[0].values[FindProperty(kSceneProperties, "lightmaps")] = 4;
     for (auto& wall : walls.members)
         wall.values[FindProperty(kWallProperties, "lightmap")] = 1;
+    MakeAll();
+    EXPECT_EQ(FindDifference(), "");
+}
+
+TEST_F(BakedLightStoriesTest, WhatMovesIsInBakedShadowsOfALampThatDrawsNone)
+{
+    lights.members[0].values[kBaking] = kWithShadowMask;
     MakeAll();
     EXPECT_EQ(FindDifference(), "");
 }
