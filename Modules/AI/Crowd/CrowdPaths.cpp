@@ -49,11 +49,10 @@ bool AppendWay(dynamic_array<NavMeshPolyRef>& path, const Vector3f& from, const 
 void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
 {
     PathCorridor& corridor = agent.m_Corridor;
-    const CornerBuffer& former = agent.m_Corners;
-    CornerBuffer corners;
+    const CornerBuffer former = agent.m_Corners;
     constexpr float kSameSqr = 0.01F;
-    if (former.count == 0 || !NavMeshSucceeded(corridor.FindCorners(corners, query)) || corners.count == 0 ||
-        SqrMagnitude(corners.points[0] - former.points[0]) < kSameSqr)
+    if (former.count == 0 || !NavMeshSucceeded(corridor.FindCorners(agent.m_Corners, query)) ||
+        agent.m_Corners.count == 0 || SqrMagnitude(agent.m_Corners.points[0] - former.points[0]) < kSameSqr)
         return;
 
     dynamic_array<NavMeshPolyRef> path(1, corridor.GetFirstPoly(), kMemTempAlloc);

@@ -1017,7 +1017,6 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     EXPECT_EQ(slider.GetTargetRotation(), Quaternionf(0, 0, 0.7f, 0.7f));
 }
 
-/// The order of the bodies in PhysX says nothing about where they are.
 TEST_F(JointTest, DrivesBeginHalfATurnAway)
 {
     using S = ConfigurableJointSettings;
@@ -1036,6 +1035,7 @@ TEST_F(JointTest, DrivesBeginHalfATurnAway)
         }
 }
 
+/// The order of the bodies in PhysX says nothing about where they are.
 TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
 {
     using S = ConfigurableJointSettings;
