@@ -4,8 +4,6 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
-#include <cmath>
-
 REGISTER_NATIVE_CLASS(SurfaceEffector2D, "Physics2D")
 
 template <class TransferFunction>
@@ -57,17 +55,16 @@ void SurfaceEffector2D::Apply(float)
         if (!body.IsDynamic())
             continue;
         const Vector2f tangent = RightNormal(points.normal);
-        const Vector2f impulse =
-            tangent * ((speed - Dot(tangent, body.linearVelocity)) * m_Settings.forceScale * body.mass);
+        const float missing = speed - Dot(tangent, body.linearVelocity);
+        const Vector2f impulse = tangent * (missing * m_Settings.forceScale * body.mass);
         if (!body.IsAwake())
             body.WakeUp();
         body.linearVelocity += impulse * body.inverseMass;
         if (!m_Settings.useContactForce)
             continue;
         const Vector2f arm = points.points[0] - body.GetWorldCenter();
-        // Behind a wall a ball turns in place: no faster than the belt runs.
-        const float lever = Cross(arm, tangent), turningSpeed = body.angularVelocity * lever;
-        if (std::abs(turningSpeed) < std::abs(speed) || turningSpeed * Dot(tangent, impulse) < 0)
+        // Behind a wall a ball turns in place, until its surface runs along with the belt.
+        if (body.angularVelocity * Cross(arm, tangent) * missing < missing * missing)
             body.angularVelocity += Cross(arm, impulse) * body.inverseInertia;
     }
 }

@@ -166,7 +166,7 @@ TEST_F(Effector2DTest, BeltsCarryWhatLiesOnThem)
     EXPECT_TRUE(isCarried());
 }
 
-TEST_F(Effector2DTest, BallsBehindAWallTurnAsFastAsTheirBelt)
+TEST_F(Effector2DTest, BeltsTurnWhatTheyTouchUntilItRunsAlong)
 {
     auto& belt = MakeEffector<SurfaceEffector2D>({100, 1});
     SurfaceSettings2D settings = belt.GetSettings();
@@ -178,6 +178,15 @@ TEST_F(Effector2DTest, BallsBehindAWallTurnAsFastAsTheirBelt)
     Step(500);
     EXPECT_NEAR(ball.GetPosition().x, 1, 0.05F);
     EXPECT_NEAR(ball.GetAngularVelocity(), 10 * 57.3F, 3 * 57.3F);
+
+    settings = {.speed = 0, .forceScale = 1, .useContactForce = true};
+    belt.SetSettings(settings);
+    Rigidbody2D& crate = Add<Rigidbody2D>(MakeGameObject("Crate", {-20, 1.5F, 0}));
+    AddBox(crate.GetGameObject(), {0.5F, 2});
+    Step(10);
+    crate.SetVelocity({5, 0});
+    Step(2);
+    EXPECT_LT(crate.GetAngularVelocity(), -30) << "a belt that stands still trips what slides onto it";
 }
 
 TEST_F(Effector2DTest, FansBlowAwayWhatSleepsBeforeThem)
