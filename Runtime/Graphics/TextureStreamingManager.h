@@ -159,7 +159,7 @@ private:
     TextureStreamingData* m_Data;                               // a reference
     dynamic_array<Texture2D*> m_Textures{kMemTextureStreaming}; // by slot; null where it is free
     dynamic_array<Renderer*> m_Renderers{kMemTextureStreaming}; // in the order of the data
-    core::hash_set<int32_t> m_LentMaterials;                    ///< made for one renderer, but others show them, too
+    core::hash_set<int32_t> m_LentMaterials;                    // made for one renderer, but others show them, too
     dynamic_array<NonStreamingTexture> m_NonStreamingTextures{kMemTextureStreaming};
     uint64_t m_NonStreamingMemory = 0;
     uint64_t m_StreamingTextureCount = 0;

@@ -16,6 +16,14 @@ namespace
 {
 using ParticleSimulationTest = ParticleFixture;
 
+/// Lets a frame pass in which nobody sees the system.
+void LookAway(ParticleSystem& system)
+{
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    ParticleFixture::RunFrames(1);
+    ASSERT_TRUE(system.GetState().culled);
+}
+
 std::multiset<uint32_t> GetSeeds(const ParticleBuffer& particles)
 {
     return {particles.randomSeed.begin(), particles.randomSeed.end()};
@@ -505,9 +513,7 @@ TEST_F(ParticleSimulationTest, HiddenSystemsThatAreSwitchedOffHaveNoStopAction)
     system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPause;
     system.GetMainSettings().stopAction = ParticleSystemStopAction::kDestroy;
     RunFrames(1);
-    GetRendererUpdateManager().UpdateAll(GetRendererScene());
-    RunFrames(1);
-    ASSERT_TRUE(system.GetState().culled);
+    LookAway(system);
     const PPtr<GameObject> gameObject(&system.GetGameObject());
     gameObject->Deactivate();
     RunFrames(1);
@@ -522,9 +528,7 @@ TEST_F(ParticleSimulationTest, HiddenSystemsThatHaveEndedBeginAnewWithoutTheirOl
     system.GetMainSettings().looping = false;
     system.Emit(3);
     RunFrames(1);
-    GetRendererUpdateManager().UpdateAll(GetRendererScene());
-    RunFrames(1);
-    ASSERT_TRUE(system.GetState().culled);
+    LookAway(system);
     system.GetState().cullTime -= 100;
     ASSERT_TRUE(system.IsFinished());
     system.Play(true);
@@ -542,9 +546,7 @@ TEST_F(ParticleSimulationTest, HiddenSystemsEndByTheClockOfTheGame)
     system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.5f);
     system.Emit(3);
     RunFrames(1);
-    GetRendererUpdateManager().UpdateAll(GetRendererScene());
-    RunFrames(1);
-    ASSERT_TRUE(system.GetState().culled);
+    LookAway(system);
     const double delta = GetTimeManager().GetDeltaTime();
     system.SetUseUnscaledTime(true);
     RunFrames(int(2 / delta)); // in which the real clock stands still
@@ -620,9 +622,7 @@ TEST_F(ParticleSimulationTest, FiresThatWereOutAlreadySmokeLessAfterALookAway)
     RunFrames(int(6 / delta));
     system.StopEmitting();
     system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPauseAndCatchup;
-    GetRendererUpdateManager().UpdateAll(GetRendererScene());
-    RunFrames(1);
-    ASSERT_TRUE(system.GetState().culled);
+    LookAway(system);
     RunFrames(int(3 / delta));
     system.OnBecameVisible();
     EXPECT_NEAR(double(system.GetParticles().GetCount()), 20, 1); // they live for 5 seconds
@@ -637,9 +637,7 @@ TEST_F(ParticleSimulationTest, FiresThatWereLitUnseenBurnWhenSomebodyComesBy)
     settings.startDelay.Reset(MinMaxCurve::kConstant, 0.5F);
     system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
     Restart(system);
-    GetRendererUpdateManager().UpdateAll(GetRendererScene());
-    RunFrames(1);
-    ASSERT_TRUE(system.GetState().culled);
+    LookAway(system);
     RunFrames(int(20 / GetTimeManager().GetDeltaTime()));
     system.OnBecameVisible();
     EXPECT_NEAR(float(system.GetParticles().GetCount()), 50, 1); // they live for 5 seconds
@@ -683,9 +681,7 @@ TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
         system.GetState().stopTime = -100;
         system.Emit(emitted);
         RunFrames(1);
-        GetRendererUpdateManager().UpdateAll(GetRendererScene());
-        RunFrames(1);
-        ASSERT_TRUE(system.GetState().culled);
+        LookAway(system);
         EXPECT_FALSE(system.IsFinished());
         EXPECT_EQ(system.GetParticles().GetCount(), emitted);
     }

@@ -16,8 +16,8 @@ StoredObject Rigidbody();
 StoredObject BoxCollider();
 StoredObject SphereCollider();
 StoredObject CapsuleCollider();
-/// Large meshes should have 16 as their "m_MeshUsageFlags", or 8 for a convex collider: they are then prepared while the
-/// scene loads, and not in the frame in which it appears.
+/// Large meshes should have 16 as their "m_MeshUsageFlags", or 8 for a convex collider: they are then prepared while
+/// the scene loads, and not in the frame in which it appears.
 StoredObject MeshCollider(ObjectRef mesh = {});
 StoredObject TerrainCollider(ObjectRef data = {});
 StoredObject CharacterController();
