@@ -21,6 +21,7 @@
 #include "Tests/Support/SceneObjects.h"
 
 #include <array>
+#include <cmath>
 #include <numbers>
 #include <vector>
 
@@ -166,6 +167,36 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
 
     RenderFrame();
     EXPECT_TRUE(window.Shows("Particles"));
+}
+
+/// In 2D games all are as far away. Which one is on top must not change while they move, and others die.
+TEST_F(ParticleDrawingTest, ParticlesOnOnePlaneKeepTheirOrder)
+{
+    for (const auto mode : {ParticleSortMode::kByDistance, ParticleSortMode::kByDepth})
+    {
+        constexpr int kCount = 40;
+        const auto getLifetime = [](int i) { return 1 + i * 7 % kCount; }; // in tenths of a second
+        std::vector<ParticleRecord> particles;
+        for (int i = 0; i < kCount; ++i)
+        {
+            particles.push_back(MakeParticle({0, 0, 0}, ColorRGBA32(uint8_t(i), 255, 0, 255), 9));
+            particles.back().velocity = {0.3f * std::sin(float(i)), 0, 0.3f * std::cos(float(i))};
+            particles.back().remainingLifetime = 0.1f * float(getLifetime(i));
+            particles.back().randomSeed = uint32_t(i * 13 % kCount);
+        }
+        ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kBillboard);
+        system.GetTransform().SetLocalEulerAngles({-90, 0, 0}); // as they come from an editor
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::sortMode, mode);
+        for (int time = 0, top = -1; time < kCount; ++time)
+        {
+            RenderFrame();
+            const int seen = window.GetPixel(80, 80)[0];
+            EXPECT_TRUE(top < 0 || seen == top || time >= getLifetime(top))
+                << int(mode) << ' ' << seen << " hides " << top;
+            top = seen;
+            system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1f);
+        }
+    }
 }
 
 /// Also where its edges lie in the middle of pixels.
