@@ -364,6 +364,27 @@ TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
     EXPECT_EQ(mesh.GetVertexCount(), 4);
 }
 
+TEST_F(ParticleDrawingTest, MeshesOfTrailsInTheWorldLieThere)
+{
+    ParticleSystem& system = AddSystem({MakeParticle({0, 0, 0}, kRed)}, ParticleRenderMode::kNone);
+    system.GetModules().trail.enabled = system.GetModules().trail.worldSpace = true;
+    system.Play(false);
+    for (const float x : {1.0F, 2.0F, 3.0F})
+    {
+        system.GetTransform().SetPosition({x, 0, 0});
+        GetTimeManager().Update(0);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        ParticleSystemManager::Get().EndUpdateAll();
+    }
+    for (const bool usesTransform : {false, true})
+    {
+        Mesh& mesh = *Mesh::Create();
+        system.FindRenderer()->BakeMesh(mesh, *camera, usesTransform, true);
+        EXPECT_NEAR(mesh.GetLocalBounds().GetMin().x, 1, 0.01F);
+        EXPECT_NEAR(mesh.GetLocalBounds().GetMax().x, 3, 0.01F);
+    }
+}
+
 TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 {
     using Mode = ParticleRenderMode;
