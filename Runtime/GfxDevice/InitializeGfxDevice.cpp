@@ -351,9 +351,11 @@ void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
     GfxDevice* device = GetGfxDevice();
     if (device && (moment == kGraphicsJobsSyncAlways || moment == device->GetGraphicsJobsSyncPoint()))
     {
-        // Without jobs, the main thread need not know how far the render thread is.
-        if (!device->IsClientDevice() || static_cast<GfxDeviceClient*>(device)->HasUnfinishedJobs())
+        // The main thread need not know how far the render thread is.
+        if (!device->IsClientDevice())
             device->WaitForRenderJobs();
+        else if (auto* const client = static_cast<GfxDeviceClient*>(device); client->HasUnfinishedJobs())
+            client->WaitForReadingJobs();
         GPUFencePool::ProcessPending();
     }
 }

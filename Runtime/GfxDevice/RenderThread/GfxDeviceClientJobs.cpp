@@ -181,6 +181,15 @@ void GfxDeviceClient::WaitForRenderJobs()
     InvokeRenderJobsDoneCallbacks();
 }
 
+void GfxDeviceClient::WaitForReadingJobs()
+{
+    if (AreNativeGraphicsJobsActive()) // the render thread hands them out
+        return WaitForRenderJobs();
+    SyncPendingRenderJobs();
+    m_HasUnfinishedJobs = false;
+    InvokeRenderJobsDoneCallbacks();
+}
+
 void GfxDeviceClient::DeleteTexture(TextureID texture)
 {
     if (m_HasUnfinishedJobs) // which may still ask for it
