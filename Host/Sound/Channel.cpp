@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace SoundKit
 {
@@ -289,14 +290,14 @@ uint64_t Channel::GetStep(const Mixer& mixer) const
 
 void Channel::Skip(const Mixer& mixer, uint32_t frames)
 {
-    const double step = double(GetStep(mixer)) / double(kOneFrame);
     const uint32_t position = GetPosition();
     if (m_WindowFrames > 0)
         m_Source->SetPosition(position);
     m_WindowFrames = 0;
-    m_Place = 0;
+    // With the part of a frame that it has come already: else music that comes and goes would fall behind the rest.
+    const double way = double(std::exchange(m_Place, 0) + GetStep(mixer) * frames) / double(kOneFrame);
     m_IsFadingIn = true; // once it is heard again
-    m_Source->Skip(m_Frequency < 0 ? -step * frames : step * frames);
+    m_Source->Skip(m_Frequency < 0 ? -way : way);
     if (m_Source->HasEnded())
         m_State = kEnded;
 }

@@ -268,6 +268,26 @@ TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
     }
 }
 
+/// Layers of music would drift apart otherwise.
+TEST_F(MixTest, SoundsThatAreOftenUnheardDoNotFallBehind)
+{
+    system.SetSoftwareChannels(2);
+    Sound* const music = Open(WriteWAV(MakeTone(200, 44100, 1, 44100)), kCreateSample | k2D | kLoopNormal);
+    Channel* const layers[] = {Play(*music), Play(*music)};
+    layers[0]->SetPriority(0);
+    for (int i = 0; i < 100; ++i)
+    {
+        Channel* const shot = PlayLevel();
+        shot->SetPriority(0);
+        Render(3);
+        EXPECT_TRUE(layers[1]->IsVirtual());
+        shot->Stop();
+        Render(3);
+    }
+    EXPECT_NEAR(layers[1]->GetPosition(), layers[0]->GetPosition(), 1);
+    music->Release();
+}
+
 /// One that fell silent for others leaves no trace in the next sound on its channel.
 TEST_F(MixTest, SoundsBeginAtOnceWhereOthersWereUnheard)
 {
