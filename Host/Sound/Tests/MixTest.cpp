@@ -574,6 +574,30 @@ TEST_F(MixTest, PlacesSoundsAroundTheListener)
     played->Release();
 }
 
+/// A block may be mixed between both moves.
+TEST_F(MixTest, WhoHearsHimselfMovesWithHisSound)
+{
+    Sound* const hum = Open(WriteWAV(MakeLevel(1, 1000, 1), 32), kCreateSample | k3D | kLoopNormal);
+    Channel* const channel = Play(*hum);
+    const auto moveListener = [&](float x) { system.Set3DListenerAttributes({x, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}); };
+    const auto getBalance = [&]
+    {
+        const std::vector<float> mix = Render(2);
+        return mix[mix.size() - 1] - mix[mix.size() - 2];
+    };
+    for (const float x : {5.0f, 6.0f})
+    {
+        moveListener(x);
+        EXPECT_NEAR(getBalance(), 0, 1e-5) << x;
+        channel->Set3DAttributes({x, 0, 0}, {});
+        EXPECT_NEAR(getBalance(), 0, 1e-5) << x;
+    }
+    moveListener(7);
+    system.Update();
+    EXPECT_LT(getBalance(), -0.5f); // it has stayed behind
+    hum->Release();
+}
+
 TEST(PanningTest, KeepsThePowerOnAllLayouts)
 {
     std::mt19937 random(1);
