@@ -75,12 +75,19 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
     if (system->GetParticles().GetCount() == 0)
         return;
     PrepareSystem(*system);
-    ParticleSystemGeometryJob geometry(
-        *system, *this, ParticleView(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())));
+    CullingViewInfo view = CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix());
+    ParticleSystemGeometryJob geometry(*system, *this, ParticleView(view));
     const TrailModule& trail = geometry.GetModules().trail;
     const bool areInWorld = bakesTrails && trail.HasTrailPerParticle() && trail.worldSpace; // and stay there
     if (useTransform && !areInWorld)
+    {
+        Matrix4x4f toPlace; // the camera sees them there, but the mesh is without
+        toPlace.SetTranslate(geometry.localToWorld.GetPosition());
+        view.viewMatrix = view.viewMatrix * toPlace;
+        view.worldToCameraMatrix = view.worldToCameraMatrix * toPlace;
+        geometry.view = ParticleView(view);
         geometry.localToWorld.SetPosition(Vector3f::kZero);
+    }
     else if (!areInWorld)
     {
         geometry.localToWorld = Matrix4x4f::identity;

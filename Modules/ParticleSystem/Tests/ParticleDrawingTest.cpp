@@ -386,6 +386,17 @@ TEST_F(ParticleDrawingTest, MeshesOfTrailsInTheWorldLieThere)
     }
 }
 
+TEST_F(ParticleDrawingTest, MeshesFaceTheCameraFromWhereTheEmitterIs)
+{
+    camera->SetOrthographic(false);
+    camera->GetTransform().SetPosition({100, 0, -10});
+    ParticleSystem& system = AddSystem({MakeParticle(Vector3f::kZero, kRed)}, ParticleRenderMode::kBillboard);
+    system.GetTransform().SetPosition({100, 0, 0});
+    system.FindRenderer()->SetSetting(&ParticleRendererSettings::alignment, ParticleRenderAlignment::kFacing);
+    const std::array<Vector3f, 4> corners = SeeQuad(*system.FindRenderer());
+    EXPECT_LT(Magnitude(corners[0] - Vector3f(-0.5F, 0.5F, 0)), 0.001F);
+}
+
 TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 {
     using Mode = ParticleRenderMode;
