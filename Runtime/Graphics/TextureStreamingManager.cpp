@@ -498,7 +498,7 @@ void TextureStreamingManager::CopyResults()
     ProfilerMarker::AutoSample sample(s_CopyResults);
     m_Levels.resize_uninitialized(m_Results.targetLevels.size());
     for (size_t i = 0; i < m_Levels.size(); ++i)
-        m_Levels[i] = {m_Results.views.levels[i], m_Results.desiredLevels[i], m_Results.targetLevels[i]};
+        m_Levels[i] = {uint8_t(m_Results.views.levels[i]), m_Results.desiredLevels[i], m_Results.targetLevels[i]};
     m_Memory = m_Job.memory;
 }
 

@@ -383,14 +383,15 @@ void Animator::RemoveBoundPlayable(AnimationPlayableOutput& output)
 void Animator::OnBoundOutputSourceChanged(AnimationPlayableOutput& output)
 {
     const GameObject* gameObject = GetGameObjectPtr();
-    const AnimationPlayable* source = output.GetAnimationSource();
-    if (!source || !gameObject || !gameObject->IsActive())
+    if (!output.GetAnimationSource() || !gameObject || !gameObject->IsActive())
         return;
     CollectControllerPlayables();
     if (!IsInitialized())
         return;
-    // It may play clips that nobody knows yet; and scripts may have put the object together since it was bound.
-    if (m_Rig->avatar.memory.isFirstEvaluation || source->DoesTreeNeedRebinding(m_Rig->context))
+    // Any source may play clips that nobody knows yet; and scripts may have put the object together since it was bound.
+    bool mustRebind = m_Rig->avatar.memory.isFirstEvaluation;
+    ForEachSource([&](const AnimationPlayable& each) { mustRebind |= each.DoesTreeNeedRebinding(m_Rig->context); });
+    if (mustRebind)
     {
         WriteDefaultValues();
         RebindClips();

@@ -99,7 +99,7 @@ void NoiseModule::Apply(const Range& range) const
         const Vector3x4 value(flow[0], flow[1], flow[2]);
         const Float4 moved = position(age, GetParticleRandom(particles, i, 0xB77CE39A));
         Store4(particles.animatedVelocity, i, Load4(particles.animatedVelocity, i) + value * moved);
-        if (rotationAmount.GetScalar() != 0)
+        if (!rotationAmount.IsZero())
         {
             const Float4 turned =
                 rotation(age, GetParticleRandom(particles, i, 0xA92BEDCB)) * range.steps * kHalfDegree;
@@ -167,7 +167,7 @@ void NoiseModule::Update(const ParticleSystemMainSettings& settings, const Parti
 void NoiseModule::UpdateSizes(ParticleBuffer& particles, size_t first, size_t end, bool isFirst) const
 {
     constexpr uint32_t kRandomOffset = 0x38683AAF;
-    if (sizeAmount.GetScalar() == 0 || !particles.hasNoiseGroupB)
+    if (sizeAmount.IsZero() || !particles.hasNoiseGroupB)
         return;
     MinMaxCurveEvaluator amount(sizeAmount);
     for (size_t i = first; i < end; i += 4)

@@ -77,9 +77,11 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
     PrepareSystem(*system);
     ParticleSystemGeometryJob geometry(
         *system, *this, ParticleView(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())));
-    if (useTransform)
+    const TrailModule& trail = geometry.GetModules().trail;
+    const bool areInWorld = bakesTrails && trail.HasTrailPerParticle() && trail.worldSpace; // and stay there
+    if (useTransform && !areInWorld)
         geometry.localToWorld.SetPosition(Vector3f::kZero);
-    else
+    else if (!areInWorld)
     {
         geometry.localToWorld = Matrix4x4f::identity;
         geometry.emitterRotation = Quaternionf::kIdentity;

@@ -574,21 +574,23 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     // comes first, and copies have an order of their own.
     static void ReorderBodies(const GameObject& root)
     {
-        for (uint32_t i = root.GetTransform()->GetChildCount(); i-- > 0;)
+        for (const Transform& transform : root.GetTransform()->GetChildren())
         {
-            GameObject& child = root.GetTransform()->GetChild(i).GetGameObject();
+            GameObject& child = transform.GetGameObject();
             const bool isActive = child.IsSelfActive();
             child.SetActive(false);
             child.SetActive(isActive);
         }
     }
-    static void ReorderJoints(const GameObject& root)
+    static void ReorderJoints(const GameObject& root, bool isReversed)
     {
         std::vector<Joint2D*> joints;
         for (const Transform& child : root.GetTransform()->GetChildren())
             if (auto* joint = child.GetGameObject().GetComponent<Joint2D>())
                 if (joint->GetEnabled())
                     joints.push_back(joint);
+        if (isReversed)
+            std::ranges::reverse(joints);
         for (const bool isOn : {false, true})
             for (Joint2D* joint : joints)
                 joint->SetEnabled(isOn);
@@ -602,18 +604,26 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     }
     static std::string CompareWithCopyAfterSteps(GameObject& root)
     {
-        GameObject &copy = Copy(root), &byJoints = Copy(root), &byBodies = Copy(root);
-        ReorderBodies(byBodies);
-        for (const GameObject* const reordered : {&byJoints, &byBodies})
-            ReorderJoints(*reordered);
+        GameObject& copy = Copy(root);
+        std::vector<GameObject*> reordered;
+        for (const bool isReversed : {false, true})
+            for (const bool isByBodies : {false, true})
+            {
+                reordered.push_back(&Copy(root));
+                if (isByBodies)
+                    ReorderBodies(*reordered.back());
+                ReorderJoints(*reordered.back(), isReversed);
+            }
         Step(5);
         const StateDescription end = DescribeAll(copy, Scope::kAll);
         std::string difference = DescribeAll(root, Scope::kAll).FindDifference(end);
-        for (GameObject* const reordered : {&byJoints, &byBodies})
-            if (!end.FindDifference(DescribeAll(*reordered, Scope::kAll)).empty())
+        for (GameObject* const each : reordered)
+        {
+            if (!end.FindDifference(DescribeAll(*each, Scope::kAll)).empty())
                 difference.clear();
-        for (GameObject* const each : {&copy, &byJoints, &byBodies})
             DestroyObjectImmediate(each);
+        }
+        DestroyObjectImmediate(&copy);
         return difference.empty() ? "" : "a copy, later: " + difference;
     }
     static std::string CompareWithItselfAfterPause(GameObject& root)

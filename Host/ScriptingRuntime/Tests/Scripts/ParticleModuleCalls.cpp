@@ -77,6 +77,10 @@ void CheckOtherModules()
     Expect(data.GetMode(1) == 2 && data.GetVector(1, 3).constantMax == 5);
     ExpectThrows<System::IndexOutOfRangeException>([&] { data.GetVector(1, 4); });
     ExpectThrows<System::IndexOutOfRangeException>([&] { data.SetMode(-1, 0); });
+
+    const auto* const mud = New<GameObject>("mud")->AddComponent<ParticleSystemForceField>();
+    CallEngine<"QuarnEngine.ParticleSystemForceField::set_drag_Injected">(mud, Curve(-1)); // counted down too far
+    Expect(CallEngine<"QuarnEngine.ParticleSystemForceField::get_drag_Injected", Curve>(mud).constantMax == 0);
 }
 
 void CheckMainModule()
