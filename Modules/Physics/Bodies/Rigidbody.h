@@ -133,6 +133,8 @@ public:
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
     // moved it. Moving such a transform moves the whole way.
 
+    void BeginWay(); ///< called when a step begins; jobs may do so
+    void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems); ///< brings the transform there
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;
     // Whether the body is shown there, so that nobody has moved it.

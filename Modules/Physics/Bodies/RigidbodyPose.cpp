@@ -8,6 +8,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/IsFinite.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -113,16 +114,7 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
     {
-        const Quaternionf back = Conjugate(std::exchange(entry->turnByScripts, Quaternionf::kIdentity));
-        if (!entry->isStartKnown)
-            entry->rotation = back * entry->rotation;
-        const Quaternionf turn = rotation * Conjugate(entry->isShown ? entry->shownRotation : entry->rotation);
-        if (entry->isShown)
-        {
-            const Quaternionf ahead = turn * entry->unseenTurn * back * FromPx(m_Actor->getGlobalPose().q);
-            entry->unseenTurn = Normalize(ahead * Conjugate(rotation));
-        }
-        entry->rotation = Normalize(turn * entry->rotation);
+        entry->isTurned = entry->isShown && !entry->isRestarted;
         entry->shownRotation = rotation;
     }
     else if (!m_IsKinematic || teleport)
@@ -140,36 +132,29 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
 void Rigidbody::GoOnTurning()
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
-    if (!entry || entry->unseenTurn == Quaternionf::kIdentity)
+    if (!entry || !std::exchange(entry->isTurned, false))
         return;
-    const PxQuat turn = ToPx(std::exchange(entry->unseenTurn, Quaternionf::kIdentity));
-    PxTransform pose = m_Actor->getGlobalPose();
-    if (m_IsKinematic || IsSleeping() || !(entry->wasAnimated || !m_Actor->getAngularVelocity().isZero()))
+    // A script has turned it to where it was seen, `lag` before the end of the step.
+    const PxTransform seen = m_Actor->getGlobalPose();
+    const float step = m_PhysicsScene->lastSimulationDelta;
+    const auto getRotationAfter = [&](float seconds)
     {
-        entry->rotation = FromPx(pose.q);
-        return;
-    }
-    pose.q = (turn * pose.q).getNormalized();
-    m_Actor->setGlobalPose(pose);
+        if (m_IsKinematic || IsSleeping())
+            return seen.q;
+        const Quaternionf byAnimation = Slerp(Quaternionf::kIdentity, entry->turnByAnimation, seconds / step);
+        return (ToPx(byAnimation) * GetPoseAfter(seconds).q).getNormalized();
+    };
+    entry->rotation = FromPx(getRotationAfter(entry->lag - step));
+    m_Actor->setGlobalPose(PxTransform(seen.p, getRotationAfter(entry->lag)), false);
 }
 
 void Rigidbody::MoveActor(const PxTransform& pose)
 {
-    InterpolationEntry* const entry = GetInterpolationEntry();
-    const PxTransform from = m_Actor->getGlobalPose();
-    if (entry)
-        entry->turnByScripts = Normalize(FromPx(pose.q * from.q.getConjugate()) * entry->turnByScripts);
-    if (entry && !entry->isStartKnown)
+    if (InterpolationEntry* entry = GetInterpolationEntry())
     {
-        const TimeManager& time = GetTimeManager();
-        entry->isStartKnown = time.IsInFixedTimeStep() && m_PhysicsScene->lastSimulationTime < time.GetCurTime();
-        // In FixedUpdate, it begins its way to the next step here. Otherwise it goes on from there as it was.
-        const PxTransform start = entry->isStartKnown
-                                      ? from
-                                      : PxTransform(ToPx(entry->position) + pose.p - from.p,
-                                                    pose.q * from.q.getConjugate() * ToPx(entry->rotation));
-        entry->position = FromPx(start.p);
-        entry->rotation = FromPx(start.q.getNormalized());
+        const PxTransform from = m_Actor->getGlobalPose(); // the way of the last step goes along
+        entry->position += FromPx(pose.p - from.p);
+        entry->rotation = Normalize(FromPx(pose.q * from.q.getConjugate()) * entry->rotation);
     }
     m_Actor->setGlobalPose(pose);
     m_TransformState = kTransformIsBehind;
@@ -398,8 +383,7 @@ void Rigidbody::WriteBackPose(uint64_t excludedSystems)
     }
     if (m_Constraints)
         ApplyConstraints();
-    const PxTransform pose = m_Actor->getGlobalPose();
-    GetTransform().SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    ShowAt(m_Actor->getGlobalPose(), excludedSystems);
 }
 
 // --- Between steps ---
@@ -408,6 +392,35 @@ void Rigidbody::SetInterpolation(uint8_t interpolation)
 {
     m_Interpolate = interpolation;
     UpdateInterpolationRegistration();
+}
+
+void Rigidbody::BeginWay()
+{
+    InterpolationEntry& entry = *GetInterpolationEntry();
+    // What a script moves in FixedUpdate gets there in the step.
+    const bool isBehind = m_TransformState == kTransformIsBehind && !entry.isRestarted && !m_IsKinematic;
+    const PxTransform start = isBehind ? GetTransformPose(*this) : m_Actor->getGlobalPose();
+    entry.position = FromPx(start.p);
+    entry.rotation = FromPx(start.q);
+    entry.turnByAnimation = GetPendingForces().turn;
+    entry.isShown = entry.isShown && !m_IsKinematic; // whose transform may lead
+    entry.isRestarted = entry.isTurned = false;
+}
+
+void Rigidbody::ShowAt(const PxTransform& pose, uint64_t excludedSystems)
+{
+    Transform& transform = GetTransform();
+    transform.SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    if (!entry)
+        return;
+    entry->isShown = true;
+    entry->lag = 0;
+    entry->shownPosition = FromPx(pose.p);
+    entry->shownRotation = FromPx(pose.q);
+    entry->localPosition = transform.GetLocalPosition();
+    entry->localRotation = transform.GetLocalRotation();
+    m_PendingForces.turn = Quaternionf::kIdentity;
 }
 
 bool Rigidbody::FollowsJump() const
@@ -490,7 +503,7 @@ InterpolationEntry* Rigidbody::GetInterpolationEntry() const
 const InterpolationEntry* Rigidbody::GetEntryOnItsWay() const
 {
     const InterpolationEntry* entry = GetInterpolationEntry();
-    return entry && entry->isShown && entry->isOnItsWay ? entry : nullptr;
+    return entry && entry->isShown && m_PhysicsScene->isBetweenSteps ? entry : nullptr;
 }
 
 void Rigidbody::RestartInterpolation()
@@ -498,8 +511,7 @@ void Rigidbody::RestartInterpolation()
     if (InterpolationEntry* entry = GetInterpolationEntry())
     {
         entry->isRestarted = true;
-        entry->isShown = false;
-        entry->unseenTurn = entry->turnByScripts = Quaternionf::kIdentity;
+        entry->isShown = entry->isTurned = false;
     }
 }
 
@@ -564,14 +576,7 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     SetVelocity(FromPx(pose.q.rotate(velocity)));
     const PxQuat from = GetSettledPose().q;
     const Quaternionf to = turn(from);
-    InterpolationEntry* const entry = GetInterpolationEntry();
-    const Quaternionf turnByScripts = entry ? entry->turnByScripts : Quaternionf::kIdentity;
     MoveRotation(to);
-    if (entry)
-    {
-        entry->isAnimated = entry->isStartKnown;
-        entry->turnByScripts = turnByScripts;
-    }
     if (m_InScene)
         GetPendingForces().turn = Normalize(to * Conjugate(FromPx(from)) * GetPendingForces().turn);
 }
