@@ -5,6 +5,7 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
@@ -425,6 +426,8 @@ TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
         std::string fault = seen.LooksLike(look()) ? "" : "the next frame looks different";
         if (fault.empty())
             fault = FindWhatVanishes(*camera, seen, look);
+        if (fault.empty())
+            fault = FindPipelineDifference(seen, window);
         for (const int isOff : {1, 0})
             for (const auto& member : shapes.members)
                 member.owner->GetGameObject().SetActive(!isOff && member.values.back() == 0);

@@ -310,6 +310,8 @@ void ReflectionProbes::ProcessStep(const RefreshStep& step)
             AcquireRenderContext(probe).Convolve(1);
             FinishRender(probe);
         }
+        // The rest of a slower render would go on with what another probe has left in the context.
+        erase_if(m_TimeSlicedSteps, [&probe](const RefreshStep& other) { return other.probe == &probe; });
     }
     m_Rendered = nullptr;
 }

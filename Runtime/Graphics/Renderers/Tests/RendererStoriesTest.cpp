@@ -23,6 +23,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -527,6 +528,8 @@ std::string RendererStoriesTest::FindDifference()
     if (std::string fault =
             FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
         !fault.empty())
+        return fault;
+    if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
         return fault;
     std::vector<GameObject*> all;
     for (const auto& member : objects.members)
