@@ -307,7 +307,7 @@ struct TimelineStoryTest : testing::Test, AnimatorSystem
     {
         for (int i = 0; i < kFigureCount; ++i)
         {
-            if (std::find(std::begin(bindings), std::end(bindings), i) == std::end(bindings))
+            if (!contains(bindings, i))
                 continue;
             const std::string difference = StoryPose(expected.figures[i]).Compare(StoryPose(stage.figures[i]));
             if (!difference.empty())
