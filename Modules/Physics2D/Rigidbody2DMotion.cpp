@@ -154,9 +154,14 @@ void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
     FinishMoveRotation();
-    m_MovementState.current.rotation = rotation;
-    m_MovementState.isAhead = true;
-    ResetPoses();
+    MovementState2D& state = m_MovementState;
+    const Quaternionf turn = rotation * Conjugate(state.current.rotation);
+    state.previous.rotation = Normalize(turn * state.previous.rotation);
+    state.current.rotation = rotation;
+    state.isAhead = true;
+    state.isTurned = false;
+    if (!IsInterpolatedNow(state))
+        ResetPoses();
 }
 
 void Rigidbody2D::SetRotation(float degrees)

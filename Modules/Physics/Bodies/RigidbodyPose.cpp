@@ -109,19 +109,23 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     SyncBatchQueries();
     if (!m_Actor || !IsValid(*this, rotation))
         return;
-    if (m_IsKinematic)
-        SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), followsTransform);
+    if (!m_IsKinematic && !followsTransform)
+        return MoveRotation(rotation); // it may go on meanwhile, so that its way doesn't end here
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
-    if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
+    if (m_IsKinematic)
+    {
+        SetKinematicTarget(PxTransform(GetKinematicTarget().p, pose.q), followsTransform);
+        if (teleport)
+            RestartInterpolation();
+    }
+    else if (InterpolationEntry* entry = GetInterpolationEntry())
     {
         entry->isTurned = entry->isShown && !entry->isRestarted;
         entry->shownRotation = rotation;
     }
-    else if (!m_IsKinematic || teleport)
+    else if (m_InScene)
     {
-        RestartInterpolation();
-        if (followsTransform && !m_IsKinematic && m_InScene)
-            pose.q = (ToPx(GetPendingForces().turn) * pose.q).getNormalized();
+        pose.q = (ToPx(GetPendingForces().turn) * pose.q).getNormalized();
     }
     if (teleport)
         m_Actor->setGlobalPose(pose);

@@ -867,6 +867,10 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1f, 0),
                                              EulerToQuaternion({0, 0.0005f * float(i), 0}));
         },
+        [](Transform& transform, int i) {
+            transform.GetGameObject().GetComponent<Rigidbody>()->SetRotation(
+                EulerToQuaternion({0, 0.0005f * float(i), 0}));
+        },
     };
     for (const auto& change : changes)
         for (const bool isInStep : {false, true})
