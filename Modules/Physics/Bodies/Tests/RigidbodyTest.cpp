@@ -871,6 +871,11 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             transform.GetGameObject().GetComponent<Rigidbody>()->SetRotation(
                 EulerToQuaternion({0, 0.0005f * float(i), 0}));
         },
+        [](Transform& transform, int)
+        {
+            auto& body = *transform.GetGameObject().GetComponent<Rigidbody>();
+            body.SetPosition(body.GetPosition()); // it is inside of the screen
+        },
     };
     for (const auto& change : changes)
         for (const bool isInStep : {false, true})
