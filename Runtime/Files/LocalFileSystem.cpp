@@ -218,6 +218,13 @@ bool LocalFileSystem::IsReadOnly(FileSystemEntry& entry)
     return lstat(entry.Path(), &status) == 0 && !(status.st_mode & S_IWUSR);
 }
 
+bool LocalFileSystem::IsReplaced(const FileSystemEntry& openFile)
+{
+    struct stat own, found;
+    return !GetStatus(openFile, own) || !GetStatus(openFile.Path(), found) || own.st_dev != found.st_dev ||
+           own.st_ino != found.st_ino;
+}
+
 DateTime LocalFileSystem::GetLastModified(FileSystemEntry& entry)
 {
     struct stat status;
