@@ -572,11 +572,12 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     }
     // The solver takes joints one after the other, and finds them by their bodies. Where several pull, it matters who
     // comes first, and copies have an order of their own.
-    static void ReorderBodies(const GameObject& root)
+    static void ReorderBodies(const GameObject& root, bool isReversed)
     {
-        for (const Transform& transform : root.GetTransform()->GetChildren())
+        const uint32_t count = root.GetTransform()->GetChildCount();
+        for (uint32_t i = 0; i < count; ++i)
         {
-            GameObject& child = transform.GetGameObject();
+            GameObject& child = root.GetTransform()->GetChild(isReversed ? count - 1 - i : i).GetGameObject();
             const bool isActive = child.IsSelfActive();
             child.SetActive(false);
             child.SetActive(isActive);
@@ -606,20 +607,19 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     {
         GameObject& copy = Copy(root);
         std::vector<GameObject*> reordered;
-        for (const bool isReversed : {false, true})
-            for (const bool isByBodies : {false, true})
+        for (const bool areBodiesReversed : {false, true})
+            for (const bool areJointsReversed : {false, true})
             {
                 reordered.push_back(&Copy(root));
-                if (isByBodies)
-                    ReorderBodies(*reordered.back());
-                ReorderJoints(*reordered.back(), isReversed);
+                ReorderBodies(*reordered.back(), areBodiesReversed);
+                ReorderJoints(*reordered.back(), areJointsReversed);
             }
         Step(5);
         const StateDescription end = DescribeAll(copy, Scope::kAll);
         std::string difference = DescribeAll(root, Scope::kAll).FindDifference(end);
         for (GameObject* const each : reordered)
         {
-            if (!end.FindDifference(DescribeAll(*each, Scope::kAll)).empty())
+            if (!end.FindDifference(DescribeAll(*each, Scope::kAll), 0.001f).empty())
                 difference.clear();
             DestroyObjectImmediate(each);
         }
