@@ -19,5 +19,9 @@ vec3 getProbeLight(vec3 place, vec4 normal, vec3 ownProbe)
     return vec3(dot(readProbeVolume(place, 0), normal), dot(readProbeVolume(place, 1), normal),
                 dot(readProbeVolume(place, 2), normal));
 }
-/// What baked shadows leave of a lamp, whose channel is chosen by quarn_OcclusionMaskSelector.
-float getProbeShadow(vec3 place, vec4 channel) { return hasProbeVolume() ? dot(readProbeVolume(place, 3), channel) : 1.0; }
+/// What baked shadows leave of the light that is drawn, whose channel is chosen by quarn_OcclusionMaskSelector.
+float getProbeShadow(vec3 place, vec4 channel)
+{
+    bool hasShadows = hasProbeVolume() && quarn_ProbeVolumeParams.w == 0.0;
+    return hasShadows ? dot(readProbeVolume(place, 3), channel) : 1.0;
+}

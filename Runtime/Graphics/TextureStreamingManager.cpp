@@ -441,8 +441,7 @@ void TextureStreamingManager::MaterialTextureChanged(const Material& material)
     }
     const PPtr<Material> changed(&material);
     for (const Renderer* renderer : m_Renderers)
-        if (const auto& materials = renderer->GetMaterialArray();
-            std::find(materials.begin(), materials.end(), changed) != materials.end())
+        if (const auto& materials = renderer->GetMaterialArray(); contains(materials, changed))
             RendererMaterialChanged(*renderer);
 }
 

@@ -48,8 +48,7 @@ PreparedRendererList::PreparedRendererList(const RendererListDescription& descri
     }
     if (m_OverrideShader && !m_OverrideShader->GetRuntimeShader())
         m_OverrideShader = nullptr;
-    const bool hasMotionPass =
-        std::ranges::find(m_Drawing.passNames, int32_t(kShaderTagMotionVectors)) != std::end(m_Drawing.passNames);
+    const bool hasMotionPass = contains(m_Drawing.passNames, int32_t(kShaderTagMotionVectors));
     m_DrawsMotion = hasMotionPass && (m_Drawing.perObjectData & kPerObjectMotionVectors);
     ScheduleJob(
         m_Prepared, [](void* list) { static_cast<PreparedRendererList*>(list)->CollectItems(); }, this);

@@ -82,8 +82,15 @@ out vec4 color;
 #ifdef SHADOWS_SCREEN
 #pragma include ../../Resources/Shaders/ShadowFade.glsl
 float getFade() { return getShadowFade(place, getDepth()); }
+uniform vec4 _ShadowOffsets1;
+float withBakedShadow(float drawn, float baked)
+{
+    // They begin where the drawn ones end, which have faded as much, unless only what moves draws any.
+    return _ShadowOffsets1.w > 0.0 ? drawn + mix(1.0, baked, getFade()) - 1.0 : min(drawn, baked);
+}
 #else
 float getFade() { return 1.0; }
+float withBakedShadow(float drawn, float baked) { return baked; }
 #endif
 #pragma include ../../Resources/Shaders/FurtherLamps.glsl
 #pragma include ../../Resources/Shaders/RealtimeLight.glsl
@@ -106,7 +113,7 @@ flat in vec4 redAround, greenAround, blueAround;
 vec3 getLight(vec4 n, vec3 sun)
 {
     vec3 around = getProbeLight(place, n, vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)));
-    float shadow = min(getImageShadow(), getProbeShadow(place, quarn_OcclusionMaskSelector));
+    float shadow = withBakedShadow(getImageShadow(), getProbeShadow(place, quarn_OcclusionMaskSelector));
     return fromLinear(max(around, vec3(0))) + sun * shadow + getFurtherLamps(place, n.xyz);
 }
 #endif
@@ -296,6 +303,7 @@ void main()
 #pragma include ../../Resources/Shaders/Fog.glsl
 #pragma include ../../Resources/Shaders/LampLight.glsl
 #pragma include ../../Resources/Shaders/BakedLight.glsl
+#pragma include ../../Resources/Shaders/ProbeVolume.glsl
 uniform sampler2D _MainTex;
 uniform float _Mirror;
 in vec3 place, normal;
@@ -305,7 +313,8 @@ out vec4 color;
 void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
-    vec3 light = getLampLight(place, n, getBakedShadow(lightmapCoord)) * getClearness();
+    float baked = min(getBakedShadow(lightmapCoord), getProbeShadow(place, quarn_OcclusionMaskSelector)); // one is 1
+    vec3 light = getLampLight(place, n, baked) * getClearness();
     color = vec4(texture(_MainTex, texCoord).rgb * tint.rgb * light * (1.0 - _Mirror), 0);
 }
 

@@ -353,7 +353,7 @@ AnimatorControllerPlayable* Animator::GetFirstController() const
 
 void Animator::AddBoundPlayable(AnimationPlayableOutput& output)
 {
-    if (std::find(m_Outputs.begin(), m_Outputs.end(), &output) != m_Outputs.end())
+    if (contains(m_Outputs, &output))
         return;
     const Playable* source = output.GetSourcePlayable();
     m_Outputs.insert(source && source == GetOwnControllerPlayable() ? m_Outputs.begin() : m_Outputs.end(), &output);

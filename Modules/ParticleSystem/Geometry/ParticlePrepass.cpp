@@ -1,6 +1,7 @@
 #include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <array>
@@ -8,16 +9,11 @@
 #include <cmath>
 #include <utility>
 
-static size_t RoundUpToFour(size_t count)
-{
-    return (count + 3) & ~size_t(3);
-}
-
 ParticlePrepass::ParticlePrepass(const ParticleSystemGeometryJob& geometry)
     : m_RecordSize(geometry.layout.GetRecordSize())
 {
     const ParticleBuffer& particles = geometry.GetParticles();
-    const size_t count = RoundUpToFour(particles.GetCount());
+    const size_t count = RoundUp(particles.GetCount(), 4);
     if (geometry.look.sortMode != ParticleSortMode::kNone)
         Sort(geometry);
     colors.resize_uninitialized(count);
@@ -48,7 +44,7 @@ void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuf
             table[i] = uint8_t(GammaToLinearSpace(float(i) / 255) * 255 + 0.5f);
         return table;
     }();
-    const size_t count = RoundUpToFour(particles.GetCount());
+    const size_t count = RoundUp(particles.GetCount(), 4);
     for (size_t i = 0; i < count; i += 4)
         __builtin_memcpy(colors + i, &particles.color[0] + i, 4 * sizeof(ColorRGBA32));
     if (modules.color.enabled)
@@ -146,7 +142,7 @@ void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
     SortParticles(entries);
     SortEqualParticles(particles, entries);
 
-    sortOrder.resize_uninitialized(RoundUpToFour(entries.size()));
+    sortOrder.resize_uninitialized(RoundUp(entries.size(), 4));
     for (size_t i = 0; i < sortOrder.size(); ++i)
         sortOrder[i] = entries[std::min(i, entries.size() - 1)].particle;
 }

@@ -7,6 +7,7 @@
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -133,13 +134,13 @@ void NoiseModule::Update(const ParticleSystemMainSettings& settings, const Parti
     // Large systems share the work.
     const size_t count = end - first, smallest = kSmallestParts[size_t(quality)];
     const size_t most = std::min(size_t(std::max(GetJobQueueWorkerCount(), 0)) + 1, size_t(16));
-    const size_t parts = std::clamp((count + smallest - 1) / smallest, size_t(1), most);
+    const size_t parts = std::clamp(DivideUp(count, smallest), size_t(1), most);
     struct Work
     {
         const NoiseModule& module;
         Range range;
         size_t particlesInPart;
-    } work = {*this, {particles, first, end, offset, steps}, ((count + parts - 1) / parts + 3) & ~size_t(3)};
+    } work = {*this, {particles, first, end, offset, steps}, RoundUp(DivideUp(count, parts), 4)};
     const auto run = [](void* data, uint32_t part)
     {
         const ProfilerMarker::AutoSample sample(s_NoiseJob);

@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -385,6 +386,17 @@ TEST_F(ParticleDrawingTest, MeshesOfTrailsInTheWorldLieThere)
     }
 }
 
+TEST_F(ParticleDrawingTest, MeshesFaceTheCameraFromWhereTheEmitterIs)
+{
+    camera->SetOrthographic(false);
+    camera->GetTransform().SetPosition({100, 0, -10});
+    ParticleSystem& system = AddSystem({MakeParticle(Vector3f::kZero, kRed)}, ParticleRenderMode::kBillboard);
+    system.GetTransform().SetPosition({100, 0, 0});
+    system.FindRenderer()->SetSetting(&ParticleRendererSettings::alignment, ParticleRenderAlignment::kFacing);
+    const std::array<Vector3f, 4> corners = SeeQuad(*system.FindRenderer());
+    EXPECT_LT(Magnitude(corners[0] - Vector3f(-0.5F, 0.5F, 0)), 0.001F);
+}
+
 TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 {
     using Mode = ParticleRenderMode;
@@ -430,6 +442,22 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 }
 
 /// They are seen with one-sided materials, and lit from the right side.
+TEST_F(ParticleDrawingTest, RingsFaceTheirWayWhereverTheGunPoints)
+{
+    ParticleRecord ring = MakeParticle(Vector3f::kZero, kRed);
+    ring.velocity = {0, 0, 3};
+    ParticleSystem& system = AddSystem({ring}, ParticleRenderMode::kBillboard);
+    system.FindRenderer()->SetSetting(&ParticleRendererSettings::alignment, ParticleRenderAlignment::kVelocity);
+    for (const float angle : {0.0F, kPi / 4, kPi / 2, kPi})
+    {
+        const Quaternionf rotation = EulerToQuaternion({0, angle, 0});
+        system.GetTransform().SetRotation(rotation);
+        const std::array<Vector3f, 4> corners = SeeQuad(*system.FindRenderer());
+        const Vector3f normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+        EXPECT_NEAR(std::abs(Dot(normal, RotateVectorByQuat(rotation, {0, 0, 1}))), 1, 0.001F) << angle;
+    }
+}
+
 TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
 {
     using Mode = ParticleRenderMode;

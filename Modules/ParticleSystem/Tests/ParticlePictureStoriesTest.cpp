@@ -20,6 +20,7 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
@@ -252,6 +253,8 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
         const auto isSame = [&] { return seen.CountDifferences(GetPicture()) <= kAtEdges; };
         if (!isSame())
             return "they look different a frame later";
+        if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
+            return fault;
         ForEach(
             [](ParticleSystem&, ParticleSystemRenderer& renderer)
             {

@@ -376,6 +376,30 @@ TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)
     EXPECT_FALSE(stars.IsEmitting());
 }
 
+TEST_F(ParticleSimulationTest, SmokeBeginsWhereItsRocketDoesAtAnySpeed)
+{
+    for (const float speed : {0.2F, 1.0F, 5.0F})
+    {
+        ParticleSystem &rocket = MakeSystem("rocket"), &smoke = MakeSystem("smoke");
+        smoke.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+        smoke.GetMainSettings().simulationSpeed = speed;
+        smoke.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
+        smoke.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 100);
+        rocket.GetModules().sub.enabled = true;
+        rocket.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&smoke)});
+        SetBurst(rocket, 1);
+        Restart(rocket);
+        RunFrames(10); // of 0.1 units
+        const dynamic_array<float>& places = smoke.GetParticles().position.z;
+        ASSERT_GE(places.size(), 18);
+        std::vector<float> sorted(places.begin(), places.end());
+        std::sort(sorted.begin(), sorted.end());
+        EXPECT_GT(sorted[0], -0.001F) << speed;
+        for (size_t i = 1; i < sorted.size(); ++i)
+            EXPECT_NEAR(sorted[i] - sorted[i - 1], 0.05F, 0.001F) << speed;
+    }
+}
+
 TEST_F(ParticleSimulationTest, SubEmittersGoThroughTheirStartDelay)
 {
     ParticleSystem& smoke = MakeSystem("smoke");

@@ -19,6 +19,7 @@
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/ToldStory.h"
@@ -186,10 +187,14 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
             SetOrder(*std::get<GameObject*>(all[i]), int(i));
     }
     void Change(ToldStory& story);
-    Picture Look()
+    static void EmitCanvases()
     {
         GetCanvasManager()->UpdateCanvasesForRendering(false);
         GetCanvasManager()->EmitCanvasGeometry();
+    }
+    Picture Look()
+    {
+        EmitCanvases();
         RenderFrame();
         GetRendererScene().ClearIntermediateRenderers();
         CameraDataMap::ClearAllIntermediateRenderers();
@@ -212,6 +217,8 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         constexpr size_t kAtEdges = 4;
         const Picture seen = Look();
         if (std::string fault = FindWhatVanishes(*camera, seen, [&] { return Look(); }); !fault.empty())
+            return fault;
+        if (std::string fault = FindPipelineDifference(seen, window, 0, &EmitCanvases); !fault.empty())
             return fault;
         camera->SetEnabled(false);
         const Picture small = Look();

@@ -5,6 +5,7 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoryCast.h"
@@ -13,6 +14,7 @@
 #include <chrono>
 #include <cmath>
 #include <limits>
+#include <set>
 #include <thread>
 
 namespace
@@ -229,6 +231,27 @@ TEST_F(SpriteShapeTest, StripsReachTheEndsOfTheirLines)
     }
 }
 
+/// Also where two ranges of angles meet.
+TEST_F(SpriteShapeTest, SlopesThatAreAsSteepHaveOneSprite)
+{
+    const ShapeAngleRange ranges[] = {{-45, 45, 1}, {45, 135, 1}, {135, 225, 1}, {225, 315, 1}};
+    const ShapeSpriteInfo sprites[] = {m_RoadSprite, m_RoadSprite, m_RoadSprite, m_RoadSprite};
+    for (const Vector2f& way : {Vector2f(1, 1), Vector2f(1, -1), Vector2f(-1, -1), Vector2f(-1, 1)})
+    {
+        std::set<int32_t> buckets;
+        for (float x = 0; x < 100; x += 3.7F)
+        {
+            const ShapeBuildPoint line[] = {At(x, x / 2), At(x + way.x, x / 2 + way.y)};
+            SpriteShapeBuilder builder({}, line, ranges, sprites, {});
+            builder.Build();
+            SpriteRenderData data;
+            for (const int32_t bucket : builder.WriteMesh(data.UnshareMeshData()))
+                buckets.insert(bucket);
+        }
+        EXPECT_EQ(buckets.size(), 1U) << way.x << ' ' << way.y;
+    }
+}
+
 TEST_F(SpriteShapeTest, BevelsStayInTheirCorners)
 {
     const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
@@ -403,6 +426,8 @@ TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
         std::string fault = seen.LooksLike(look()) ? "" : "the next frame looks different";
         if (fault.empty())
             fault = FindWhatVanishes(*camera, seen, look);
+        if (fault.empty())
+            fault = FindPipelineDifference(seen, window);
         for (const int isOff : {1, 0})
             for (const auto& member : shapes.members)
                 member.owner->GetGameObject().SetActive(!isOff && member.values.back() == 0);

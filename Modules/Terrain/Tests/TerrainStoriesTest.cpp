@@ -9,11 +9,13 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
+#include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Modules/TerrainPhysicsModuleInterface.h"
@@ -24,6 +26,7 @@
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
+#include "Tests/Support/StoryCast.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
@@ -41,6 +44,76 @@ void Connect(const Terrains& terrains, bool areNeighbours)
     terrains[0]->SetNeighbors({.right = areNeighbours ? terrains[1] : nullptr});
     terrains[1]->SetNeighbors({.left = areNeighbours ? terrains[0] : nullptr});
 }
+
+PPtr<Material> s_Materials[2];
+
+/// A block of properties that makes the first layer red.
+SharedObjectRef<ShaderPropertySheet> MakeRedBlock()
+{
+    auto block = Adopt(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+    block->SetVector(FastPropertyName("_DiffuseRemapScale0"), Vector4f(1, 0.2F, 0.2F, 1));
+    return block;
+}
+
+constexpr StorySetting<Terrain> kTerrainSettings[] = {
+    {"pixel error", [](Terrain& terrain, int value)
+     { terrain.GetSettings().heightmapPixelError = value == 3 ? 50 : float(value * 3); }},
+    {"distance of the base map", [](Terrain& terrain, int value)
+     { terrain.GetSettings().splatMapDistance = value == 3 ? 1000 : float(value * 35); }},
+    {"finest level", [](Terrain& terrain, int value) { terrain.GetSettings().heightmapMaximumLOD = value; }},
+    {"distance of details",
+     [](Terrain& terrain, int value) { terrain.GetSettings().detailObjectDistance = float(value + 1) * 20; }},
+    {"density of details", [](Terrain& terrain, int value) { terrain.SetDetailObjectDensity(float(value) * 0.35F); }},
+    {"distance of trees",
+     [](Terrain& terrain, int value) { terrain.GetSettings().treeDistance = 50 + float(value) * 30; }},
+    {"distance of pictures of trees", [](Terrain& terrain, int value)
+     { terrain.GetSettings().treeBillboardDistance = value ? float(value) * 25 : 500; }},
+    {"way on which trees become pictures",
+     [](Terrain& terrain, int value) { terrain.GetSettings().treeCrossFadeLength = float(value) * 15; }},
+    {"trees and details", [](Terrain& terrain, int value) { terrain.GetSettings().drawTreesAndFoliage = value > 0; }},
+    {"ground", [](Terrain& terrain, int value) { terrain.GetSettings().drawHeightmap = value > 0; }},
+    {"material", [](Terrain& terrain, int value) { terrain.SetMaterialTemplate(s_Materials[value / 2]); }},
+    {"block", [](Terrain& terrain, int value)
+     { terrain.SetSplatMaterialPropertyBlock(value > 1 ? MakeRedBlock().Get() : nullptr); }},
+    {"lightmap", [](Terrain& terrain, int value) { terrain.SetLightmapIndex(kStaticLightmap, value - 1); }},
+    {"place in its lightmap",
+     [](Terrain& terrain, int value) {
+         terrain.SetLightmapScaleOffset(kStaticLightmap, {0.5F, 0.5F, 0.25F * float(value), 0.1F});
+     }},
+};
+
+constexpr StorySetting<TerrainLayer> kLayerSettings[] = {
+    {"size",
+     [](TerrainLayer& layer, int value) {
+         layer.m_TileSize = {float(value + 4), 8};
+     }},
+    {"place",
+     [](TerrainLayer& layer, int value) {
+         layer.m_TileOffset = {float(value), 0.5F * float(value)};
+     }},
+    {"darkest colour",
+     [](TerrainLayer& layer, int value) {
+         layer.m_DiffuseRemapMin = {0.2F * float(value), 0, 0, 0};
+     }},
+    {"brightest colour",
+     [](TerrainLayer& layer, int value) {
+         layer.m_DiffuseRemapMax = {1, 1 - 0.2F * float(value), 1, 1};
+     }},
+};
+
+constexpr StorySetting<DetailPrototype> kDetailSettings[] = {
+    {"width", [](DetailPrototype& kind, int value) { kind.minWidth = kind.maxWidth = 1 + 0.5F * float(value); }},
+    {"height", [](DetailPrototype& kind, int value) { kind.maxHeight = float(value + 1); }},
+    {"seed", [](DetailPrototype& kind, int value) { kind.noiseSeed = value; }},
+    {"spread", [](DetailPrototype& kind, int value) { kind.noiseSpread = 0.1F + float(value); }},
+    {"density", [](DetailPrototype& kind, int value) { kind.density = 0.5F * float(value + 1); }},
+    {"coverage", [](DetailPrototype& kind, int value) { kind.targetCoverage = 0.3F * float(value); }},
+    {"scaling by density", [](DetailPrototype& kind, int value) { kind.useDensityScaling = value > 1; }},
+    {"way from holes", [](DetailPrototype& kind, int value) { kind.holeTestRadius = float(value); }},
+    {"colour", [](DetailPrototype& kind, int value) { kind.healthyColor.r = 0.3F * float(value); }},
+    {"leaning", [](DetailPrototype& kind, int value) { kind.alignToGround = 0.3F * float(value); }},
+    {"scattering", [](DetailPrototype& kind, int value) { kind.positionJitter = 0.3F * float(value); }},
+};
 
 struct TerrainStoriesTest : testing::Test, TerrainScene
 {
@@ -69,6 +142,10 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
         Store("turf", GameData::Texture2D(
                           {.name = "turf", .width = 1, .height = 1, .pixels = "\x4D\xB3\x33\xFF", .isReadable = true}));
         static_cast<TerrainLayer*>(layers[0])->m_DiffuseTexture = GetStoredAsset<Texture2D>("turf");
+        s_Materials[0] = material;
+        s_Materials[1] = Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+        SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
+        GetLightmapSettings().SetLightmaps({{.m_Lightmap = MakeLayer({1, 0.7F, 0.4F, 1}, 1)->m_DiffuseTexture}});
     }
     ~TerrainStoriesTest() override
     {
@@ -332,9 +409,10 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     }
     case 8:
     {
-        TerrainLayer& layer = *static_cast<TerrainLayer*>(layers[0]);
-        layer.m_TileSize = Vector2f(float(story.Pick(3) + 4), 8);
-        return story.Tell("the first layer has squares of %g metres", layer.m_TileSize.x);
+        const StorySetting<TerrainLayer>& setting = story.Pick(kLayerSettings);
+        const int value = story.Pick(4);
+        story.Tell("%s of the first layer becomes %d", setting.name, value);
+        return setting.set(*layers[0], value);
     }
     case 9:
     {
@@ -346,13 +424,14 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     case 10:
     {
         dynamic_array<DetailPrototype> kinds = grass.m_DetailPrototypes;
-        kinds[0].maxHeight = float(story.Pick(3) + 1);
         kinds[0].useInstancing = story.Toss();
         kinds[0].prototype = kinds[0].useInstancing ? stone : bush;
-        kinds[0].alignToGround = float(story.Pick(2));
         kinds[1].renderMode = story.Toss() ? kDetailGrassBillboard : kDetailGrass;
-        story.Tell("%s grow up to %g and lean by %g, grass is of kind %d", kinds[0].useInstancing ? "stones" : "bushes",
-                   kinds[0].maxHeight, kinds[0].alignToGround, kinds[1].renderMode);
+        const int which = story.Pick(2), value = story.Pick(4);
+        const StorySetting<DetailPrototype>& setting = story.Pick(kDetailSettings);
+        setting.set(kinds[size_t(which)], value);
+        story.Tell("%s of %s becomes %d, bushes are %s, grass is of kind %d", setting.name, which ? "grass" : "bushes",
+                   value, kinds[0].useInstancing ? "stones" : "bushes", kinds[1].renderMode);
         return grass.SetDetailPrototypes(kinds);
     }
     case 11:
@@ -380,7 +459,6 @@ void TerrainStoriesTest::ChangeTerrain(ToldStory& story, Terrains& terrains, int
 {
     Terrain& terrain = *terrains[size_t(which)];
     Terrain& other = *terrains[size_t(1 - which)];
-    TerrainSettings& settings = terrain.GetSettings();
     switch (story.Pick(13))
     {
     case 0:
@@ -425,27 +503,8 @@ void TerrainStoriesTest::ChangeTerrain(ToldStory& story, Terrains& terrains, int
         terrain.SetTerrainData(data);
         return terrain.GetGameObject().GetComponent<TerrainCollider>()->SetTerrainData(data);
     }
-    case 6:
-        settings.heightmapPixelError = story.Pick({1.0F, 5.0F, 50.0F});
-        return story.Tell("pixel error %g", settings.heightmapPixelError);
-    case 7:
-        settings.splatMapDistance = story.Pick({0.0F, 50.0F, 1000.0F});
-        return story.Tell("base map from %g on", settings.splatMapDistance);
-    case 8:
-        settings.detailObjectDistance = story.Pick({20.0F, 80.0F});
-        return story.Tell("bushes up to %g", settings.detailObjectDistance);
-    case 9:
-        settings.detailObjectDensity = story.Pick({0.5F, 1.0F});
-        return story.Tell("density %g", settings.detailObjectDensity);
-    case 10:
-        settings.treeBillboardDistance = story.Pick({20.0F, 500.0F});
-        return story.Tell("pictures of trees from %g on", settings.treeBillboardDistance);
-    case 11:
-        settings.heightmapMaximumLOD = story.Pick(3);
-        return story.Tell("finest level %d", settings.heightmapMaximumLOD);
     default:
-        settings.drawTreesAndFoliage = !settings.drawTreesAndFoliage;
-        return story.Tell(settings.drawTreesAndFoliage ? "with trees" : "without trees");
+        return ChangeOneOf(kTerrainSettings, terrain, story);
     }
 }
 
@@ -576,7 +635,8 @@ std::string TerrainStoriesTest::ComparePipelines()
         buffer->AddSetGlobalVector(FastPropertyName("_WorldSpaceLightPos0"), Vector4f(toSun, 0));
         buffer->AddSetGlobalVector(FastPropertyName("_LightColor0"), sun.GetData().shaderColor);
         context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
-        RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = flags, .mainLightIndex = -1};
+        RendererDrawingSettings drawing = {
+            .perObjectData = kPerObjectLightProbe | kPerObjectLightmaps, .flags = flags, .mainLightIndex = -1};
         std::ranges::fill(drawing.passNames, -1);
         drawing.passNames[0] = kShaderTagForwardBase;
         drawing.passNames[1] = kShaderTagVertex;
@@ -642,7 +702,19 @@ Terrain& TerrainStoriesTest::BuildAnew(const Terrain& old)
     Terrain& terrain = Place(BuildDataAnew(*old.GetTerrainData()), old.GetPosition());
     terrain.GetSettings() = old.GetSettings();
     terrain.SetEnabled(old.GetEnabled());
+    terrain.SetMaterialTemplate(old.GetMaterialTemplate());
+    terrain.SetSplatMaterialPropertyBlock(old.GetSplatMaterialPropertyBlock());
+    terrain.SetLightmapIndex(kStaticLightmap, old.GetLightmapIndex(kStaticLightmap));
+    terrain.SetLightmapScaleOffset(kStaticLightmap, old.GetLightmapScaleOffset(kStaticLightmap));
     return terrain;
+}
+
+/// With its block, which isn't stored.
+Terrain& Clone(const Terrain& old)
+{
+    Terrain& clone = *CloneObject(old.GetGameObject())->GetComponent<Terrain>();
+    clone.SetSplatMaterialPropertyBlock(old.GetSplatMaterialPropertyBlock());
+    return clone;
 }
 
 TEST_F(TerrainStoriesTest, ChangesMakeNoDifferenceInTheEnd)
@@ -653,7 +725,8 @@ TEST_F(TerrainStoriesTest, ChangesMakeNoDifferenceInTheEnd)
     TellStories({.count = 20, .length = 12},
                 [&](ToldStory& story) -> std::string
                 {
-                    static_cast<TerrainLayer*>(layers[0])->m_TileSize = {8, 8};
+                    for (const StorySetting<TerrainLayer>& setting : kLayerSettings)
+                        setting.set(*layers[0], 0);
                     Terrains terrains;
                     for (int i = 0; i < 2; ++i)
                         terrains[size_t(i)] = &Place(MakeData(64 * float(i)), {64 * float(i), 0, 0});
@@ -682,18 +755,21 @@ TEST_F(TerrainStoriesTest, ChangesMakeNoDifferenceInTheEnd)
                     if (fault.empty())
                         fault = ComparePipelines();
 
-                    activate(false);
-                    const Terrains old = terrains;
-                    for (size_t i = 0; i < 2; ++i)
-                        terrains[i] = &BuildAnew(*old[i]);
-                    Connect(terrains, old[0]->GetNeighbors().right);
-                    activate(true);
-                    if (fault.empty())
-                        fault = Compare(impression, "built anew");
-
-                    for (const Terrains& each : {old, terrains})
-                        for (Terrain* terrain : each)
+                    for (const bool areClones : {true, false})
+                    {
+                        activate(false);
+                        const Terrains old = terrains;
+                        for (size_t i = 0; i < 2; ++i)
+                            terrains[i] = areClones ? &Clone(*old[i]) : &BuildAnew(*old[i]);
+                        Connect(terrains, old[0]->GetNeighbors().right);
+                        activate(true);
+                        if (fault.empty())
+                            fault = Compare(impression, areClones ? "as clones" : "built anew");
+                        for (Terrain* terrain : old)
                             DestroyObjectHighLevel(&terrain->GetGameObject());
+                    }
+                    for (Terrain* terrain : terrains)
+                        DestroyObjectHighLevel(&terrain->GetGameObject());
                     dynamic_array<int32_t> data;
                     Object::FindAllDerivedObjectIDs(TerrainData::GetClassType(), data, false);
                     for (const int32_t id : data)

@@ -13,6 +13,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/SeenFrame.h"
@@ -127,6 +128,8 @@ struct TextStoriesTest : testing::Test, TextSystem, TestScripts
         if (std::string fault =
                 FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
             !fault.empty())
+            return fault;
+        if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
             return fault;
         for (TextMesh*& text : texts)
         {

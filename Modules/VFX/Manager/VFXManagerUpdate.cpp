@@ -221,7 +221,7 @@ void VFXManager::CollectEffects(Frame& frame)
         VFXBatchedEffect* const batched = effect->GetBatchedEffect();
         if (!effect->HasInstance())
             continue;
-        if (std::find(frame.batched.begin(), frame.batched.end(), batched) == frame.batched.end())
+        if (!contains(frame.batched, batched))
         {
             frame.batched.push_back(batched);
             batched->ClearTaskCaches();

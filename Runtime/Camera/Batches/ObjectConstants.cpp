@@ -144,15 +144,20 @@ void ObjectConstants::SetReflectionProbes(const ReflectionProbeBlendData& probes
     }
 }
 
-void ObjectConstants::SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode)
+void ObjectConstants::SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode,
+                                     bool hasShadows)
 {
     const bool isOn = volume != RenderNode::kNoProbe;
     const bool isRealtime = isOn && probeMode == kLightProbesRealtime;
-    if (volume == m_ProbeVolume && isRealtime == m_ShowsRealtimeVolume)
+    hasShadows |= !isOn;
+    if (volume == m_ProbeVolume && isRealtime == m_ShowsRealtimeVolume && hasShadows == m_HasVolumeShadows)
         return;
     m_ProbeVolume = volume;
     m_ShowsRealtimeVolume = isRealtime;
-    SetProbeVolume({volumes, volume, probeMode});
+    m_HasVolumeShadows = hasShadows;
+    ProbeVolumeConstants constants(volumes, volume, probeMode);
+    constants.params.w = hasShadows ? 0 : 1; // for ProbeVolume.glsl
+    SetProbeVolume(constants);
 }
 
 void ObjectConstants::SetProbeVolume(const ProbeVolumeConstants& volume)

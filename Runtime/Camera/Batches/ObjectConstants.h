@@ -37,8 +37,10 @@ public:
     void SetProbeOcclusion(const Vector4f& occlusion);
     /// Sets the probes that reach a node of the scene.
     void SetReflectionProbes(const SharedRendererScene& scene, uint32_t node);
-    /// `volume` is the number of one of them, or RenderNode::kNoProbe.
-    void SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode);
+    /// `volume` is the number of one of them, or RenderNode::kNoProbe. Without `hasShadows`, its baked shadows are only
+    /// those of other lights than the one that is drawn.
+    void SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode,
+                        bool hasShadows = true);
     void SetLightmaps(const RenderNode& node);
     /// Only for shaders that light vertices alone.
     void SetLightmapMatrix(const RenderNode& node);
@@ -61,6 +63,7 @@ private:
     const SharedRendererScene* m_DefaultReflectionOf = nullptr; ///< the scene whose own one they are
     uint16_t m_ProbeVolume = RenderNode::kNoProbe;
     bool m_ShowsRealtimeVolume = false;
+    bool m_HasVolumeShadows = true;
     Vector4f m_LightmapScaleOffset[kLightmapKindCount];
     bool m_HasLightmapOffset = false; ///< any but that of objects without lightmaps
     uint32_t m_LODFade = 0;

@@ -127,8 +127,9 @@ void ForwardDrawJob::Drawer::SetConstants(const ForwardPass& pass, const RenderN
         m_Constants.SetLightProbe(lighting.probe, lighting.probeMode != kLightProbesLightmapped);
     else
         m_Constants.SetNoLightProbe();
+    const bool hasMask = lighting.mainLight && HasShadowMask(*lighting.mainLight->lightData);
     if (mode != kLightModeForwardAdd)
-        m_Constants.SetProbeVolume(m_Scene.probeVolumes, node.proxyVolume, lighting.probeMode);
+        m_Constants.SetProbeVolume(m_Scene.probeVolumes, node.proxyVolume, lighting.probeMode, hasMask);
 }
 
 MaterialPass ForwardDrawJob::Drawer::GetMaterialPass(const ForwardPass& pass) const
@@ -247,8 +248,9 @@ void ForwardDrawJob::Drawer::DrawAddedLight(const AddedLight& added, LightScisso
     const SharedLightData& light = *added.light.light->lightData;
     const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
     SetConstants(pass, node, lighting);
-    m_Constants.SetProbeVolume(m_Scene.probeVolumes,
-                               light.m_Shadows.m_Type != kShadowNone ? node.proxyVolume : RenderNode::kNoProbe,
+    // Of the volume, only the light's baked shadows matter. Lightmapped objects have them in their shadow mask.
+    const bool needsVolume = HasShadowMask(light) && !node.HasLightmap(kStaticLightmap);
+    m_Constants.SetProbeVolume(m_Scene.probeVolumes, needsVolume ? node.proxyVolume : RenderNode::kNoProbe,
                                lighting.probeMode);
     m_Drawer.Draw(GetMaterialPass(pass), {.lightmaps = GetLightmapKey(node), .value = receivesShadows},
                   [&]

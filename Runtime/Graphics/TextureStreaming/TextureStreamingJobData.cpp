@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -39,7 +40,7 @@ void StreamingViews::Merge(const StreamingViews& other)
 
 void TextureStreamingResults::Resize(size_t textureCount, size_t rendererCount, uint8_t unseenLevel)
 {
-    slices.resize(std::max<size_t>((rendererCount + renderersPerSlice - 1) / renderersPerSlice, 1));
+    slices.resize(std::max<size_t>(DivideUp(rendererCount, renderersPerSlice), 1));
     for (StreamingViews& slice : slices)
         slice.Resize(textureCount, unseenLevel);
     views.Resize(textureCount, unseenLevel);

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderDeviceWorkQueue.h"
 #include "Runtime/Shaders/Serialize/SerializedProgram.h"
 #include "Runtime/Shaders/Shader.h"
@@ -113,7 +114,7 @@ private:
                     return false;
                 buffer = &m_Parameters.m_ConstantBuffers.emplace_back();
                 buffer->name.SetName(stored.m_Name.c_str());
-                buffer->size = (uint32_t(stored.m_Size) + 15) & ~15U;
+                buffer->size = RoundUp(uint32_t(stored.m_Size), 16);
                 buffer->kind = GetKind(stored, buffer->size, m_Owner);
                 ShaderDeviceWorkQueue::RegisterConstantBuffer(buffer->name, buffer->size);
             }

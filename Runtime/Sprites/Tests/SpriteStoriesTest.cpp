@@ -7,6 +7,7 @@
 #include "Runtime/Sprites/Tests/PackedSprite.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/SeenFrame.h"
@@ -141,6 +142,8 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         SwitchForAMoment(GetRoots());
         if (!isSame(Look()))
             return "it looks different after it was off and on";
+        if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
+            return fault;
         Material& material = *GetGraphicsSettings().m_SpritesDefaultMaterial;
         const auto isSameInstanced = [&]
         {

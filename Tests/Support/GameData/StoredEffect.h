@@ -124,20 +124,29 @@ struct ParticleEffect : StoredEffect
 {
     explicit ParticleEffect(float rate)
     {
-        constexpr uint32_t kSpawner = 0, kParticles = 1, kConstantRate = 0x10000000;
-        const int spawned = AddRecords();
-        Field& spawner = AddSystem(kSpawner, "Spawner");
-        Map(spawner["buffers"], "spawner_output", spawned);
-        Map(AddTask(spawner, kConstantRate)["values"], "Rate", AddFloat(rate));
         AddEvent("OnPlay", "playSystems", 0);
         AddEvent("OnMore", "initSystems", 1);
+        AddParticles(rate, "Particles");
+    }
+    /// Adds further ones, with a spawner of their own. What is added from then on belongs to them.
+    void AddParticles(float rate, const char* name)
+    {
+        constexpr uint32_t kSpawner = 0, kParticles = 1, kConstantRate = 0x10000000;
+        const int spawned = AddRecords();
+        spawners.push_back(uint32_t(stored["m_Systems"].Size()));
+        Field& spawner = AddSystem(kSpawner, (std::string(name) + " spawner").c_str());
+        Map(spawner["buffers"], "spawner_output", spawned);
+        Map(AddTask(spawner, kConstantRate)["values"], "Rate", AddFloat(rate));
+        infos["m_Events"][0]["playSystems"] = spawners;
 
-        AddSystem(kParticles, "Particles");
-        Field& system = GetParticles();
+        particles.push_back(spawners.back() + 1);
+        Field& system = AddSystem(kParticles, name);
         system["capacity"] = 64;
         Map(system["buffers"], "spawner_input", spawned);
+        infos["m_Events"][1]["initSystems"] = particles;
+        buffers.clear();
     }
-    Field& GetParticles() { return stored["m_Systems"][1]; }
+    Field& GetParticles() { return stored["m_Systems"][particles.back()]; }
 
     int AddBuffer(const char* name, int wordCount, int stride = 4)
     {
@@ -153,8 +162,8 @@ struct ParticleEffect : StoredEffect
     {
         Field& task = AddTask(GetParticles(), type);
         task["processor"] = processor;
-        for (int i = 0; i < bufferCount; ++i)
-            Map(task["buffers"], buffers[size_t(i)].c_str(), i);
+        for (size_t i = 0; i < buffers.size(); ++i)
+            Map(task["buffers"], buffers[i].c_str(), bufferCount - int(buffers.size() - i));
         return task;
     }
 
@@ -168,7 +177,7 @@ struct ParticleEffect : StoredEffect
                                  "batchedInitParams", "eventCountPrefixSum", "spawnCountPrefixSum"})
             AddBuffer(name, 4);
         AddBuffer("sourceAttributeBuffer", 4);
-        Field& attribute = infos["m_Buffers"][7]["layout"].Append();
+        Field& attribute = infos["m_Buffers"][size_t(bufferCount) - 1]["layout"].Append();
         attribute["name"] = "position";
         attribute["type"] = int(kFloat3);
         attribute["offset"]["structure"] = 4;
@@ -183,8 +192,9 @@ struct ParticleEffect : StoredEffect
         AddDeviceTask(kQuadOutput, material);
     }
 
-    std::vector<std::string> buffers;
-    int bufferCount = 0;
+    std::vector<uint32_t> spawners, particles; // among the systems
+    std::vector<std::string> buffers;          // of the last particles
+    int bufferCount = 0;                       // of all
 };
 
 } // namespace GameData

@@ -76,7 +76,7 @@ void Wiring::Change(ToldStory& story)
 {
     const int index = story.Pick(kNodeCount), port = story.Pick(kPortCount), choice = story.Pick(1000);
     AnimationPlayable& node = *m_Nodes[index];
-    switch (story.Pick(11))
+    switch (story.Pick(13))
     {
     case 0:
     case 1:
@@ -123,6 +123,15 @@ void Wiring::Change(ToldStory& story)
             layers->SetLayerAdditive(uint32_t(port), choice % 2);
             story.Tell("port %d of %d %s", port, index, choice % 2 ? "adds" : "covers");
         }
+        return;
+    case 11:
+        story.Tell("the animator is off and on");
+        puppet.animator.SetEnabled(false);
+        AnimatorSystem::RunFrame();
+        return puppet.animator.SetEnabled(true);
+    case 12:
+        story.Tell("the animator begins anew");
+        return puppet.animator.Rebind(true);
     }
 }
 

@@ -506,25 +506,31 @@ TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)
         }
 }
 
+/// The last of one or two links that hang from each other.
 TEST_F(ArticulationTest, SpinningLinksGainNoSpeed)
 {
     for (const int solver : {0, 1})
-    {
-        SetSolver(solver);
-        ArticulationBody& root = MakeImmovableRoot();
-        ArticulationBody& club = MakeBody({0, -1, 0}, &root, kSphericalArticulation);
-        Add<BoxCollider>(club.GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
-        club.SetAnchorPosition({0, 0.5f, 0});
-        club.SetJointFriction(0);
-        club.SetAngularDamping(0);
-        club.SetLinearDamping(0);
-        club.AddTorque({3, 30, 9}, kVelocityChange);
-        for (int i = 0; i < 200; ++i)
-            SimulatePhysics(GetDefaultPhysicsScene(), 0.02f);
-        EXPECT_LT(Magnitude(club.GetVelocity()), 3) << "solver " << solver;
-        EXPECT_GT(Magnitude(club.GetAngularVelocity()), 25) << "solver " << solver;
-        DestroyObjectImmediate(&root.GetGameObject()); // an empty scene changes its solver
-    }
+        for (const int count : {1, 2})
+        {
+            SetSolver(solver);
+            ArticulationBody& root = MakeImmovableRoot();
+            ArticulationBody* club = &root;
+            for (int i = 1; i <= count; ++i)
+            {
+                club = &MakeBody({0, float(-i), 0}, club, kSphericalArticulation);
+                Add<BoxCollider>(club->GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
+                club->SetAnchorPosition({0, 0.5f, 0});
+                club->SetJointFriction(0);
+                club->SetAngularDamping(0);
+                club->SetLinearDamping(0);
+            }
+            club->AddTorque(Vector3f(3, 30, 9) / float(count), kVelocityChange);
+            for (int i = 0; i < 200; ++i)
+                SimulatePhysics(GetDefaultPhysicsScene(), 0.02f);
+            EXPECT_LT(Magnitude(club->GetVelocity()), 3) << "solver " << solver << ", links " << count;
+            EXPECT_GT(Magnitude(club->GetAngularVelocity()), 12) << "solver " << solver << ", links " << count;
+            DestroyObjectImmediate(&root.GetGameObject()); // an empty scene changes its solver
+        }
 }
 
 TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)

@@ -1,3 +1,4 @@
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Joints/CharacterJoint.h"
 #include "Modules/Physics/Joints/ConfigurableJoint.h"
@@ -260,7 +261,7 @@ constexpr StorySetting<R> kSpringSettings[] = {
 
 constexpr const char* kNames[] = {"Hook", "Bar", "Door", "Arm", "Crane", "Sign", "Rope"};
 
-/// Two bodies that others hang from, and one with each kind of joint. Nobody moves.
+/// Two bodies and a robot that others hang from, and one with each kind of joint. Nobody moves.
 struct Workshop
 {
     Workshop() : root(&PhysicsSystem::MakeGameObject("Workshop", Vector3f::kZero))
@@ -279,6 +280,15 @@ struct Workshop
         PhysicsSystem::Add<ConfigurableJoint>(*things[4]);
         PhysicsSystem::Add<FixedJoint>(*things[5]);
         PhysicsSystem::Add<SpringJoint>(*things[6]);
+        for (const char* name : {"Robot", "Claw"})
+        {
+            GameObject& link = PhysicsSystem::MakeGameObject(name, {0, 3 + float(links.size()), 0});
+            link.GetTransform()->SetParent((links.empty() ? root : links[0])->GetTransform());
+            auto& body = PhysicsSystem::Add<ArticulationBody>(link);
+            if (links.empty())
+                body.SetImmovable(true);
+            links.push_back(&link);
+        }
     }
     ~Workshop() { DestroyObjectImmediate(root); }
     Workshop(const Workshop&) = delete;
@@ -296,8 +306,16 @@ struct Workshop
     {
         GameObject& thing = *things[size_t(story.Pick(int(things.size())))];
         auto* joint = thing.GetComponent<Joint>();
-        const int what = story.Pick(9);
-        if (what == 0)
+        const int what = story.Pick(10);
+        if (what == 9)
+        {
+            GameObject& link = *links[size_t(story.Pick(int(links.size())))];
+            auto& body = *link.GetComponent<ArticulationBody>();
+            const bool isOn = story.Toss(), isAll = story.Toss();
+            story.Tell("%s is %s%s", link.GetName(), isAll ? "" : "a body: ", isOn ? "on" : "off");
+            isAll ? link.SetActive(isOn) : body.SetEnabled(isOn);
+        }
+        else if (what == 0)
         {
             const bool isOn = story.Toss();
             story.Tell("%s is %s", thing.GetName(), isOn ? "on" : "off");
@@ -322,6 +340,12 @@ struct Workshop
             return;
         else if (what == 2)
         {
+            if (story.Pick(3) == 0)
+            {
+                GameObject& link = *links[size_t(story.Pick(int(links.size())))];
+                story.Tell("%s hangs from %s", thing.GetName(), link.GetName());
+                return joint->SetConnectedArticulationBody(link.GetComponent<ArticulationBody>());
+            }
             GameObject& other = *things[size_t(story.Pick(IsFreeToTurn(joint) ? int(things.size()) : 3))];
             story.Tell("%s hangs from %s", thing.GetName(), &other == &thing ? "the world" : other.GetName());
             joint->SetConnectedBody(&other == &thing ? nullptr : other.GetComponent<Rigidbody>());
@@ -346,10 +370,16 @@ struct Workshop
     {
         for (GameObject* thing : things)
             thing->SetActive(true);
+        for (GameObject* link : links)
+        {
+            link->SetActive(true);
+            link->GetComponent<ArticulationBody>()->SetEnabled(true);
+        }
     }
 
     GameObject* root;
     std::vector<GameObject*> things;
+    std::vector<GameObject*> links; // of the robot
     bool isMoved = false; // copies count places from where they are
 };
 

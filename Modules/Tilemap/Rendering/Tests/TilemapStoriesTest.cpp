@@ -10,6 +10,7 @@
 #include "Runtime/Sprites/Tests/PackedSprite.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
@@ -115,6 +116,8 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
         const auto isSame = [&](const Picture& seen) { return seen.CountDifferences(Look()) == 0; };
         Picture seen = Look();
         if (std::string fault = FindWhatVanishes(*camera, seen, [&] { return Look(); }); !fault.empty())
+            return fault;
+        if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
             return fault;
         const bool isActive = grid->IsSelfActive();
         grid->SetActive(!isActive);

@@ -10,8 +10,8 @@
 
 #include <algorithm>
 
-// Effects that share a batch go on as those that have one each, whatever happens to them and to the others. In the end
-// those that are switched off and on play as new ones do.
+// Effects that share a batch go on as those that have one each, whatever happens to them and to the others, and their
+// systems as if each had an effect of its own. In the end those that are switched off and on play as new ones do.
 
 namespace
 {
@@ -54,19 +54,33 @@ constexpr Change kChanges[] = {
     {"object's switch", 2, [](VisualEffect& effect, int value) { effect.GetGameObject().SetActive(value != 0); }},
 };
 
-/// Each effect is played twice: in a batch with others, and alone.
-constexpr int kTogether = 0, kAlone = 1, kWays = 2;
+/// Particles of an effect.
+struct Part
+{
+    const char* name;
+    bool areSparks;
+    uint32_t buffer = 0;
+};
+
+/// Each effect is played in a batch with others, and alone. If it has two systems, they also play by themselves.
+constexpr int kTogether = 0, kAlone = 1, kByItself = 2, kMostWays = 4;
 
 struct EffectStoriesTest : ParticleFixture
 {
     struct Member
     {
-        VisualEffect* effects[kWays];
+        std::vector<VisualEffect*> effects; // one for each way
         bool isSeen = true;
+    };
+    struct Way
+    {
+        GameData::StoredObject stored;
+        std::vector<Part> parts;
     };
 
     EffectStoriesTest()
     {
+        std::ranges::generate(assetIDs, &Object::AllocateNextInstanceID);
         manager.SetMaxDeltaTime(1);
         material.SetEnableInstancingVariants(true);
         camera.SetOrthographic(true);
@@ -76,16 +90,10 @@ struct EffectStoriesTest : ParticleFixture
     }
 
     /// Loads the assets again. As with stored assets, the new ones are known by the same numbers as the old ones.
-    void LoadAssets(const GameData::StoredObject& stored)
+    void LoadAssets()
     {
-        for (int way = 0; way < kWays; ++way)
-        {
-            GameData::StoredObject own = stored;
-            own["m_Infos"]["m_InstancingMode"] =
-                int(way == kAlone ? kVFXInstancingDisabled : kVFXInstancingCustomCapacity);
-            own["m_Infos"]["m_InstancingCapacity"] = 3;
-            MakeAsset(own, assetIDs[way]);
-        }
+        for (size_t way = 0; way < ways.size(); ++way)
+            MakeAsset(ways[way].stored, assetIDs[way]);
     }
     void UnloadAssets()
     {
@@ -122,15 +130,15 @@ struct EffectStoriesTest : ParticleFixture
 
     /// Describes what the effect has to show. With `isCalm`, it also tells the places, which the device has reported
     /// meanwhile.
-    core::string Describe(VisualEffect& effect, bool isCalm) const
+    static core::string Describe(VisualEffect& effect, const Part& part, bool isCalm)
     {
         core::string text = core::Format("at %.4f, state %d", effect.GetTime(), int(effect.GetState()));
         if (!effect.HasInstance())
             return text + ", without an asset";
-        const std::vector<float> words = ReadLanterns(effect);
+        const std::vector<float> words = ReadLanterns(effect, part.buffer);
         std::vector<std::array<float, 4>> particles(words.size() / 4);
         std::memcpy(particles.data(), words.data(), words.size() * sizeof(float));
-        if (areSparks)
+        if (part.areSparks)
             std::sort(particles.begin(), particles.end()); // which place is free is a matter of chance
         for (const std::array<float, 4>& particle : particles)
             if (particle != std::array<float, 4>{})
@@ -138,20 +146,26 @@ struct EffectStoriesTest : ParticleFixture
         // Of the dead, the device may have told or not.
         const bool areAlive = std::ranges::any_of(particles, [](const auto& particle) { return particle[3] != 0; });
         MinMaxAABB bounds;
-        if (isCalm && areAlive && effect.GetComputedBounds(FastPropertyName("Particles"), bounds))
+        if (isCalm && areAlive && effect.GetComputedBounds(FastPropertyName(part.name), bounds))
             text += core::Format(", up to %g", bounds.m_Max.x);
         return text;
     }
     std::string Compare(const ToldStory& story, const char* first, const char* second, bool isCalm = false) const
     {
         for (const Member& member : members)
-        {
-            const core::string one = Describe(*member.effects[0], isCalm), other = Describe(*member.effects[1], isCalm);
-            if (one != other)
-                return story.GetText() + core::Format("%s effect %d is %s\n%s it is %s\n", first,
-                                                      int(&member - members.data()), one.c_str(), second, other.c_str())
-                                             .c_str();
-        }
+            for (size_t way = 1; way < member.effects.size(); ++way)
+                for (const Part& part : ways[way].parts)
+                {
+                    const Part& shared = *std::ranges::find(ways[0].parts, std::string_view(part.name), &Part::name);
+                    const core::string one = Describe(*member.effects[0], shared, isCalm),
+                                       other = Describe(*member.effects[way], part, isCalm);
+                    if (one != other)
+                        return story.GetText() + core::Format("%s \"%s\" of effect %d are %s\n%s they are %s\n", first,
+                                                              part.name, int(&member - members.data()), one.c_str(),
+                                                              way < kByItself ? second : "By themselves,",
+                                                              other.c_str())
+                                                     .c_str();
+                }
         return "";
     }
 
@@ -170,11 +184,11 @@ struct EffectStoriesTest : ParticleFixture
         const int index = story.Pick(int(members.size()));
         const bool isCloned = story.Toss();
         story.Tell("effect %d: %s takes its place", index, isCloned ? "a clone" : "a new one");
-        for (int way = 0; way < kWays; ++way)
+        for (size_t way = 0; way < ways.size(); ++way)
         {
             VisualEffect*& effect = members[size_t(index)].effects[way];
             GameObject& old = effect->GetGameObject();
-            effect = isCloned ? &Clone(*effect) : &MakeNew(way, index);
+            effect = isCloned ? &Clone(*effect) : &MakeNew(int(way), index);
             DestroyObjectImmediate(&old);
         }
     }
@@ -183,19 +197,48 @@ struct EffectStoriesTest : ParticleFixture
         return *CloneObject(effect.GetGameObject())->GetComponent<VisualEffect>();
     }
 
-    GameData::StoredObject InventAsset(ToldStory& story)
+    /// An effect of one kind of particles, or two.
+    Way Compose(std::vector<Part> parts)
     {
-        areSparks = story.Toss();
-        ParticleEffect stored = areSparks ? sparks : lanterns;
-        stored.AddEvent("OnStop", "stopSystems", 0);
-        stored.infos["m_CullingFlags"] = story.Pick(4);
-        stored.infos["m_UpdateMode"] = story.Toss() ? kVFXDeltaTime : kVFXExactFixedTimeStep;
-        stored.infos["m_PreWarmStepCount"] = story.Pick(3);
-        return stored.stored;
+        const auto getRate = [](const Part& part) { return part.areSparks ? 100.0F : 60.0F; };
+        ParticleEffect effect(getRate(parts[0]));
+        for (Part& part : parts)
+        {
+            if (&part != &parts[0])
+                effect.AddParticles(getRate(part), part.name);
+            effect.GetParticles()["name"] = part.name;
+            part.buffer = uint32_t(effect.bufferCount);
+            part.areSparks ? AddSparks(effect) : AddLanterns(effect, material);
+        }
+        effect.AddEvent("OnStop", "stopSystems", 0);
+        effect.infos["m_Events"][2]["stopSystems"] = effect.spawners;
+        return {effect.stored, std::move(parts)};
+    }
+    void InventAssets(ToldStory& story)
+    {
+        const bool areSparks = story.Toss(), hasMore = story.Toss();
+        std::vector<Part> parts = {{"Particles", areSparks}};
+        if (hasMore)
+            parts.push_back({"More", !areSparks});
+        ways.assign(2, Compose(parts));
+        for (size_t i = 0; hasMore && i < parts.size(); ++i)
+            ways.push_back(Compose({parts[i]}));
+        const int cullingFlags = story.Pick(4), preWarmStepCount = story.Pick(3);
+        const VFXUpdateMode updateMode = story.Toss() ? kVFXDeltaTime : kVFXExactFixedTimeStep;
+        for (Way& way : ways)
+        {
+            GameData::Field& infos = way.stored["m_Infos"];
+            infos["m_CullingFlags"] = cullingFlags;
+            infos["m_UpdateMode"] = updateMode;
+            infos["m_PreWarmStepCount"] = preWarmStepCount;
+            infos["m_InstancingMode"] =
+                int(&way == &ways[kTogether] ? kVFXInstancingCustomCapacity : kVFXInstancingDisabled);
+            infos["m_InstancingCapacity"] = 3;
+        }
     }
 
     /// Changes something that concerns all effects.
-    void ChangeWorld(ToldStory& story, const GameData::StoredObject& stored)
+    void ChangeWorld(ToldStory& story)
     {
         switch (story.Pick(5))
         {
@@ -211,7 +254,7 @@ struct EffectStoriesTest : ParticleFixture
             story.Tell("the asset goes and comes back");
             UnloadAssets();
             PlayFrame(true);
-            return LoadAssets(stored);
+            return LoadAssets();
         default:
             const int index = story.Pick(int(members.size()));
             bool& isSeen = members[size_t(index)].isSeen;
@@ -223,19 +266,19 @@ struct EffectStoriesTest : ParticleFixture
     std::string Play(ToldStory& story)
     {
         story.NextStep();
-        const GameData::StoredObject stored = InventAsset(story);
-        LoadAssets(stored);
+        InventAssets(story);
+        LoadAssets();
         members.resize(4); // one more than a batch holds
         for (int index = 0; index < int(members.size()); ++index)
-            for (int way = 0; way < kWays; ++way)
-                members[size_t(index)].effects[way] = &MakeNew(way, index);
+            for (int way = 0; way < int(ways.size()); ++way)
+                members[size_t(index)].effects.push_back(&MakeNew(way, index));
 
         std::string fault;
         while (fault.empty() && story.NextStep())
         {
             const int kind = story.Pick(4);
             if (kind == 0)
-                ChangeWorld(story, stored);
+                ChangeWorld(story);
             else if (kind == 1)
                 ChangeOne(story);
             else
@@ -280,8 +323,9 @@ struct EffectStoriesTest : ParticleFixture
             return story.GetText() + "drawn together they look different";
         for (Member& member : members)
         {
-            DestroyObjectImmediate(&member.effects[1]->GetGameObject());
-            member.effects[1] = &Clone(*member.effects[0]);
+            for (size_t way = 1; way < ways.size(); ++way)
+                DestroyObjectImmediate(&member.effects[way]->GetGameObject());
+            member.effects = {member.effects[0], &Clone(*member.effects[0])};
             member.effects[0]->SetEnabled(false);
             member.effects[0]->SetEnabled(true);
         }
@@ -290,10 +334,9 @@ struct EffectStoriesTest : ParticleFixture
         return Compare(story, "Switched off and on,", "As a clone");
     }
 
-    const int32_t assetIDs[kWays] = {Object::AllocateNextInstanceID(), Object::AllocateNextInstanceID()};
-    const ParticleEffect sparks = MakeSparks(100), lanterns = MakeLanterns();
+    int32_t assetIDs[kMostWays];
+    std::vector<Way> ways;
     std::vector<Member> members;
-    bool areSparks = false;
     Camera& camera = Add<Camera>(MakeGameObject("Eye", Vector3f(9, 9, -5)));
 };
 
@@ -314,18 +357,19 @@ TEST_F(EffectStoriesTest, DamagedEffectsDoNoHarm)
     const auto play = [&](ToldStory& story) -> std::string // fails by a crash, or with memory and time that it takes
     {
         story.NextStep();
-        GameData::StoredObject stored = InventAsset(story);
-        std::vector<GameData::Field*> numbers;
-        for (const char* const part : {"m_Infos", "m_Systems"})
-            CollectNumbers(stored[part], numbers);
+        InventAssets(story);
+        std::vector<GameData::Field*> numbers[2]; // alike
+        for (const int way : {kTogether, kAlone})
+            for (const char* const part : {"m_Infos", "m_Systems"})
+                CollectNumbers(ways[size_t(way)].stored[part], numbers[way]);
         while (story.NextStep())
         {
-            GameData::Field& number = *numbers[size_t(story.Pick(int(numbers.size())))];
-            const uint64_t bit = 1ULL << story.Pick(32);
-            const uint64_t strange[] = {0, ~0ULL, bit - 1, bit, number.bits ^ bit, number.bits * 2, number.bits - 1};
-            number.bits = story.Pick(strange);
+            const auto index = size_t(story.Pick(int(numbers[0].size())));
+            const uint64_t bit = 1ULL << story.Pick(32), bits = numbers[0][index]->bits;
+            const uint64_t strange[] = {0, ~0ULL, bit - 1, bit, bits ^ bit, bits * 2, bits - 1};
+            numbers[0][index]->bits = numbers[1][index]->bits = story.Pick(strange);
         }
-        LoadAssets(stored);
+        LoadAssets();
         VisualEffect* const effects[] = {&MakeNew(kTogether, 0), &MakeNew(kTogether, 1), &MakeNew(kAlone, 2)};
         for (int frame = 0; frame < 4; ++frame)
         {

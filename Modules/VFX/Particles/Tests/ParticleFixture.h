@@ -10,6 +10,8 @@
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <map>
+
 /// Two effects whose shaders lie beside this file: lanterns hang for ever, sparks die.
 struct ParticleFixture : testing::Test, EffectSystem, TestScripts
 {
@@ -17,23 +19,36 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
     /// The next device knows nothing of what this one still reads back.
     ~ParticleFixture() override { AsyncGPUReadbackManager::Get().WaitAllRequests(); }
 
-    static ComputeShader& MakeKernel(const char* file)
+    ComputeShader& GetKernel(const char* file)
     {
-        return *EffectSystem::MakeShader(GameData::ComputeShader(
-            file, GameData::ReadComputeFile(std::filesystem::path(TEST_KERNELS) / (std::string(file) + ".compute"))));
+        ComputeShader*& kernel = kernels[file];
+        if (!kernel)
+            kernel = EffectSystem::MakeShader(GameData::ComputeShader(
+                file,
+                GameData::ReadComputeFile(std::filesystem::path(TEST_KERNELS) / (std::string(file) + ".compute"))));
+        return *kernel;
     }
 
     ParticleEffect MakeLanterns()
     {
         ParticleEffect effect(60);
-        effect.AddLanterns(ParticleEffect::Refer(initLanterns), ParticleEffect::Refer(updateLanterns),
-                           ParticleEffect::Refer(material));
+        AddLanterns(effect, material);
         return effect;
+    }
+    void AddLanterns(ParticleEffect& effect, const Material& shown)
+    {
+        effect.AddLanterns(ParticleEffect::Refer(GetKernel("LanternsInit")),
+                           ParticleEffect::Refer(GetKernel("LanternsUpdate")), ParticleEffect::Refer(shown));
     }
     /// Particles that live for three updates.
     ParticleEffect MakeSparks(float rate = 0)
     {
         ParticleEffect effect(rate);
+        AddSparks(effect);
+        return effect;
+    }
+    void AddSparks(ParticleEffect& effect)
+    {
         effect.GetParticles()["flags"] =
             kVFXParticlesDie | kVFXIndirectDraws | kVFXComputesBounds | kVFXAutomaticBounds;
         for (const auto& [name, size] :
@@ -42,9 +57,8 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
               std::pair("instancingActiveIndirect", 1), std::pair("instancingIndirect", 1),
               std::pair("indirectBuffer", 65), std::pair("boundsBuffer", 6)})
             effect.AddBuffer(name, size);
-        effect.AddDeviceTask(kVFXTaskInitialize, MakeKernel("SparksInit"));
-        effect.AddDeviceTask(kVFXTaskUpdate, MakeKernel("SparksUpdate"));
-        return effect;
+        effect.AddDeviceTask(kVFXTaskInitialize, GetKernel("SparksInit"));
+        effect.AddDeviceTask(kVFXTaskUpdate, GetKernel("SparksUpdate"));
     }
 
     /// Each update tells of three events, for which another system makes children. Both are counted: buffer 2 has the
@@ -55,7 +69,7 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
         effect.AddBuffer("events", 4);
         effect.AddBuffer("born", 64);
         effect.AddBuffer("told", 64);
-        GameData::Field& update = effect.AddDeviceTask(kVFXTaskUpdate, MakeKernel("EventsUpdate"));
+        GameData::Field& update = effect.AddDeviceTask(kVFXTaskUpdate, GetKernel("EventsUpdate"));
         StoredEffect::Map(update["buffers"], "eventListOut", 0);
         StoredEffect::Map(update["buffers"], "toldEvents", 2);
         GameData::Field& child = effect.AddSystem(kVFXSystemParticle, "Children");
@@ -65,7 +79,7 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
         StoredEffect::Map(child["buffers"], "eventList", 0);
         StoredEffect::Map(child["values"], "parentSystemIndex", 1);
         GameData::Field& initialize = StoredEffect::AddTask(child, kVFXTaskInitialize);
-        initialize["processor"] = ParticleEffect::Refer(MakeKernel("EventsInit"));
+        initialize["processor"] = ParticleEffect::Refer(GetKernel("EventsInit"));
         StoredEffect::Map(initialize["buffers"], "eventList", 0);
         StoredEffect::Map(initialize["buffers"], "attributeBuffer", 1);
         return effect;
@@ -93,15 +107,14 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
         effect.GetInstance().batch->GetGPUBuffer(buffer).GetBuffer()->GetData(&word, sizeof(word), 0);
         return word;
     }
-    static std::vector<float> ReadLanterns(VisualEffect& effect)
+    static std::vector<float> ReadLanterns(VisualEffect& effect, uint32_t buffer = 0)
     {
         const VFXBatchedEffect::Location location = effect.GetInstance();
         std::vector<float> words(256);
-        location.batch->GetGPUBuffer(0).GetBuffer()->GetData(words.data(), 1024, location.slot * 1024);
+        location.batch->GetGPUBuffer(buffer).GetBuffer()->GetData(words.data(), 1024, location.slot * 1024);
         return words;
     }
 
-    ComputeShader& initLanterns = MakeKernel("LanternsInit");
-    ComputeShader& updateLanterns = MakeKernel("LanternsUpdate");
+    std::map<std::string, ComputeShader*> kernels;
     Material& material = *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/Lanterns.shader"), 0);
 };

@@ -209,7 +209,7 @@ TEST_F(VFXParticleSystemTest, KernelsReadMeshesAndCurves)
 {
     ParticleEffect stored(60);
     stored.AddBuffer("readings", 4);
-    GameData::Field& update = stored.AddDeviceTask(kVFXTaskUpdate, MakeKernel("Readings"));
+    GameData::Field& update = stored.AddDeviceTask(kVFXTaskUpdate, GetKernel("Readings"));
     const int firstStream = stored.AddInt(0);
     const auto read = [&](const char* name, int32_t operation, int operand, int size)
     {
@@ -445,8 +445,7 @@ TEST_F(VFXMeshesTest, EachEffectShowsItsOwn)
         *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/LanternMeshes.shader"), 0);
     instanced.SetEnableInstancingVariants(true);
     ParticleEffect stored(0);
-    stored.AddLanterns(ParticleEffect::Refer(initLanterns), ParticleEffect::Refer(updateLanterns),
-                       ParticleEffect::Refer(instanced));
+    AddLanterns(stored, instanced);
     stored.AddBuffer("deadList", 64);
     stored.AddBuffer("deadListCount", 1);
     stored.GetParticles()["flags"] = kVFXReadsEventAttributes | kVFXParticlesDie;
@@ -622,7 +621,7 @@ TEST_F(VFXParticleSystemTest, SortsParticles)
     stored.AddBuffer("sortBufferB", 128, 8);
     stored.AddBuffer("indirectBuffer", 130, 8); // how many are drawn comes first
     stored.GetParticles()["flags"] = int(kVFXIndirectDraws);
-    GameData::Field& sort = stored.AddDeviceTask(kVFXTaskComputeSort, MakeKernel("SortKeys"));
+    GameData::Field& sort = stored.AddDeviceTask(kVFXTaskComputeSort, GetKernel("SortKeys"));
     StoredEffect::Map(sort["params"], "globalSort", 1);
     VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
     ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
@@ -657,7 +656,7 @@ TEST_F(VFXParticleSystemTest, ShortensStrips)
     stored.GetParticles()["flags"] = kVFXHasStrips | kVFXParticlesDie;
     StoredEffect::Map(stored.GetParticles()["values"], "stripCount", 2);
     StoredEffect::Map(stored.GetParticles()["values"], "particlePerStripCount", 7);
-    stored.AddDeviceTask(kVFXTaskUpdate, MakeKernel("StripsUpdate"));
+    stored.AddDeviceTask(kVFXTaskUpdate, GetKernel("StripsUpdate"));
     VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
     ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
     Frame(0);

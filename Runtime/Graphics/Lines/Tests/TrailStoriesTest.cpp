@@ -14,6 +14,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -227,6 +228,8 @@ std::string TrailStoriesTest::FindDifference()
     if (!seen.LooksLike(Look()))
         return "it looks different";
     if (std::string fault = FindWhatVanishes(camera, seen, [&] { return Look(); }); !fault.empty())
+        return fault;
+    if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
         return fault;
 
     if (quiet->GetParameters().textureMode == kLineTextureStatic) // a mesh has it from the front on

@@ -23,6 +23,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -465,7 +466,7 @@ void RendererStoriesTest::ReplaceByClone(ToldStory& story)
         replaced.push_back(&original);
     constexpr std::string_view kNotStored[] = {"forced off", "block", "block of its material", "parent"};
     for (size_t i = 0; i < std::size(kObjectProperties); ++i)
-        if (std::ranges::find(kNotStored, std::string_view(kObjectProperties[i].name)) != std::end(kNotStored))
+        if (contains(kNotStored, std::string_view(kObjectProperties[i].name)))
             kObjectProperties[i].set(*this, *member.owner, member.values[i]);
 }
 
@@ -527,6 +528,8 @@ std::string RendererStoriesTest::FindDifference()
     if (std::string fault =
             FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), seen, [&] { return Look(); });
         !fault.empty())
+        return fault;
+    if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
         return fault;
     std::vector<GameObject*> all;
     for (const auto& member : objects.members)

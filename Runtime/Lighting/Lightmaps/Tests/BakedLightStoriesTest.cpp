@@ -292,16 +292,14 @@ bool BakedLightStoriesTest::ArePathsAlike() const
 {
     if (scene.members[0].values[kShadowDistance] != 0)
         return false; // on one they fade by things, on the other by pixels
-    const auto isAny = [](const auto& members, size_t property, std::initializer_list<int> values)
-    {
-        return std::ranges::any_of(members, [&](const auto& member)
-                                   { return std::ranges::find(values, member.values[property]) != values.end(); });
+    const auto isAny = [](const auto& members, size_t property, std::initializer_list<int> values) {
+        return std::ranges::any_of(members,
+                                   [&](const auto& member) { return contains(values, member.values[property]); });
     };
     if (isAny(lights.members, kBaking, {kSubtractive}))
         return false; // with deferred shading, they don't light what has light probes
-    // Without it, nobody reads the baked shadows in volumes of probes, and those of probes dim the edges of others.
-    return !isAny(lights.members, kBaking, {kWithShadowMask}) ||
-           (scene.members[0].values[kPlainMasks] == 0 && !isAny(walls.members, kProbeUsage, {1, 3}));
+    // Without it, the baked shadows of probes dim the edges of others.
+    return !isAny(lights.members, kBaking, {kWithShadowMask}) || scene.members[0].values[kPlainMasks] == 0;
 }
 
 std::string BakedLightStoriesTest::FindDifference()
@@ -315,7 +313,7 @@ std::string BakedLightStoriesTest::FindDifference()
         std::ranges::any_of(lights.members, [](const auto& member) { return member.values[kBaking] > 0; });
     GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecLightColor0, Vector4f(0, 0, 0, 0)); // the last story's
     if (scene.members[0].values[kPath] == 0 && !isAnyLit)
-        if (std::string fault = FindPipelineDifference(seen, window, camera, kPerObjectData); !fault.empty())
+        if (std::string fault = FindPipelineDifference(seen, window, kPerObjectData); !fault.empty())
             return fault;
     if (ArePathsAlike())
     {
@@ -395,6 +393,14 @@ TEST_F(BakedLightStoriesTest, BakedShadowsOfALampBeginWhereTheDrawnOnesEnd)
 TEST_F(BakedLightStoriesTest, WhatMovesIsInBakedShadowsOfALampThatDrawsNone)
 {
     lights.members[0].values[kBaking] = kWithShadowMask;
-    MakeAll();
-    EXPECT_EQ(FindDifference(), "");
+    for (const int probeUsage : {0, 1}) // the second has a volume of them
+        for (const int kind : {0, 1})   // the sun, and a lamp
+        {
+            SCOPED_TRACE(std::to_string(probeUsage) + ' ' + std::to_string(kind));
+            lights.members[0].values[FindProperty(kLightProperties, "kind")] = kind;
+            for (auto& wall : walls.members)
+                wall.values[kProbeUsage] = probeUsage;
+            MakeAll();
+            EXPECT_EQ(FindDifference(), "");
+        }
 }

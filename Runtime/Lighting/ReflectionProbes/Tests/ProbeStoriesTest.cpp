@@ -217,7 +217,7 @@ std::string ProbeStoriesTest::FindDifference()
     if (!isSame())
         return "it looks different a frame later";
     constexpr uint32_t kPerObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes;
-    if (std::string fault = FindPipelineDifference(seen, window, camera, kPerObjectData); !fault.empty())
+    if (std::string fault = FindPipelineDifference(seen, window, kPerObjectData); !fault.empty())
         return fault;
     std::vector<GameObject*> originals;
     for (const auto& member : mirrors.members)

@@ -127,8 +127,11 @@ TEST_F(RealtimeReflectionTest, ProbesShareTheTimeOfAFrame)
     ReflectionProbe* const probes[] = {&AddProbe("A", kAllFacesAtOnce), &AddProbe("B", kIndividualFaces),
                                        &AddProbe("C", kNoTimeSlicing)};
     std::string trace;
-    for (int frame = 0; frame < 14; ++frame)
+    for (int frame = 0; frame < 28; ++frame)
     {
+        if (frame == 17) // in the middle of its faces, it renders at once, and begins anew
+            for (const ReflectionProbeRefreshMode mode : {kRefreshViaScripting, kRefreshEveryFrame})
+                probes[1]->SetRefreshMode(mode);
         GetTimeManager().Update(frame);
         const int32_t now = int32_t(GetTimeManager().GetFrameCount());
         const bool hasFinished = GetReflectionProbes().Update();
@@ -137,7 +140,7 @@ TEST_F(RealtimeReflectionTest, ProbesShareTheTimeOfAFrame)
                 trace += probe->GetName();
         trace += hasFinished ? "! " : " ";
     }
-    EXPECT_EQ(trace, "ABC C C AC! C C C C C C C BC! C C ");
+    EXPECT_EQ(trace, "ABC C C AC! C C C C C C C BC! C C AC! C C BC C AC! C C C C C C C BC! ");
     EXPECT_EQ(log.GetText(), "");
 }
 

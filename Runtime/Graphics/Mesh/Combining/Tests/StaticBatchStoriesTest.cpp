@@ -12,6 +12,7 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ToldStory.h"
@@ -104,6 +105,8 @@ struct StaticBatchStoriesTest : testing::Test, RenderingSystem
         pictures.push_back(Look());
         vanished =
             FindWhatVanishes(*FindGameObject("Eye").GetComponent<Camera>(), pictures.back(), [&] { return Look(); });
+        if (vanished.empty())
+            vanished = FindPipelineDifference(pictures.back(), window);
         DestroyObjectHighLevel(street);
         return pictures;
     }

@@ -16,6 +16,7 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -429,6 +430,8 @@ std::string SkinnedStoriesTest::FindDifference()
         return fault;
     if (!isSame())
         return "it looks different a frame later";
+    if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
+        return fault;
 
     std::vector<GameObject*> all, roots;
     for (const auto& member : clothes.members)
