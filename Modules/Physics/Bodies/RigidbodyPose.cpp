@@ -417,9 +417,10 @@ void Rigidbody::SetInterpolation(uint8_t interpolation)
 void Rigidbody::BeginWay()
 {
     InterpolationEntry& entry = *GetInterpolationEntry();
-    // What a script moves in FixedUpdate gets there in the step.
-    const bool isBehind = m_TransformState == kTransformIsBehind && !entry.isRestarted && !m_IsKinematic;
-    const PxTransform start = isBehind ? GetTransformPose(*this) : m_Actor->getGlobalPose();
+    // What a script moves in FixedUpdate gets there in the step, from where it was shown.
+    const bool isBehind =
+        m_TransformState == kTransformIsBehind && entry.isShown && !entry.isRestarted && !m_IsKinematic;
+    const PxTransform start = isBehind ? ToPx(entry.shownPosition, entry.shownRotation) : m_Actor->getGlobalPose();
     entry.position = FromPx(start.p);
     entry.rotation = FromPx(start.q);
     entry.turnByAnimation = GetPendingForces().turn;
