@@ -183,6 +183,7 @@ TEST_F(GraphStoryTest, RewiredGraphsShowWhatNewOnesShow)
                     continue; // another change in the same frame
                 RunFrame();
                 const Puppet fresh(kManual);
+                fresh.animator.SetAllowConstantClipSamplingOptimization(false);
                 for (int i : {0, 1})
                 {
                     const AnimationPlayableOutput& output = *wiring.puppet.outputs[i];

@@ -261,7 +261,7 @@ constexpr StorySetting<R> kSpringSettings[] = {
 
 constexpr const char* kNames[] = {"Hook", "Bar", "Door", "Arm", "Crane", "Sign", "Rope"};
 
-/// Two bodies and a robot that others hang from, and one with each kind of joint. Nobody moves.
+/// Two bodies and a robot that others hang from, and one with each kind of joint; some have two. Nobody moves.
 struct Workshop
 {
     Workshop() : root(&PhysicsSystem::MakeGameObject("Workshop", Vector3f::kZero))
@@ -280,6 +280,8 @@ struct Workshop
         PhysicsSystem::Add<ConfigurableJoint>(*things[4]);
         PhysicsSystem::Add<FixedJoint>(*things[5]);
         PhysicsSystem::Add<SpringJoint>(*things[6]);
+        PhysicsSystem::Add<SpringJoint>(*things[2]); // the door falls shut
+        PhysicsSystem::Add<ConfigurableJoint>(*things[3]);
         for (const char* name : {"Robot", "Claw"})
         {
             GameObject& link = PhysicsSystem::MakeGameObject(name, {0, 3 + float(links.size()), 0});
@@ -305,7 +307,10 @@ struct Workshop
     void Change(ToldStory& story)
     {
         GameObject& thing = *things[size_t(story.Pick(int(things.size())))];
-        auto* joint = thing.GetComponent<Joint>();
+        std::vector<Joint*> joints;
+        for (Joint& each : thing.GetComponents<Joint>())
+            joints.push_back(&each);
+        Joint* joint = joints.empty() ? nullptr : joints[size_t(story.Pick(int(joints.size())))];
         const int what = story.Pick(10);
         if (what == 9)
         {
@@ -332,7 +337,7 @@ struct Workshop
             story.Tell("%s is placed elsewhere: %d", thing.GetName(), value);
             Transform& transform = *thing.GetTransform();
             transform.SetPosition(transform.GetPosition() + ToVector(value));
-            if (IsFreeToTurn(joint))
+            if (joint && std::ranges::all_of(joints, &IsFreeToTurn))
                 transform.SetRotation(EulerToQuaternion({0, float(value) * 0.3f, 0}));
             isMoved = true;
         }
@@ -389,8 +394,8 @@ StateDescription DescribeAll(const GameObject& root)
     StateDescription text;
     const Transform& transform = *root.GetTransform();
     for (const Transform& child : transform.GetChildren())
-        if (const auto* joint = child.GetGameObject().GetComponent<Joint>())
-            Describe(text, *joint);
+        for (const Joint& joint : child.GetGameObject().GetComponents<Joint>())
+            Describe(text, joint);
     return text;
 }
 } // namespace
