@@ -19,7 +19,6 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
-#include "Runtime/Serialize/SwapBytes.h"
 
 #include <algorithm>
 #include <optional>

@@ -8,7 +8,6 @@
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
-#include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/TransformSync.h"

@@ -1,6 +1,5 @@
 #include "Host/TrustStore.h"
 #include "Modules/TLS/Certificates.h"
-#include "Modules/TLS/ErrorState.h"
 
 #include <algorithm>
 #include <ranges>

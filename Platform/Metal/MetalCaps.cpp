@@ -2,7 +2,6 @@
 
 #include "Platform/Metal/MetalDeviceSelection.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
-#include "Runtime/Core/StringCompare.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/ColorGamut.h"

@@ -1,7 +1,6 @@
 #include "Runtime/Graphics/GeometryBatch.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Math/Rounding.h"
 
 #include <utility>

@@ -6,7 +6,6 @@
 #include "Runtime/Camera/SortDistance.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Profiler/ProfilerMarker.h"

@@ -1,7 +1,6 @@
 #include "Runtime/Serialize/SafeBinaryRead.h"
 
 #include "Runtime/Core/CommonTypeTreeStrings.h"
-#include "Runtime/Core/HashMap.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Rounding.h"
 #include "Runtime/Serialize/AllowNameConversion.h"

@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/FormatIndexed.h"
 #include "Runtime/Core/StaticObject.h"
-#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"

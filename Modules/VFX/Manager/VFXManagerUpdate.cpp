@@ -9,7 +9,6 @@
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
-#include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"

@@ -1,6 +1,5 @@
 #include "Modules/VirtualTexturing/Kit/CpuCache.h"
 
-#include "Runtime/Core/Format.h"
 #include "Runtime/Math/Rounding.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 #include "Platform/OpenGL/Programs/GlslReflection.h"
 
-#include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ShaderSourceParsing.h"
 #include "Runtime/Graphics/GPUInstancing.h"

@@ -3,7 +3,6 @@
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/PluginTextures.h"
-#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/TextureImages.h"
 #include "Runtime/Logging/Console.h"

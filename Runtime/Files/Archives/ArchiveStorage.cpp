@@ -1,6 +1,5 @@
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

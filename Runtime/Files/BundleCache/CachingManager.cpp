@@ -7,7 +7,6 @@
 #include "Runtime/Files/ApplicationPaths.h"
 #include "Runtime/Files/BundleCache/CacheFolders.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
-#include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 

@@ -1,4 +1,3 @@
-#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/RenderThread/ClientDynamicVBO.h"
 #include "Runtime/GfxDevice/RenderThread/GfxCommandBlockPool.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"

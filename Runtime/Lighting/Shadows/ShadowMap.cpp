@@ -9,7 +9,6 @@
 #include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 

@@ -142,14 +142,14 @@ private:
         constexpr uint8_t kColumns = 4;
         for (const VectorParameter& vector : vectors)
         {
-            if (!IsValueFine(vector.m_ArraySize, vector.m_Dim))
+            if (!CountValue(vector.m_ArraySize, vector.m_Dim))
                 return false;
             m_Parameters.AddVectorParam(vector.m_Name.c_str(), vector.m_Index, vector.m_ArraySize, vector.m_Type,
                                         vector.m_Dim, constantBuffer, structure, &m_UsedProperties);
         }
         for (const MatrixParameter& matrix : matrices)
         {
-            if (!IsValueFine(matrix.m_ArraySize, matrix.m_RowCount))
+            if (!CountValue(matrix.m_ArraySize, matrix.m_RowCount))
                 return false;
             m_Parameters.AddMatrixParam(matrix.m_Name.c_str(), matrix.m_Index, matrix.m_ArraySize, matrix.m_Type,
                                         matrix.m_RowCount, kColumns, constantBuffer, structure,
@@ -158,8 +158,8 @@ private:
         return true;
     }
 
-    /// Devices count on it. Only damaged shaders have others.
-    bool IsValueFine(int32_t arraySize, int32_t components)
+    /// Returns false when a value is too large, or there are too many. Only damaged shaders have such.
+    bool CountValue(int32_t arraySize, int32_t components)
     {
         constexpr uint32_t kMostComponents = 4;
         m_ValueBytes += sizeof(Matrix4x4f) * size_t(std::max(arraySize, 1));
