@@ -141,12 +141,19 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
         return;
     const Vector2f limited(std::clamp(position.x, -kFarthest, kFarthest),
                            std::clamp(position.y, -kFarthest, kFarthest));
+    const Vector2f from = m_Body->transform.position;
     Place(limited, GetAngle());
     FinishMovePosition();
-    m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
-    m_MovementState.isAhead = true;
-    m_MovementState.isPlaced = false;
-    ResetPoses();
+    MovementState2D& state = m_MovementState;
+    state.current.position = Vector3f(limited.x, limited.y, 0);
+    state.isAhead = true;
+    state.isPlaced = false;
+    if (!IsInterpolatedNow(state) || (limited.x != from.x && limited.y != from.y))
+        ResetPoses();
+    else if (limited.x != from.x) // along the other axis it goes on
+        state.previous.position.x = limited.x;
+    else if (limited.y != from.y)
+        state.previous.position.y = limited.y;
 }
 
 /// `rotation` is what the transform should show.
@@ -154,9 +161,14 @@ void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
     FinishMoveRotation();
-    m_MovementState.current.rotation = rotation;
-    m_MovementState.isAhead = true;
-    ResetPoses();
+    MovementState2D& state = m_MovementState;
+    const Quaternionf turn = rotation * Conjugate(state.current.rotation);
+    state.previous.rotation = Normalize(turn * state.previous.rotation);
+    state.current.rotation = rotation;
+    state.isAhead = true;
+    state.isTurned = false;
+    if (!IsInterpolatedNow(state))
+        ResetPoses();
 }
 
 void Rigidbody2D::SetRotation(float degrees)

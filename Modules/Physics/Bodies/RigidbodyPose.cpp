@@ -39,6 +39,17 @@ bool PoseMatches(const PxTransform& a, const PxTransform& b)
 
 constexpr uint32_t kAllAxes = 7;
 
+/// Finds the axes along which two places differ, a bit for each.
+uint32_t FindAxesBetween(const Vector3f& from, const Vector3f& to)
+{
+    const float rounding = 5e-7f * (1 + Magnitude(to)); // of the way through other parents; slow moves are longer
+    uint32_t axes = 0;
+    for (int axis = 0; axis < 3; ++axis)
+        if (!(std::abs(from[axis] - to[axis]) <= rounding))
+            axes |= 1U << axis;
+    return axes;
+}
+
 PxVec3 MoveAlong(uint32_t axes, const PxVec3& from, const PxVec3& to)
 {
     return PxVec3(axes & 1 ? to.x : from.x, axes & 2 ? to.y : from.y, axes & 4 ? to.z : from.z);
@@ -96,10 +107,15 @@ void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool follow
         return;
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), followsTransform);
-    if (!m_IsKinematic || teleport)
+    const PxTransform pose = m_Actor->getGlobalPose();
+    const uint32_t axes = FindAxesBetween(FromPx(pose.p), position);
+    InterpolationEntry* const entry = m_IsKinematic || followsTransform ? nullptr : GetInterpolationEntry();
+    if (entry && (axes == 0 || (axes != kAllAxes && GetEntryOnItsWay()))) // along the others it goes on
+        entry->position = FromPx(MoveAlong(axes, ToPx(entry->position), ToPx(position)));
+    else if (!m_IsKinematic || teleport)
         RestartInterpolation();
     if (teleport)
-        m_Actor->setGlobalPose(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
+        m_Actor->setGlobalPose(PxTransform(ToPx(position), pose.q));
     if (!followsTransform)
         m_TransformState = kTransformIsBehind;
 }
@@ -109,19 +125,23 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     SyncBatchQueries();
     if (!m_Actor || !IsValid(*this, rotation))
         return;
-    if (m_IsKinematic)
-        SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), followsTransform);
+    if (!m_IsKinematic && !followsTransform)
+        return MoveRotation(rotation); // it may go on meanwhile, so that its way doesn't end here
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
-    if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
+    if (m_IsKinematic)
+    {
+        SetKinematicTarget(PxTransform(GetKinematicTarget().p, pose.q), followsTransform);
+        if (teleport)
+            RestartInterpolation();
+    }
+    else if (InterpolationEntry* entry = GetInterpolationEntry())
     {
         entry->isTurned = entry->isShown && !entry->isRestarted;
         entry->shownRotation = rotation;
     }
-    else if (!m_IsKinematic || teleport)
+    else if (m_InScene)
     {
-        RestartInterpolation();
-        if (followsTransform && !m_IsKinematic && m_InScene)
-            pose.q = (ToPx(GetPendingForces().turn) * pose.q).getNormalized();
+        pose.q = (ToPx(GetPendingForces().turn) * pose.q).getNormalized();
     }
     if (teleport)
         m_Actor->setGlobalPose(pose);
@@ -518,14 +538,7 @@ void Rigidbody::RestartInterpolation()
 uint32_t Rigidbody::GetAxesMovedTo(const Vector3f& position) const
 {
     const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
-    if (!entry || !entry->isShown)
-        return kAllAxes;
-    const float rounding = 5e-7f * (1 + Magnitude(position)); // of the way through other parents; slow moves are longer
-    uint32_t axes = 0;
-    for (int axis = 0; axis < 3; ++axis)
-        if (!(std::abs(entry->shownPosition[axis] - position[axis]) <= rounding))
-            axes |= 1U << axis;
-    return axes;
+    return entry && entry->isShown ? FindAxesBetween(entry->shownPosition, position) : kAllAxes;
 }
 
 bool Rigidbody::IsShownAt(const Quaternionf& rotation) const

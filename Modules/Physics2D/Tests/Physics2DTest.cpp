@@ -397,6 +397,13 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1F, 0),
                                              EulerToQuaternion({0, 0, 0.0005F * float(i)}));
         },
+        [](Transform& transform, int i)
+        { transform.GetGameObject().GetComponent<Rigidbody2D>()->SetRotation(float(i)); },
+        [](Transform& transform, int i)
+        {
+            auto& body = *transform.GetGameObject().GetComponent<Rigidbody2D>();
+            body.SetPosition({body.GetPosition().x, 0.01F * float(i % 2)});
+        },
         [](Transform& transform, int) // an animation changes its drag, say
         { transform.GetGameObject().GetComponent<Rigidbody2D>()->AwakeFromLoad(kAwakeAnimated); },
         [](Transform& transform, int) { transform.GetGameObject().GetComponent<Rigidbody2D>()->SetSimulated(true); },

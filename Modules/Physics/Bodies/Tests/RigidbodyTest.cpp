@@ -867,6 +867,15 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1f, 0),
                                              EulerToQuaternion({0, 0.0005f * float(i), 0}));
         },
+        [](Transform& transform, int i) {
+            transform.GetGameObject().GetComponent<Rigidbody>()->SetRotation(
+                EulerToQuaternion({0, 0.0005f * float(i), 0}));
+        },
+        [](Transform& transform, int)
+        {
+            auto& body = *transform.GetGameObject().GetComponent<Rigidbody>();
+            body.SetPosition(body.GetPosition()); // it is inside of the screen
+        },
     };
     for (const auto& change : changes)
         for (const bool isInStep : {false, true})
