@@ -312,6 +312,7 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY && !isPushed))
         return false;
     const Vector2f position = ToVector2(to) - (isPushed ? lead : Vector2f::kZero);
+    const Vector3f before = state.current.position;
     for (Pose2D* pose : {&state.previous, &state.current})
     {
         if (isPushedAlongX)
@@ -319,6 +320,7 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
         if (isPushedAlongY)
             pose->position.y = position.y;
     }
+    state.targetPosition += ToVector2(state.current.position - before); // a move goes on from there
     if (hasTurned)
     {
         state.isTurned = true;

@@ -130,8 +130,14 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (m_IsKinematic)
     {
-        SetKinematicTarget(PxTransform(GetKinematicTarget().p, pose.q), followsTransform);
-        if (teleport)
+        // While MovePosition moves it, a script may turn its transform.
+        InterpolationEntry* const entry = GetInterpolationEntry();
+        const bool goesOn = entry && entry->isShown && !entry->isRestarted && !m_KinematicFollowsTransform &&
+                            followsTransform && teleport;
+        SetKinematicTarget(PxTransform(GetKinematicTarget().p, pose.q), followsTransform && !goesOn);
+        if (goesOn)
+            entry->rotation = entry->shownRotation = rotation;
+        else if (teleport)
             RestartInterpolation();
     }
     else if (InterpolationEntry* entry = GetInterpolationEntry())

@@ -432,6 +432,25 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
     }
 }
 
+/// Clouds begin anew on the other side, and the wind drives them. Scripts do so in the step in which they move them on.
+TEST_F(Physics2DTest, MovesGoOnFromWhereScriptsPutTheTransform)
+{
+    constexpr float kWay = 0.1F, kPush = 0.01F;
+    auto& cloud = Add<Rigidbody2D>(MakeGameObject("Cloud", {}));
+    cloud.SetBodyType(kKinematicRigidbody);
+    cloud.SetInterpolation(kInterpolate2D);
+    Transform& transform = cloud.GetTransform();
+    for (const float distance : {0.0F, -40.0F, kPush})
+        for (int i = 0; i < 5; ++i)
+        {
+            const float from = cloud.GetPosition().x;
+            cloud.MovePosition({from + kWay, 0});
+            transform.SetPosition({from + distance, 0, 0});
+            Step();
+            EXPECT_NEAR(cloud.GetPosition().x, from + distance + kWay, 1e-4F) << distance << ' ' << i;
+        }
+}
+
 TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01F);

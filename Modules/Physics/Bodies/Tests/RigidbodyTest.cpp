@@ -901,3 +901,27 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             DestroyObjectImmediate(&body.GetGameObject());
         }
 }
+
+/// Heroes who look where the mouse is, say, in frames that are shorter than steps.
+TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsItsTransform)
+{
+    constexpr float kFrame = 0.007f, kTurn = 0.01f;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Rigidbody& body = MakeBody();
+    body.SetIsKinematic(true);
+    body.SetInterpolation(kInterpolate);
+    Transform& transform = body.GetTransform();
+    float last = 0;
+    for (int i = 0; i < 60; ++i)
+    {
+        RunFrame([&] { body.MovePosition(body.GetPosition() + Vector3f(0.02f, 0, 0)); }, [] {});
+        const float x = transform.GetPosition().x;
+        if (i > 10)
+        {
+            EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+        }
+        last = x;
+        EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kTurn * float(i), 1e-4f);
+        transform.SetRotation(EulerToQuaternion({0, kTurn * float(i + 1), 0}));
+    }
+}
