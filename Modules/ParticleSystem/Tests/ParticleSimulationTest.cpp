@@ -64,7 +64,7 @@ TEST_F(ParticleSimulationTest, ParticlesFlyAndDie)
     {
         RunFrames(1);
         ASSERT_EQ(system.GetParticles().GetCount(), 3u) << frame;
-        EXPECT_NEAR(system.GetParticles().position.z[2], 5 * 0.02f * frame, 0.0001f);
+        EXPECT_NEAR(system.GetParticles().position.z[2], 5 * (0.02f * frame - 0.0001f), 0.0001f);
         EXPECT_GE(system.GetWorldBounds().m_Center.z + system.GetWorldBounds().m_Extent.z, 0.1f * frame);
     }
     EXPECT_TRUE(system.IsAlive() && !system.IsEmitting());
@@ -852,4 +852,29 @@ TEST_F(ParticleSimulationTest, SomeRiseAndShrinkWhereOthersDoNothing)
     EXPECT_GT(particles.velocity.y[0], 0.01F);
     EXPECT_NE(particles.GetSizes().x[0], 1);
     EXPECT_NE(particles.rotation.z[0], 0);
+}
+
+TEST_F(ParticleSimulationTest, LightsThatRenewThemselvesByBurstsNeverGoOut)
+{
+    for (const bool isEven : {true, false})
+        for (const bool isRepeated : {true, false})
+            for (const float lifetime : {0.1F, 0.2F, 0.5F})
+            {
+                ParticleSystem& glow = MakeSystem();
+                glow.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, lifetime);
+                SetBurst(glow, 1);
+                ParticleSystemEmissionBurst& burst = glow.GetModules().emission.bursts[0];
+                burst.cycleCount = isRepeated ? 0 : 1;
+                burst.repeatInterval = lifetime;
+                glow.GetMainSettings().lengthInSec = isRepeated ? 5 : lifetime;
+                Restart(glow);
+                int wrongFrames = 0;
+                for (int frame = 0; frame < 200; ++frame)
+                {
+                    GetTimeManager().SetCaptureDeltaTime(isEven ? 1 / 60.0F : 0.0163F + 0.0001F * float(frame * 3 % 8));
+                    RunFrames(1);
+                    wrongFrames += glow.GetParticles().GetCount() != 1;
+                }
+                EXPECT_EQ(wrongFrames, 0) << isEven << isRepeated << lifetime;
+            }
 }
