@@ -338,7 +338,12 @@ bool Rigidbody::SlideOnItsWay()
     SyncBatchQueries();
     InterpolationEntry& entry = *GetInterpolationEntry();
     const PxTransform pose = m_Actor->getGlobalPose();
-    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position) - lead), pose.q));
+    const PxVec3 place = MoveAlong(axes, pose.p, ToPx(position) - lead);
+    PxTransform target;
+    const bool hasTarget = m_IsKinematic && m_Actor->getKinematicTarget(target);
+    m_Actor->setGlobalPose(PxTransform(place, pose.q));
+    if (hasTarget)
+        m_Actor->setKinematicTarget(PxTransform(target.p + place - pose.p, target.q));
     entry.position = FromPx(MoveAlong(axes, ToPx(entry.position), ToPx(position)));
     entry.shownPosition = position;
     entry.localPosition = transform.GetLocalPosition();
@@ -544,7 +549,7 @@ void Rigidbody::RestartInterpolation()
 
 uint32_t Rigidbody::GetAxesMovedTo(const Vector3f& position) const
 {
-    const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
+    const InterpolationEntry* entry = m_IsKinematic && m_KinematicFollowsTransform ? nullptr : GetInterpolationEntry();
     return entry && entry->isShown ? FindAxesBetween(entry->shownPosition, position) : kAllAxes;
 }
 

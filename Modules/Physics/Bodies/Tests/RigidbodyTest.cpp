@@ -902,10 +902,10 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         }
 }
 
-/// Heroes who look where the mouse is, say, in frames that are shorter than steps.
-TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsItsTransform)
+/// Heroes who look where the mouse is and stay on the ground, say, in frames that are shorter than steps.
+TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsAndLiftsIt)
 {
-    constexpr float kFrame = 0.007f, kTurn = 0.01f;
+    constexpr float kFrame = 0.007f, kTurn = 0.01f, kLift = 0.02f;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Rigidbody& body = MakeBody();
     body.SetIsKinematic(true);
@@ -921,7 +921,8 @@ TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsItsTrans
             EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
         }
         last = x;
+        EXPECT_NEAR(transform.GetPosition().y, kLift * float(i), 1e-4f);
         EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kTurn * float(i), 1e-4f);
-        transform.SetRotation(EulerToQuaternion({0, kTurn * float(i + 1), 0}));
+        transform.SetPositionAndRotation({x, kLift * float(i + 1), 0}, EulerToQuaternion({0, kTurn * float(i + 1), 0}));
     }
 }
