@@ -610,6 +610,7 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
                                            [&] {
                                                body.SetCenterOfMass({1, 0, 0});
                                            },
+                                           [&] { body.SetAutomaticCenterOfMass(true); },
                                            [&] {
                                                GetPhysicsManager().SetGravity({0, -1, 0});
                                            }};
