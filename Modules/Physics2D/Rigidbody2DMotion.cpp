@@ -360,11 +360,16 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             state.isAhead = true; // there is no such place: the transform comes back
             return;
         }
-        // Changing only the depth of a body that is shown on its way, or its parent, isn't meant to hold it back.
+        // Changing only the depth of a body, or its parent, isn't meant to hold it back.
         if (state.isPreviousValid)
         {
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
             hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
+        }
+        else if (GetInterpolation() == kDontInterpolate2D && !isAnimated)
+        {
+            const Vector2f& place = m_Body->transform.position;
+            hasMoved = hasMoved && HasMoved(pose.position, {place.x, place.y, 0}, GetRounding(pose.position));
         }
         if (!isAnimated && (hasMoved || hasTurned))
         {

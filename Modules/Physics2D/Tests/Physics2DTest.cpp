@@ -451,6 +451,27 @@ TEST_F(Physics2DTest, MovesGoOnFromWhereScriptsPutTheTransform)
         }
 }
 
+/// Who is farther down is drawn in front: scripts set the depth in each frame.
+TEST_F(Physics2DTest, HeroesWalkAsFarWhileAScriptSetsTheirDepth)
+{
+    for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
+    {
+        auto& body = Add<Rigidbody2D>(MakeGameObject("Hero", {}));
+        body.SetGravityScale(0);
+        body.SetInterpolation(interpolation);
+        Transform& transform = body.GetTransform();
+        for (int i = 0; i < 20; ++i)
+        {
+            const Vector3f position = transform.GetPosition();
+            transform.SetPosition({position.x, position.y, float(i)});
+            body.MovePosition(body.GetPosition() + Vector2f(0, -0.1F));
+            Step();
+        }
+        EXPECT_NEAR(transform.GetPosition().y, -2, 1e-4F) << int(interpolation);
+        EXPECT_EQ(transform.GetPosition().z, 19);
+    }
+}
+
 TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01F);
