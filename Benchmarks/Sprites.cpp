@@ -1,4 +1,3 @@
-#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/LineUtility.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Outline/SpriteMeshGenerator.h"

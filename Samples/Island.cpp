@@ -2,7 +2,6 @@
 
 #include "Samples/Plants.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Particles.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"

@@ -2,7 +2,6 @@
 
 #include "Samples/Scenery.h"
 #include "Tests/Support/GameData/ComputeShader.h"
-#include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace SoundKit
 {
@@ -52,6 +53,7 @@ void Channel::Begin(std::unique_ptr<VoiceSource> source, Sound* sound, DSP* unit
     m_IsVirtual = false;
     std::fill(std::begin(m_Delays), std::end(m_Delays), 0);
     m_Position = m_Velocity = {};
+    UpdateOffset();
     m_Place = 0;
     m_WindowFrames = 0;
     m_HasGains = m_IsFadingIn = m_HasJumped = false;
@@ -198,6 +200,12 @@ void Channel::Set3DAttributes(const Vector& position, const Vector& velocity)
     MixerLock lock(m_System.m_Mixer.get());
     m_Position = position;
     m_Velocity = velocity;
+    UpdateOffset();
+}
+
+void Channel::UpdateOffset()
+{
+    m_Offset = m_Position - m_System.m_Listener.position;
 }
 
 void Channel::Set3DMinMaxDistance(float minDistance, float maxDistance)
@@ -289,14 +297,14 @@ uint64_t Channel::GetStep(const Mixer& mixer) const
 
 void Channel::Skip(const Mixer& mixer, uint32_t frames)
 {
-    const double step = double(GetStep(mixer)) / double(kOneFrame);
     const uint32_t position = GetPosition();
     if (m_WindowFrames > 0)
         m_Source->SetPosition(position);
     m_WindowFrames = 0;
-    m_Place = 0;
+    // With the part of a frame that it has come already: else music that comes and goes would fall behind the rest.
+    const double way = double(std::exchange(m_Place, 0) + GetStep(mixer) * frames) / double(kOneFrame);
     m_IsFadingIn = true; // once it is heard again
-    m_Source->Skip(m_Frequency < 0 ? -step * frames : step * frames);
+    m_Source->Skip(m_Frequency < 0 ? -way : way);
     if (m_Source->HasEnded())
         m_State = kEnded;
 }
@@ -473,9 +481,8 @@ void Channel::ComputeGains(const Mixer& mixer, GainMatrix& gains) const
     if (level > 0)
     {
         const Listener& listener = m_System.m_Listener;
-        const Vector offset = m_Position - listener.position;
         PanToDirection(inSpace, channels, speakers,
-                       {Dot(offset, listener.right), Dot(offset, listener.up), Dot(offset, listener.forward)},
+                       {Dot(m_Offset, listener.right), Dot(m_Offset, listener.up), Dot(m_Offset, listener.forward)},
                        m_Spread);
     }
     const float distance = GetDistanceGain();
@@ -501,8 +508,7 @@ float Channel::GetDistanceGain() const
     if (!(m_Mode & k3D))
         return 1;
     const Listener& listener = m_System.m_Listener;
-    const Vector offset = m_Position - listener.position;
-    const float distance = std::sqrt(Dot(offset, offset));
+    const float distance = std::sqrt(Dot(m_Offset, m_Offset));
     if (m_System.m_Rolloff)
         return m_System.m_Rolloff(const_cast<Channel&>(*this), distance);
     const float beyond = std::clamp(distance, m_MinDistance, m_MaxDistance) - m_MinDistance;
@@ -513,11 +519,10 @@ float Channel::GetDopplerFactor() const
 {
     constexpr float kSpeedOfSound = 340; // metres a second
     const Listener& listener = m_System.m_Listener;
-    const Vector offset = m_Position - listener.position;
-    const float distance = std::sqrt(Dot(offset, offset));
+    const float distance = std::sqrt(Dot(m_Offset, m_Offset));
     if (!(m_Mode & k3D) || listener.dopplerScale == 0 || distance == 0)
         return 1;
-    const float away = Dot(m_Velocity - listener.velocity, offset) / distance * listener.distanceFactor;
+    const float away = Dot(m_Velocity - listener.velocity, m_Offset) / distance * listener.distanceFactor;
     return std::max((kSpeedOfSound - away * listener.dopplerScale) / kSpeedOfSound, 1e-6f);
 }
 } // namespace SoundKit

@@ -60,6 +60,8 @@ public:
     /// Adds a unit between the sound and its place in the group. It changes only this channel.
     void AddDSP(DSP& unit);
 
+    /// From here on, the sound moves along with the listener, until it is placed again, or System::Update is called: so
+    /// both may be moved one after the other.
     void Set3DAttributes(const Vector& position, const Vector& velocity);
     void Set3DMinMaxDistance(float minDistance, float maxDistance);
     void Set3DSpread(float degrees); ///< the angle between its left and its right
@@ -87,6 +89,7 @@ private:
     void Begin(std::unique_ptr<VoiceSource> source, Sound* sound, DSP* unit, uint32_t mode, float frequency,
                bool isPaused);
     void End(); ///< frees all; the callback is next
+    void UpdateOffset();
 
     // These are for the mixer thread, or need the mixer's lock
     void Mix(Mixer& mixer);
@@ -132,6 +135,7 @@ private:
     std::atomic<bool> m_IsVirtual{false};
     uint64_t m_Delays[4] = {};
     Vector m_Position;
+    Vector m_Offset; // from the listener
     Vector m_Velocity;
 
     // Between two blocks

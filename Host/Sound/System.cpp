@@ -302,8 +302,11 @@ Result System::Update()
     {
         MixerLock lock(m_Mixer.get());
         for (Channel* channel : m_Mixer->m_Playing)
+        {
+            channel->UpdateOffset();
             if (channel->m_State == Channel::kEnded)
                 ended.push_back(channel);
+        }
     }
     for (Channel* channel : ended)
         if (channel->m_State == Channel::kEnded) // others may have stopped it meanwhile

@@ -18,7 +18,7 @@ void RendererWatch::Start(const Transform& root)
 void RendererWatch::Notice(Renderer& renderer)
 {
     const int32_t id = renderer.GetInstanceID();
-    if (!m_Root || std::find(m_Renderers.begin(), m_Renderers.end(), id) != m_Renderers.end())
+    if (!m_Root || contains(m_Renderers, id))
         return;
     m_Renderers.push_back(id);
     renderer.AddEvent(&OnRendererEvent, this);

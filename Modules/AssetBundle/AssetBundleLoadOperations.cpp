@@ -115,9 +115,8 @@ AssetBundleLoadFromAsyncOperation::OpenResult
 AssetBundleLoadFromAsyncOperation::OpenArchive(const FileSystemEntry& entry, uint64_t offset,
                                                std::shared_ptr<ArchiveSource> source)
 {
-    const bool isFile = entry.handler != nullptr; // a stream can be opened only once
     ArchiveStorage* storage = new ArchiveStorage;
-    const ArchiveResult result = storage->Open(entry, offset, isFile);
+    const ArchiveResult result = storage->Open(entry, offset);
     const bool isReadable = storage->HasDirectory() && !storage->IsStreamed();
     if (result == kArchiveOK && isReadable && CheckCRC(*storage))
     {

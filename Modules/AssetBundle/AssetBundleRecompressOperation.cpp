@@ -98,7 +98,7 @@ AssetBundleLoadResult AssetBundleRecompressOperation::CheckOutput() const
     if (!IsFileCreated(path))
         return kBundleLoaded;
     ArchiveStorage* storage = new ArchiveStorage;
-    const bool isArchive = storage->Open(FileSystemEntry(path), 0, true, false) == kArchiveOK;
+    const bool isArchive = storage->Open(FileSystemEntry(path), 0, false) == kArchiveOK;
     const BundleArchive archive(*storage);
     if (!isArchive)
         return kBundleTargetIsOther;

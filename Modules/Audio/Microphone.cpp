@@ -1,6 +1,5 @@
 #include "Modules/Audio/Microphone.h"
 
-#include "Host/Sound/Sound.h"
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Clip/AudioClip.h"

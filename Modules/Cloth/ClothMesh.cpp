@@ -10,8 +10,7 @@
 bool ClothMesh::Extract(const Mesh& mesh)
 {
     CollisionGeometry geometry;
-    if (!geometry.Extract(mesh) || std::find(geometry.weldedTo.begin(), geometry.weldedTo.end(),
-                                             CollisionGeometry::kDropped) != geometry.weldedTo.end())
+    if (!geometry.Extract(mesh) || contains(geometry.weldedTo, CollisionGeometry::kDropped))
         return false;
     particles = geometry.weldedTo;
     positions = geometry.vertices;

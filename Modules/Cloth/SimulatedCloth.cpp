@@ -23,8 +23,7 @@
 
 static int32_t FindRendererID(const Cloth& cloth)
 {
-    const auto* renderer = cloth.GetGameObject().GetComponent<SkinnedMeshRenderer>();
-    return renderer ? renderer->GetInstanceID() : 0;
+    return Object::PointerToID(cloth.GetGameObject().GetComponent<SkinnedMeshRenderer>());
 }
 
 SimulatedCloth::SimulatedCloth(Cloth& cloth, int32_t slot)

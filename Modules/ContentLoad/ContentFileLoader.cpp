@@ -3,6 +3,7 @@
 #include "Modules/ContentLoad/ContentFileRecord.h"
 #include "Modules/ContentLoad/FileStreamReader.h"
 #include "Runtime/Core/PathName.h"
+#include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Lighting/LightmapSettings.h"
@@ -18,7 +19,6 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
-#include "Runtime/Serialize/SwapBytes.h"
 
 #include <algorithm>
 #include <optional>
@@ -79,6 +79,7 @@ void ContentFileLoader::OpenFile()
 {
     const core::string& path = m_Request.record.path;
     m_ReadRequest = {core::string(ResolvePath(path)), 0, &ReceiveBlock, this};
+    GetAsyncReadManager().CloseCachedFile(m_ReadRequest.path); // another file may have taken its place
     const bool isThere = IsFileCreated(m_ReadRequest.path);
     m_ReadRequest.fileSize = isThere ? GetFileLength(m_ReadRequest.path) : 0;
     if (m_ReadRequest.fileSize > 0)

@@ -2,7 +2,6 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
-#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <atomic>

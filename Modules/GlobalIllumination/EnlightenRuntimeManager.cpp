@@ -204,7 +204,7 @@ void EnlightenRuntimeManager::Solve()
     if (m_Systems.Upload())
         ++m_LightVersion;
     m_Systems.ReleaseUnusedAtlases();
-    if (m_ProbeSets.HasNewLight(*m_Solver))
+    if (m_ProbeSets.TakeNewLight(*m_Solver))
         NotifyLightProbesChanged();
 }
 

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
@@ -40,7 +41,7 @@ static double GetEventTime(double time)
 
 static constexpr uint32_t AlignEvent(uint32_t size)
 {
-    return (size + 3) & ~3U;
+    return RoundUp(size, 4);
 }
 
 void NativeInputSystem::EventBuffer::Adopt(uint8_t* memory, uint32_t newCapacity)

@@ -3,7 +3,6 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 

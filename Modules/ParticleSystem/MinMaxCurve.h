@@ -44,6 +44,8 @@ public:
     Mode GetMode() const { return m_Mode; }
     bool HasCurves() const { return m_Mode == kCurve || m_Mode == kTwoCurves; }
     bool HasTwoValues() const { return m_Mode >= kTwoCurves; }
+    /// Whether all values are 0, so that there is nothing to do.
+    bool IsZero() const { return m_Scalar == 0 && !(m_Mode == kTwoConstants && m_MinScalar != 0); }
     /// The constant, the upper one of two, or the number by which curves are multiplied.
     float GetScalar() const { return m_Scalar; }
     /// The lower constant of two.

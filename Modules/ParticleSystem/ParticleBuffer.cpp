@@ -1,10 +1,12 @@
 #include "Modules/ParticleSystem/ParticleBuffer.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 
 void ParticleBuffer::Reserve(size_t count)
 {
-    count = (count + 31) & ~size_t(31);
+    count = RoundUp(count, 32);
     if (count <= GetCapacity())
         return;
     ForEachArray([count](auto& array) { array.reserve(count); });

@@ -45,7 +45,7 @@ void ParticleSystem::EnsureParticleAttributes()
         particles.EnableAngularVelocity();
     m_State.turnedByModules = turns;
 
-    const bool noiseChangesSize = modules.noise.enabled && modules.noise.sizeAmount.GetScalar() != 0;
+    const bool noiseChangesSize = modules.noise.enabled && !modules.noise.sizeAmount.IsZero();
     if (modules.size.enabled || modules.sizeBySpeed.enabled || noiseChangesSize)
         particles.EnableCurrentSize();
     else

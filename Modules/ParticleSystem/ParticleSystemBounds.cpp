@@ -29,6 +29,25 @@ void ParticleSystem::UpdateBounds()
     UpdateBoundsInJob();
 }
 
+/// The box of all places through which trails lead, or of the emitter that ribbons are attached to. Empty without any.
+static MinMaxAABB CalculateTrailBounds(const ParticleSystemMainSettings& settings,
+                                       const ParticleSystemRuntimeState& state, const TrailModule& trail,
+                                       const ParticleBuffer& particles)
+{
+    MinMaxAABB box;
+    if (trail.HasTrailPerParticle() && particles.hasTrails)
+    {
+        box = particles.trails.CalculateBounds(particles.GetCount());
+        if (trail.worldSpace && !settings.IsInWorldSpace() && !box.IsEmpty())
+            box = MinMaxAABB(TransformAABB(box.ToAABB(), state.worldToLocal));
+    }
+    else if (trail.enabled && trail.attachRibbonsToTransform)
+        box.Encapsulate(settings.simulationSpace == ParticleSystemSimulationSpace::kLocal
+                            ? Vector3f::kZero
+                            : state.emitterToSimulation.GetPosition());
+    return box;
+}
+
 void ParticleSystem::UpdateBoundsInJob()
 {
     ParticleBuffer& particles = m_Data->particles;
@@ -54,6 +73,7 @@ void ParticleSystem::UpdateBoundsInJob()
         m_State.bounds = {emitter - extent, emitter + extent};
         return;
     }
+    m_State.bounds.Encapsulate(CalculateTrailBounds(m_MainSettings, m_State, m_Data->modules.trail, particles));
     const Vector3f margin = Vector3f::kOne * GetSizeMargin();
     m_State.bounds.m_Min = m_State.bounds.m_Min - margin;
     m_State.bounds.m_Max = m_State.bounds.m_Max + margin;
@@ -124,19 +144,7 @@ MinMaxAABB ParticleSystem::CalculateParticleBounds() const
         const Float4 tail = renderer.velocityScale + (squared > 1e-30f ? length : Splat(0));
         box.Add(x - vx * tail, y - vy * tail, z - vz * tail);
     }
-    MinMaxAABB bounds = box.Get();
-
-    const TrailModule& trail = m_Data->modules.trail;
-    if (!trail.HasTrailPerParticle() || !particles.hasTrails)
-        return bounds;
-    const bool isMoved = trail.worldSpace && !m_MainSettings.IsInWorldSpace();
-    for (size_t i = 0; i < std::min(particles.GetCount(), particles.trails.GetSlotCount()); ++i)
-        if (particles.trails.Get(i).count)
-        {
-            const Vector3f& oldest = particles.trails.GetPoint(i, 0).position;
-            bounds.Encapsulate(isMoved ? m_State.worldToLocal.MultiplyPoint3(oldest) : oldest);
-        }
-    return bounds;
+    return box.Get();
 }
 
 /// Estimates from the settings alone where particles can come at any time.
@@ -233,9 +241,11 @@ float ParticleSystem::GetSizeMargin() const
             axis *= meshExtent[i];
         size = std::max(size, axis);
     }
+    const TrailModule& trail = modules.trail;
+    const float trailWidth = trail.enabled ? GetHighest(trail.widthOverTrail) * (trail.sizeAffectsWidth ? size : 1) : 0;
     size *= GetScaleOfSizes();
     const Vector3f pivot = renderer.pivot;
-    const float pivotMargin = std::max({std::abs(pivot.x), std::abs(pivot.y), std::abs(pivot.z)}) * size;
+    const float pivotMargin = Magnitude(pivot) * size;
 
     if (modules.lights.enabled)
     {
@@ -251,5 +261,5 @@ float ParticleSystem::GetSizeMargin() const
             largest = std::max({largest, sprite.sizeScale.x, sprite.sizeScale.y});
         size *= largest;
     }
-    return pivotMargin + size;
+    return std::max(pivotMargin + size, trailWidth * GetScaleOfSizes() * 0.5f);
 }

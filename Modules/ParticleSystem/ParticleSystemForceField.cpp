@@ -83,7 +83,7 @@ ParticleSystemForceFieldManager& ParticleSystemForceFieldManager::Get()
 
 void ParticleSystemForceFieldManager::Add(ParticleSystemForceField& field)
 {
-    if (std::find(m_Fields.begin(), m_Fields.end(), &field) == m_Fields.end())
+    if (!contains(m_Fields, &field))
         m_Fields.push_back(&field);
     else
         LogError("ForceField already added to ParticleSystemForceFieldManager");

@@ -258,7 +258,7 @@ void ParticleSystemRenderer::UpdateMaskProperty()
 dynamic_array<uint8_t> ParticleSystemRenderer::GetActiveVertexStreams() const
 {
     dynamic_array<uint8_t> streams = m_Settings.vertexStreams;
-    if (std::find(streams.begin(), streams.end(), kStreamPosition) == streams.end())
+    if (!contains(streams, kStreamPosition))
         streams.insert(streams.begin(), kStreamPosition);
     return streams;
 }

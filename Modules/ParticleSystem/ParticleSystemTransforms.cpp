@@ -183,7 +183,7 @@ void ParticleSystem::UpdateEmitterBodyVelocity()
     {
         body = FindBody(GetGameObject());
         m_State.bodyKind = body.kind;
-        m_State.bodyInstanceID = body.component ? body.component->GetInstanceID() : 0;
+        m_State.bodyInstanceID = Object::PointerToID(body.component);
     }
     if (!body.component || !body.component->GetGameObjectPtr() || !GetBodyVelocity(body, m_State.bodyVelocity))
         return;

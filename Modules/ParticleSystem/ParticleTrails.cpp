@@ -1,6 +1,9 @@
 #include "Modules/ParticleSystem/ParticleTrails.h"
 
+#include "Runtime/Math/Float4Functions.h"
+
 #include <algorithm>
+#include <cmath>
 
 void ParticleTrails::Resize(size_t slots, uint32_t ringLength)
 {
@@ -21,6 +24,29 @@ void ParticleTrails::Resize(size_t slots, uint32_t ringLength)
     m_Points = std::move(points);
     m_Trails.resize(slots);
     m_RingLength = ringLength;
+}
+
+MinMaxAABB ParticleTrails::CalculateBounds(size_t slots) const
+{
+    static_assert(sizeof(ParticleTrailPoint) == sizeof(Float4));
+    Float4 min = Splat(INFINITY), max = -min;
+    const auto add = [&](const ParticleTrailPoint* point, const ParticleTrailPoint* end)
+    {
+        for (; point < end; ++point)
+        {
+            const Float4 place = LoadFloat4(&point->position.x); // and the time, which nobody reads
+            min = Min(place, min);
+            max = Max(place, max);
+        }
+    };
+    for (size_t slot = 0; slot < std::min(slots, m_Trails.size()); ++slot)
+    {
+        const ParticleTrailPoint* const ring = m_Points.data() + slot * m_RingLength;
+        const uint32_t start = m_Trails[slot].start, end = start + m_Trails[slot].count;
+        add(ring + start, ring + std::min(end, m_RingLength));
+        add(ring, ring + std::max(end, m_RingLength) - m_RingLength);
+    }
+    return {{min[0], min[1], min[2]}, {max[0], max[1], max[2]}};
 }
 
 void ParticleTrails::AddPoint(size_t slot, const ParticleTrailPoint& point, float distance)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Math/MinMaxAABB.h"
 
 /// A place at which a particle was, with the time: seconds on the clock of the TrailModule.
 struct ParticleTrailPoint
@@ -41,6 +41,8 @@ public:
         return m_Points[slot * m_RingLength + (m_Trails[slot].start + index) % m_RingLength];
     }
     const ParticleTrailPoint& GetNewest(size_t slot) const { return GetPoint(slot, m_Trails[slot].count - 1); }
+    /// The box around all points of the first `slots` trails. Empty without any.
+    MinMaxAABB CalculateBounds(size_t slots) const;
 
     /// Adds a point to a trail. There must be room for it.
     void AddPoint(size_t slot, const ParticleTrailPoint& point, float distance);

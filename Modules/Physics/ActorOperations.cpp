@@ -40,10 +40,7 @@ void WakeActor(PxRigidActor* actor)
             body->wakeUp();
     }
     else if (auto* link = actor->is<PxArticulationLink>())
-    {
-        if (link->getArticulation().isSleeping())
-            link->getArticulation().wakeUp();
-    }
+        link->getArticulation().wakeUp();
 }
 
 void WakeJoinedBodies(const PxRigidActor& actor)

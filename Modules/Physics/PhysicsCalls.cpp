@@ -1,6 +1,5 @@
 #include "Modules/Physics/PhysicsCalls.h"
 
-#include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"

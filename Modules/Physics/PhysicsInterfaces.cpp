@@ -4,7 +4,6 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
-#include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/Cooking/CollisionMeshCooking.h"
 #include "Modules/Physics/PhysicsManager.h"

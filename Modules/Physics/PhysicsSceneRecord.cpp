@@ -228,16 +228,16 @@ PhysicsSceneRecord::LateWaking::~LateWaking()
 
 // --- A step ---
 
-/// Whether a step is over before another thread would have woken. The result is the same either way.
+/// Whether a step takes less than a millisecond: then other threads would only delay it. The last one tells. The result
+/// is the same either way.
 bool PhysicsSceneRecord::HasLittleToDo() const
 {
-    constexpr size_t kAwakeBodies = 128, kBodiesInArticulation = 10;
-    size_t count = kBodiesInArticulation * m_Scene->getNbArticulations();
-    for (const dynamic_array<Rigidbody*>& bodies : m_Bodies)
-        for (const Rigidbody* body : bodies)
-            if (!body->IsSleeping() && ++count > kAwakeBodies)
-                return false;
-    return count <= kAwakeBodies;
+    constexpr uint32_t kMostWork = 2000, kWorkForArticulation = 50;
+    PxSimulationStatistics last;
+    m_Scene->getSimulationStatistics(last);
+    return last.nbActiveDynamicBodies + last.nbDiscreteContactPairsTotal + last.nbActiveConstraints +
+               kWorkForArticulation * m_Scene->getNbArticulations() <=
+           kMostWork;
 }
 
 void PhysicsSceneRecord::Simulate(float step)

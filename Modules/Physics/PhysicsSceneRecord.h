@@ -111,6 +111,7 @@ public:
 
     double lastSimulationTime = 0;
     float lastSimulationDelta = 0;
+    bool isBetweenSteps = false; ///< whether interpolated bodies are shown there, not where the last step left them
 
     // --- What is reported after a step: see Contacts/ ---
 

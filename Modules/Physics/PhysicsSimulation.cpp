@@ -8,7 +8,6 @@
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
-#include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/TransformSync.h"
@@ -24,7 +23,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace
 {
@@ -56,18 +54,7 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                     [&](size_t first, size_t end)
                     {
                         for (size_t i = first; i < end; ++i)
-                        {
-                            InterpolationEntry& entry = entries[i];
-                            if (entry.isRestarted || !entry.isStartKnown)
-                            {
-                                const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-                                entry.position = FromPx(pose.p);
-                                entry.rotation = FromPx(pose.q);
-                            }
-                            entry.wasAnimated = std::exchange(entry.isAnimated, false);
-                            entry.isRestarted = entry.isStartKnown = entry.isShown = false;
-                            entry.unseenTurn = entry.turnByScripts = Quaternionf::kIdentity;
-                        }
+                            entries[i].body->BeginWay();
                     });
 }
 
@@ -148,7 +135,7 @@ void SimulatePhysics(uint32_t handle, float step)
     if (!CanSimulate(scene, step))
         return;
     GetPhysicsManager().FlushDeferredMessages();
-    if (!FollowsFixedSteps(handle)) // frames begin with it
+    if (scene->isBetweenSteps)
         ResetInterpolationPoses(handle);
     SyncTransforms();
     SyncBatchQueries();
@@ -194,19 +181,6 @@ static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
         function(*entry);
 }
 
-static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Quaternionf& rotation)
-{
-    entry.isShown = true;
-    entry.isOnItsWay = false;
-    entry.turnByScripts = Quaternionf::kIdentity;
-    entry.shownPosition = position;
-    entry.shownRotation = rotation;
-    Transform& transform = entry.body->GetTransform();
-    transform.SetPositionAndRotationExcluding(position, rotation, GetPhysicsSystemMask());
-    entry.localPosition = transform.GetLocalPosition();
-    entry.localRotation = transform.GetLocalRotation();
-}
-
 /// Hands on a lift, say: what joints hang from them is pulled to where they are in the step, not to where one saw them.
 static void TakeHeldBodiesAlong(PhysicsSceneRecord& scene)
 {
@@ -223,16 +197,16 @@ static void TakeHeldBodiesAlong(PhysicsSceneRecord& scene)
 void ResetInterpolationPoses(uint32_t handle)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
-    if (!scene || !IsInterpolating())
+    if (!scene || !(scene->isBetweenSteps || IsInterpolating()))
         return;
     SyncTransforms(); // what scripts have moved since the last step stays there
+    scene->isBetweenSteps = false;
     ForEachInterpolated(*scene,
                         [](InterpolationEntry& entry)
                         {
                             if (entry.body->FollowsJump() || entry.body->IsHeldByTransform())
                                 return;
-                            const PxTransform pose = entry.body->GetPoseBeforeStep();
-                            ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
+                            entry.body->ShowAt(entry.body->GetPoseBeforeStep(), GetPhysicsSystemMask());
                         });
     TakeHeldBodiesAlong(*scene);
     TakeControllersAlong(*scene);
@@ -262,17 +236,17 @@ void InterpolateBodies(uint32_t handle)
     ForEachInterpolated(*scene,
                         [&](InterpolationEntry& entry)
                         {
-                            const Rigidbody& body = *entry.body;
+                            Rigidbody& body = *entry.body;
                             if (entry.isRestarted || body.IsHeldByTransform())
                                 return;
                             const bool isBehind = body.GetInterpolation() == kInterpolate;
                             const PxTransform pose = isBehind
                                                          ? GetPoseBetween(entry, body.GetActor()->getGlobalPose(), part)
                                                          : body.GetPoseAfter(float(elapsed));
-                            ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
-                            entry.isOnItsWay = true;
+                            body.ShowAt(pose, GetPhysicsSystemMask());
                             entry.lag = isBehind ? (1 - part) * float(scene->lastSimulationDelta) : -float(elapsed);
                         });
+    scene->isBetweenSteps = true;
     TakeControllersAlong(*scene);
 }
 

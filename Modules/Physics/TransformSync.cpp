@@ -114,7 +114,7 @@ void SyncBodies()
         const bool teleport = !(body->GetIsKinematic() && change.changedSystems & Bit(s_Systems.bodyAnimation));
         if (teleport && (hasMoved || hasTurned) && body->CarryOnItsWay())
             hasMoved = hasTurned = false;
-        hasMoved = hasMoved && !body->SlideOnItsWay();
+        hasMoved = hasMoved && !(teleport && body->SlideOnItsWay());
         if (hasMoved && hasTurned)
             body->PushTransformToActor(teleport);
         else if (hasMoved)

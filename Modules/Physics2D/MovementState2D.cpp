@@ -58,7 +58,7 @@ void SetupMovementStates(PhysicsSceneWorld& scene, float step)
                      if (!owner.GetSimulated())
                          return;
                      state.isPreviousValid = owner.GetInterpolation() != kDontInterpolate2D;
-                     state.secondsAhead = 0;
+                     state.lag = 0;
                      if (state.isPreviousValid)
                          state.previous = state.current;
                      if (!(step > 0))
@@ -82,22 +82,24 @@ Pose2D GetPoseAhead(const MovementState2D& state)
     if (state.owner.GetInterpolation() != kExtrapolate2D)
         return state.current;
     const PhysicsBody2D& body = *state.owner.GetBody();
-    const float half = 0.5F * body.angularVelocity * state.secondsAhead;
+    const float half = -0.5F * body.angularVelocity * state.lag;
     Pose2D pose = state.current;
-    pose.position += Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * state.secondsAhead;
+    pose.position -= Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * state.lag;
     pose.rotation = Quaternionf(0, 0, std::sin(half), std::cos(half)) * pose.rotation;
     return pose;
 }
 
 void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed)
 {
+    const float lag = (1 - part) * scene.lastSimulationStep;
     ForEachState(scene,
                  [=](MovementState2D& state)
                  {
                      if (!IsInterpolatedNow(state))
                          return;
-                     state.secondsAhead = elapsed;
-                     if (state.owner.GetInterpolation() == kInterpolate2D)
+                     const bool isBehind = state.owner.GetInterpolation() == kInterpolate2D;
+                     state.lag = isBehind ? lag : -elapsed;
+                     if (isBehind)
                          state.shown = {state.previous.position * (1 - part) + state.current.position * part,
                                         Slerp(state.previous.rotation, state.current.rotation, part)};
                      else

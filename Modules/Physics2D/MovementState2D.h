@@ -28,7 +28,8 @@ struct MovementState2D
     Pose2D shown;                 ///< what the transform was given last
     Pose2D local;                 ///< `shown`, seen from the parent: the body stays there when that is moved
     bool isPreviousValid = false; ///< the transform is at `shown`, the body on its way
-    float secondsAhead = 0;       ///< how far ahead of the last step an extrapolated body is shown
+    float lag = 0;                ///< in seconds, behind the end of the last step; below 0 when it is shown ahead
+    bool isTurned = false;        ///< by a script, since then. Until the next frame or step, the body is just there
 
     // A move becomes the velocity that gets the body there within one step. Afterwards the body has its own velocity
     // again.
@@ -36,14 +37,11 @@ struct MovementState2D
     bool isMovingRotation = false;
     bool hasSavedVelocity = false;
     bool hasSavedAngularVelocity = false;
-    bool isAhead = false;     ///< a script has placed the body: its transform follows after the step, even if it sleeps
-    bool isPlaced = true;     ///< placed by its transform since the last step
-    bool wasAwake = false;    ///< after the last step: who falls asleep in the next one has still moved in it
-    bool isAnimated = false;  ///< an animation turns the body in the next step
-    bool wasAnimated = false; ///< one did in the last step
-    /// What the last step has turned the body, and nobody has seen yet, when a script turns its transform meanwhile.
-    /// The body is just there; if it still turns when the next frame or step begins, it makes up for this, too.
-    float unseenTurn = 0;
+    bool isAhead = false;    ///< a script has placed the body: its transform follows after the step, even if it sleeps
+    bool isPlaced = true;    ///< placed by its transform since the last step
+    bool wasAwake = false;   ///< after the last step: who falls asleep in the next one has still moved in it
+    bool isAnimated = false; ///< an animation turns the body in the next step
+    float spinByAnimation = 0; ///< how fast one has turned it in the last step
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;

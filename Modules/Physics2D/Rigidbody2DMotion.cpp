@@ -97,7 +97,7 @@ void Rigidbody2D::ResetPoses()
 {
     m_MovementState.previous = m_MovementState.shown = m_MovementState.current;
     m_MovementState.isPreviousValid = false;
-    m_MovementState.unseenTurn = 0;
+    m_MovementState.isTurned = false;
 }
 
 bool Rigidbody2D::IsSeenOnItsWay() const
@@ -141,12 +141,19 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
         return;
     const Vector2f limited(std::clamp(position.x, -kFarthest, kFarthest),
                            std::clamp(position.y, -kFarthest, kFarthest));
+    const Vector2f from = m_Body->transform.position;
     Place(limited, GetAngle());
     FinishMovePosition();
-    m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
-    m_MovementState.isAhead = true;
-    m_MovementState.isPlaced = false;
-    ResetPoses();
+    MovementState2D& state = m_MovementState;
+    state.current.position = Vector3f(limited.x, limited.y, 0);
+    state.isAhead = true;
+    state.isPlaced = false;
+    if (!IsInterpolatedNow(state) || (limited.x != from.x && limited.y != from.y))
+        ResetPoses();
+    else if (limited.x != from.x) // along the other axis it goes on
+        state.previous.position.x = limited.x;
+    else if (limited.y != from.y)
+        state.previous.position.y = limited.y;
 }
 
 /// `rotation` is what the transform should show.
@@ -154,9 +161,14 @@ void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
     FinishMoveRotation();
-    m_MovementState.current.rotation = rotation;
-    m_MovementState.isAhead = true;
-    ResetPoses();
+    MovementState2D& state = m_MovementState;
+    const Quaternionf turn = rotation * Conjugate(state.current.rotation);
+    state.previous.rotation = Normalize(turn * state.previous.rotation);
+    state.current.rotation = rotation;
+    state.isAhead = true;
+    state.isTurned = false;
+    if (!IsInterpolatedNow(state))
+        ResetPoses();
 }
 
 void Rigidbody2D::SetRotation(float degrees)
@@ -300,6 +312,7 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY && !isPushed))
         return false;
     const Vector2f position = ToVector2(to) - (isPushed ? lead : Vector2f::kZero);
+    const Vector3f before = state.current.position;
     for (Pose2D* pose : {&state.previous, &state.current})
     {
         if (isPushedAlongX)
@@ -307,10 +320,10 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
         if (isPushedAlongY)
             pose->position.y = position.y;
     }
+    state.targetPosition += ToVector2(state.current.position - before); // a move goes on from there
     if (hasTurned)
     {
-        state.unseenTurn += GetAngle2D(state.current.rotation * Conjugate(state.shown.rotation));
-        state.previous.rotation = Normalize(shown.rotation * Conjugate(state.shown.rotation) * state.previous.rotation);
+        state.isTurned = true;
         state.current.rotation = shown.rotation;
         FinishMoveRotation();
     }
@@ -320,17 +333,14 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
 void Rigidbody2D::GoOnTurning()
 {
     MovementState2D& state = m_MovementState;
-    const float turn = std::exchange(state.unseenTurn, 0.0F);
-    if (turn == 0 || !m_Body)
+    if (!std::exchange(state.isTurned, false) || !m_Body)
         return;
-    if (IsSleeping() || !(state.wasAnimated || m_Body->angularVelocity != 0))
-    {
-        state.previous.rotation = state.current.rotation;
-        return;
-    }
-    Quaternionf& rotation = state.current.rotation;
-    rotation = WithAngle2D(rotation, GetAngle2D(rotation) + turn);
-    SetPose(m_Body->transform.position, GetAngle() + turn);
+    const float spin = IsSleeping() ? 0 : m_Body->angularVelocity + state.spinByAnimation;
+    const Quaternionf seen = state.current.rotation;
+    const auto getRotationAfter = [&](float seconds) { return WithAngle2D(seen, GetAngle2D(seen) + spin * seconds); };
+    state.previous.rotation = getRotationAfter(state.lag - m_PhysicsScene->lastSimulationStep);
+    state.current.rotation = getRotationAfter(state.lag);
+    SetPose(m_Body->transform.position, GetAngle() + spin * state.lag);
 }
 
 void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
@@ -468,7 +478,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     }
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
-    m_MovementState.wasAnimated = std::exchange(m_MovementState.isAnimated, false);
+    m_MovementState.spinByAnimation = std::exchange(m_MovementState.isAnimated, false) ? m_Body->angularVelocity : 0;
     const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
     if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {

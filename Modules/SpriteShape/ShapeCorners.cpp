@@ -16,9 +16,8 @@ struct Ray2D
 std::optional<float> MeasureUntil(const Ray2D& ray, const Ray2D& other)
 {
     constexpr float kReach = 1 << 20, kSlack = 0.00001F, kParallel = 1e-6F / (kReach * kReach);
-    const auto cross = [](const Vector2f& a, const Vector2f& b) { return a.x * b.y - a.y * b.x; };
-    const float sine = cross(ray.direction, other.direction);
-    const float distance = cross(other.start - ray.start, other.direction) / sine;
+    const float sine = Cross(ray.direction, other.direction);
+    const float distance = Cross(other.start - ray.start, other.direction) / sine;
     if (std::abs(sine) > kParallel && -kSlack * kReach <= distance && distance <= (1 + kSlack) * kReach)
         return distance;
     return std::nullopt;

@@ -28,12 +28,14 @@ static float GetHeading(const Vector2f& direction)
 
 int32_t SpriteShapeBuilder::FindAngleRangeSprite(uint32_t variant, const Vector2f& direction) const
 {
-    const float heading = GetHeading(direction);
+    constexpr float kRounding = 0.01F; // or slopes that are just where two ranges meet would have either one's sprite
+    const float heading = GetHeading(direction) + kRounding;
     uint32_t first = 0;
     for (const ShapeAngleRange& range : m_Ranges)
     {
         const float behindStart = heading - range.start;
-        if (range.spriteCount > 0 && behindStart - std::floor(behindStart / 360) * 360 <= range.end - range.start)
+        if (range.spriteCount > 0 &&
+            behindStart - std::floor(behindStart / 360) * 360 <= range.end - range.start + 2 * kRounding)
             return int32_t(first + (variant < range.spriteCount ? variant : 0));
         first += range.spriteCount;
     }

@@ -55,7 +55,7 @@ void StreamingController::SetPreloading(float timeout, bool activateCameraOnTime
     m_IsPreloading = true;
     m_PreloadTimeLeft = timeout;
     m_ActivateCameraOnTimeout = activateCameraOnTimeout;
-    m_CameraToDisable = cameraToDisable ? cameraToDisable->GetInstanceID() : 0;
+    m_CameraToDisable = Object::PointerToID(cameraToDisable);
 }
 
 void StreamingController::CancelPreloading()

@@ -297,8 +297,8 @@ static bool LoadLibrary(SubsystemPluginRecord& plugin)
 static bool IsLinkedStatically(const string& libraryName)
 {
     const core::string_ref extension = GetPathNameExtension(libraryName);
-    return std::ranges::any_of(std::initializer_list<const char*>{"a", "lib", "cpp"}, [&](const char* known)
-                               { return core::CompareStringRef(extension, known, core::kCompareIgnoringCase) == 0; });
+    return std::ranges::any_of(std::initializer_list<const char*>{"a", "lib", "cpp"},
+                               [&](const char* known) { return core::EqualsIgnoringCase(extension, known); });
 }
 
 bool SubsystemRegistry::LoadLibraries(SubsystemDescriptor& descriptor)

@@ -1,6 +1,5 @@
 #include "Host/TrustStore.h"
 #include "Modules/TLS/Certificates.h"
-#include "Modules/TLS/ErrorState.h"
 
 #include <algorithm>
 #include <ranges>
@@ -67,8 +66,8 @@ void AppendTrustedCertificates(quarntls_x509list& list)
             const Trust trust = domain == Host::TrustStore::kSystem ? kRoot : GetTrust(*store, certificate);
             if (trust == kDeny)
                 denied.push_back(certificate);
-            if (trust == kDeny || trust == kInvalid || trust == kUnspecified ||
-                std::ranges::find(denied, certificate) != denied.end() || IsSelfSigned(certificate) != (trust == kRoot))
+            if (trust == kDeny || trust == kInvalid || trust == kUnspecified || contains(denied, certificate) ||
+                IsSelfSigned(certificate) != (trust == kRoot))
                 continue;
             quarntls_errorstate error = quarntls_errorstate_create(); // of one that can't be read
             quarntls_x509list_append_der(&list, reinterpret_cast<const uint8_t*>(certificate.data()),

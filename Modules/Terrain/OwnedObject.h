@@ -16,7 +16,7 @@ public:
     using bitwise_movable = OwnedObject;
 
     OwnedObject() = default;
-    explicit OwnedObject(T* object) : m_InstanceID(object ? object->GetInstanceID() : 0) {}
+    explicit OwnedObject(T* object) : m_InstanceID(Object::PointerToID(object)) {}
     OwnedObject(OwnedObject&& other) noexcept : m_InstanceID(std::exchange(other.m_InstanceID, 0)) {}
     OwnedObject& operator=(OwnedObject other) noexcept
     {

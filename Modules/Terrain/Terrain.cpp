@@ -87,7 +87,7 @@ void Terrain::AttachToTerrainData(TerrainData& data)
         return;
     const Material* const material = m_MaterialTemplate;
     data.GetSplatDatabase().AddSplatMaterial(material);
-    m_SplatMaterialID = material ? material->GetInstanceID() : 0;
+    m_SplatMaterialID = Object::PointerToID(material);
     if (m_PassMaterials)
         m_PassMaterials->Invalidate();
 }

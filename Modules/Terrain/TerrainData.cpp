@@ -17,8 +17,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 
-#include <algorithm>
-
 static ProfilerMarker s_AwakeFromLoad("TerrainData.AwakeFromLoad", kProfilerLoading);
 
 // --- The class ---
@@ -136,7 +134,7 @@ void TerrainData::SetPatchBoundsMultiplier(const Vector3f& multiplier)
 
 bool TerrainData::AddUser(Terrain& terrain)
 {
-    if (std::find(m_Users.begin(), m_Users.end(), &terrain) != m_Users.end())
+    if (contains(m_Users, &terrain))
         return false;
     m_Users.push_back(&terrain);
     return true;
@@ -162,7 +160,7 @@ void TerrainData::ForEachUser(Function function)
         if (!isGoing && !keep.Find())
             return;
         auto* user = static_cast<Terrain*>(Object::FindLoaded(id));
-        if (user && std::find(m_Users.begin(), m_Users.end(), user) != m_Users.end())
+        if (user && contains(m_Users, user))
             function(*user);
     }
 }

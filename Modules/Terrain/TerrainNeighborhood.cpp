@@ -87,7 +87,7 @@ void Terrain::UpdateMaterialTemplate()
 {
     TerrainData* const data = m_PassMaterials ? GetTerrainData() : nullptr;
     const Material* const material = m_MaterialTemplate;
-    const int32_t id = material ? material->GetInstanceID() : 0;
+    const int32_t id = Object::PointerToID(material);
     if (!data || id == m_SplatMaterialID)
         return;
     m_PassMaterials->Invalidate();

@@ -20,7 +20,7 @@ static StaticVertexFormat s_Format(1 << kChannelPosition | 1 << kChannelColor | 
 static ProfilerMarker s_Render("TextRendering.Render", kProfilerGui);
 
 CachedText::CachedText(const TextRequest& request)
-    : m_Request(request), m_FontInstanceID(request.font ? request.font->GetInstanceID() : 0)
+    : m_Request(request), m_FontInstanceID(Object::PointerToID(request.font))
 {
     UTF16String text;
     text.Borrow(request.text, request.length);
@@ -47,7 +47,7 @@ Font* CachedText::GetFont() const
 bool CachedText::IsAskedForBy(const TextRequest& request) const
 {
     const TextRequest& own = m_Request;
-    return m_FontInstanceID == (request.font ? request.font->GetInstanceID() : 0) && own.length == request.length &&
+    return m_FontInstanceID == Object::PointerToID(request.font) && own.length == request.length &&
            (request.anchor == TextRequest::kAnyAnchor ||
             (own.anchor == request.anchor && own.alignment == request.alignment)) &&
            own.color == request.color && own.width == request.width && own.fontSize == request.fontSize &&

@@ -190,7 +190,7 @@ void Canvas::CheckConsistency()
     if (m_ParentCanvas)
     {
         const dynamic_array<Canvas*>& nested = m_ParentCanvas->m_NestedCanvases;
-        const bool isNested = std::find(nested.begin(), nested.end(), this) != nested.end();
+        const bool isNested = contains(nested, this);
         if (isNested == m_OverrideSorting)
             ChangeListForSorting();
     }
@@ -343,7 +343,7 @@ void Canvas::LeaveParentOrManager()
 
 void Canvas::AddNestedCanvas(Canvas& canvas)
 {
-    if (std::find(m_NestedCanvases.begin(), m_NestedCanvases.end(), &canvas) == m_NestedCanvases.end())
+    if (!contains(m_NestedCanvases, &canvas))
         m_NestedCanvases.push_back(&canvas);
     MarkRebuildUpwards(); // it may be the first thing to draw here
 }

@@ -35,7 +35,7 @@ void CanvasManager::Cleanup()
 
 bool CanvasManager::Contains(const Canvas* canvas) const
 {
-    return std::find(m_Canvases.begin(), m_Canvases.end(), canvas) != m_Canvases.end();
+    return contains(m_Canvases, canvas);
 }
 
 void CanvasManager::AddCanvas(Canvas& canvas)

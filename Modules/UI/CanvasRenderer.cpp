@@ -298,7 +298,7 @@ void CanvasRenderer::SetColor(const ColorRGBAf& color)
 void CanvasRenderer::TakeTexture(const Texture* texture)
 {
     m_MainTexture = texture ? texture->GetTextureID() : kNoTextureID;
-    m_MainTextureAsset = texture ? texture->GetInstanceID() : 0;
+    m_MainTextureAsset = Object::PointerToID(texture);
     m_TextureSampleAdd = texture && &texture->GetType() == &Texture2D::GetClassType() &&
                          texture->GetGraphicsFormat() == kFormatAlpha8_UNorm;
 }
@@ -306,7 +306,7 @@ void CanvasRenderer::TakeTexture(const Texture* texture)
 void CanvasRenderer::TakeAlphaTexture(const Texture* texture)
 {
     m_AlphaTexture = texture ? texture->GetTextureID() : kNoTextureID;
-    m_AlphaTextureAsset = texture ? texture->GetInstanceID() : 0;
+    m_AlphaTextureAsset = Object::PointerToID(texture);
 }
 
 void CanvasRenderer::SetTexture(Texture* texture)

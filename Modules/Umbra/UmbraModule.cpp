@@ -2,6 +2,7 @@
 #include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
@@ -103,7 +104,7 @@ public:
         if (count == 0)
             return nullptr;
         auto* states = NewWithLabel<PortalStateBuffer>(kMemCulling);
-        states->openPortals.resize((count + 31) / 32);
+        states->openPortals.resize(DivideUp(count, 32));
         return states;
     }
     void DestroyPortalStates(PortalStateBuffer* states) override { DeleteWithLabel(states, kMemCulling); }

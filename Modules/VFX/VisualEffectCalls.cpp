@@ -78,8 +78,7 @@ T Get(VisualEffect& self, FastPropertyName name)
 void SetObject(VisualEffect& self, const Row* row, const Object* object)
 {
     Override(self, row,
-             [&](VFXValueContainer& values, uint32_t index)
-             { values.SetObject(index, object ? object->GetInstanceID() : 0); });
+             [&](VFXValueContainer& values, uint32_t index) { values.SetObject(index, Object::PointerToID(object)); });
 }
 template <class T, VFXValueType kType>
 T* GetObject(VisualEffect& self, FastPropertyName name)

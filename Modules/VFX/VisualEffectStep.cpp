@@ -8,7 +8,6 @@
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
-#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
 #include <algorithm>

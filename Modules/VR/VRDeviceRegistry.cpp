@@ -28,7 +28,7 @@ static void RegisterVRDevice(VRDeviceRecord record)
 {
     const core::string_ref name = GetName(record);
     const BuildSettings* const settings = GetBuildSettingsPtr();
-    if (!settings || std::ranges::find(settings->enabledVRDevices, name) == settings->enabledVRDevices.end())
+    if (!settings || !contains(settings->enabledVRDevices, name))
         return;
     erase_if(*s_Registry, [&](const VRDeviceRecord& other) { return GetName(other) == name; });
     s_Registry->push_back(record);

@@ -241,8 +241,7 @@ void VirtualTexturingManager::Update()
         return;
     if (m_FlushesEveryTick)
         PostRT([](TileStreamer& streamer) { streamer.FlushGpuCaches(); });
-    PostRT([constants = m_TilesetConstants ? m_TilesetConstants->GetDesc().id : kNoGfxBufferID](TileStreamer& streamer)
-           { streamer.UpdateRT(constants); });
+    PostRT([constants = GetBufferID(m_TilesetConstants)](TileStreamer& streamer) { streamer.UpdateRT(constants); });
     StampFrame();
     for (const auto& [name, tileSet] : m_TileSets)
         tileSet->stamp = m_Frame;

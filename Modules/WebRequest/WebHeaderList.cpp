@@ -8,11 +8,6 @@
 
 static constexpr core::string_ref kWhiteSpace = " \t\r\n\v\f";
 
-static bool EqualIgnoringCase(core::string_ref a, core::string_ref b)
-{
-    return a.size() == b.size() && core::BeginsWithCaseInsensitive(a, b);
-}
-
 const core::string* WebHeaderList::Find(core::string_ref name) const
 {
     return const_cast<WebHeaderList*>(this)->FindValue(name);
@@ -21,7 +16,7 @@ const core::string* WebHeaderList::Find(core::string_ref name) const
 core::string* WebHeaderList::FindValue(core::string_ref name)
 {
     const auto found = std::find_if(m_Headers.begin(), m_Headers.end(),
-                                    [&](const Header& header) { return EqualIgnoringCase(header.name, name); });
+                                    [&](const Header& header) { return core::EqualsIgnoringCase(header.name, name); });
     return found == m_Headers.end() ? nullptr : &found->value;
 }
 
@@ -111,7 +106,7 @@ WebError SetRequestHeader(WebHeaderList& headers, core::string_ref name, core::s
                                                     "Upgrade",
                                                     "Via",
                                                     "X-Quarn-Version"};
-    const auto is = [&](core::string_ref other) { return EqualIgnoringCase(name, other); };
+    const auto is = [&](core::string_ref other) { return core::EqualsIgnoringCase(name, other); };
 
     if (!IsValidName(name))
         return kWebErrorInvalidHeaderName;

@@ -30,7 +30,7 @@ uint32_t CreateLegacySubsystems(core::string_ref deviceName, uint32_t kindMask)
         if (SubsystemInstance* const instance = registry.CreateSubsystemInstance(*descriptor))
         {
             dynamic_array<SubsystemInstance*>& instances = GetInstances();
-            if (std::ranges::find(instances, instance) == instances.end())
+            if (!contains(instances, instance))
                 instances.push_back(instance);
             createdKinds |= kind;
         }

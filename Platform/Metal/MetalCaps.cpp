@@ -2,7 +2,7 @@
 
 #include "Platform/Metal/MetalDeviceSelection.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
-#include "Runtime/Core/StringCompare.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/ColorGamut.h"
 #include "Runtime/Logging/Console.h"
@@ -163,7 +163,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
     caps.m_HasSetConstantBuffer = caps.m_HasBatchedDraws = caps.m_HasIndirectArgumentsBuffer = true;
     caps.m_HasGPUSkinning = caps.m_HasGPUBlendShapes = caps.m_HasComputeSkinningInputs = true;
     caps.m_HasDeferredPrerequisites = true;
-    caps.m_MultiviewKind = 1;
+    caps.m_MultiviewKind = kSinglePassStereoSideBySide;
     constexpr uint32_t kRateMaps = 2, kAllHDR = 7;
     caps.m_FoveatedRenderingCaps = version >= kMacCatalina + 4 ? kRateMaps : 0;
     caps.m_HDRDisplaySupportFlags = kAllHDR;

@@ -2,13 +2,11 @@
 
 #include "Platform/Metal/DisplayLinkPacing.h"
 #include "Platform/Metal/GfxDeviceMetal.h"
-#include "Platform/Metal/MetalCaps.h"
 #include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MemorylessDepth.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Graphics/ColorGamut.h"
-#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Screens/ScreenManager.h"

@@ -249,8 +249,19 @@ public:
     void SetTextureSwizzle(GLuint texture, GLenum target, int r, int g, int b, int a);
     void UploadTextureImage(GLuint texture, GLenum target, int layer, GraphicsFormat format, int mip, int width,
                             int height, int depth, size_t size, const void* data);
-    void UploadTextureSubImage(GLuint texture, GLenum target, GraphicsFormat format, int mip, int x, int y, int z,
-                               int width, int height, int depth, size_t size, const void* data);
+    /// A part of one level. Slices lie behind each other.
+    struct LevelPart
+    {
+        int width;
+        int height;
+        int depth = 1;
+        int mip = 0;
+        int x = 0;
+        int y = 0;
+        int z = 0;
+    };
+    void UploadTextureSubImage(GLuint texture, GLenum target, GraphicsFormat format, const LevelPart& part, size_t size,
+                               const void* data);
     struct CopyPlace
     {
         GLuint texture;

@@ -4,6 +4,7 @@
 #include "Platform/OpenGL/GLApi.h"
 #include "Platform/OpenGL/GLExtensions.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -437,11 +438,10 @@ void Detector::DetectMultisampling()
     caps.m_HasMultiSampledMultiview = IsES3() && HasUnclamped(kGL_OVR_multiview_multisampled_render_to_texture);
     if (level >= kGfxLevelES31AEP || caps.m_HasMultiSampledMultiview)
         caps.m_HasMultiSampled2DArrayTextures = false;
-    constexpr uint32_t kMultiview = 3, kLayers = 2, kDesktop = 1;
-    caps.m_MultiviewKind = isDesktop                                          ? kDesktop
-                           : gl.hasMultiview                                  ? kMultiview
-                           : caps.m_HasRenderTargetArrayIndexFromVertexShader ? kLayers
-                                                                              : 0;
+    caps.m_MultiviewKind = isDesktop                                          ? kSinglePassStereoSideBySide
+                           : gl.hasMultiview                                  ? kSinglePassStereoMultiview
+                           : caps.m_HasRenderTargetArrayIndexFromVertexShader ? kSinglePassStereoInstancing
+                                                                              : kSinglePassStereoNone;
 }
 
 void Detector::DetectSRGB()

@@ -368,8 +368,7 @@ void DetectGLMultisampleSupport(const GLFunctions& gl, const GLTranslationTables
             gl.glGetInternalformativ(GL_RENDERBUFFER, internalFormat, GL_SAMPLES, kMaxCounts, counts);
         for (const auto& [samples, usage] : kUsages)
         {
-            const bool isThere =
-                canAsk ? std::find(std::begin(counts), std::end(counts), samples) != std::end(counts) : samples <= most;
+            const bool isThere = canAsk ? contains(counts, samples) : samples <= most;
             caps.m_FormatCaps[i] |= If(isThere, 1U << usage);
         }
     }

@@ -1,6 +1,5 @@
 #include "Platform/OpenGL/GLTranslationTables.h"
 
-#include "Platform/OpenGL/GLExtensions.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 
 #include <algorithm>

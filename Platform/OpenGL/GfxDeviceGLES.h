@@ -21,6 +21,20 @@ class RenderStateCacheGLES;
 class TimerQueriesGLES;
 struct DrawArgumentsGLES;
 
+enum class BufferAccessGLES
+{
+    Read,
+    ReadByDraws, ///< it stays bound for the next ones: see DataBufferGLES::RecordShaderRead
+    Write
+};
+
+/// Where a program has the counter of a buffer. -1: nowhere.
+struct CounterPlaceGLES
+{
+    int32_t binding = -1;
+    int32_t offset = -1;
+};
+
 /// The graphics device that draws through OpenGL: Core, and on other machines ES. See GfxDevice for what it does, and
 /// these for how:
 ///
@@ -234,10 +248,8 @@ public:
 
     // Device/GfxDeviceGLESCompute.cpp: what shaders write, and compute programs
 
-    /// Binds a buffer for a program that reads or writes it. `binding` is its place, and how it is seen there; the
-    /// counter's is -1 when the program has none.
-    void BindComputeBuffer(GfxBufferID buffer, int32_t binding, int32_t counterBinding, int32_t counterOffset,
-                           bool recordsUse, bool isWritten);
+    /// Binds a buffer for a program that reads or writes it. `binding` is its place, and how it is seen there.
+    void BindComputeBuffer(GfxBufferID buffer, int32_t binding, BufferAccessGLES access, CounterPlaceGLES counter = {});
     /// Lets a program whose buffer is missing read zeros there, and not what the draw before had.
     void BindEmptyBuffer(int32_t binding);
     void SetRandomWriteTargetTexture(int32_t index, TextureID texture) override;

@@ -20,7 +20,7 @@ static GfxDeviceType FindRenderer()
         return kGfxDeviceNull;
 
     const dynamic_array<int32_t>& inBuild = settings->m_GraphicsAPIs;
-    const bool isForcedInBuild = std::find(inBuild.begin(), inBuild.end(), g_ForcedGfxDeviceType) != inBuild.end();
+    const bool isForcedInBuild = contains(inBuild, int32_t(g_ForcedGfxDeviceType));
     if (isForcedInBuild && IsAvailable(g_ForcedGfxDeviceType))
         return g_ForcedGfxDeviceType;
     const auto* first = std::find_if(inBuild.begin(), inBuild.end(), &IsAvailable);

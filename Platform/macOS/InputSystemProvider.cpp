@@ -519,7 +519,7 @@ void UpdateInputSystemDevices()
         return;
     const std::vector<std::shared_ptr<Host::GameController>> controllers = Host::FindGameControllers();
     std::erase_if(s_Gamepads, [&](const std::unique_ptr<Gamepad>& gamepad)
-                  { return std::ranges::find(controllers, gamepad->GetController()) == controllers.end(); });
+                  { return !contains(controllers, gamepad->GetController()); });
     for (const std::shared_ptr<Host::GameController>& controller : controllers)
         if (std::ranges::find(s_Gamepads, controller, [](const auto& gamepad) { return gamepad->GetController(); }) ==
             s_Gamepads.end())

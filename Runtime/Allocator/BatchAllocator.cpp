@@ -1,6 +1,7 @@
 #include "Runtime/Allocator/BatchAllocator.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -26,7 +27,7 @@ void BatchAllocator::AlignNext(uint64_t alignment)
 {
     m_Alignment = std::max(m_Alignment, alignment);
     if (m_Size <= UINT64_MAX - alignment)
-        m_Size = (m_Size + alignment - 1) & ~(alignment - 1);
+        m_Size = AlignUp(m_Size, alignment);
 }
 
 void* BatchAllocator::Commit(MemLabelId label, bool keepUninitialized)

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <bit>
 
@@ -12,7 +13,7 @@ BucketAllocator::BucketAllocator(const char* name, uint32_t granularity, uint32_
     , m_GranularityShift(std::bit_width(std::clamp(granularity, 8u, 256u) - 1))
     , m_BucketCount(std::min(bucketCount, kLargestBucketCount))
     , m_LargestSize(uint64_t(m_BucketCount) << m_GranularityShift)
-    , m_BlockSize((blockSize + kSubsectionSize - 1) & ~(kSubsectionSize - 1))
+    , m_BlockSize(AlignUp(blockSize, kSubsectionSize))
     , m_UsableSize(m_BlockSize * std::min(blockCount, kLargestBlockCount))
     , m_Range{nullptr, VirtualBlockAllocator::RoundToRegionSize(m_UsableSize)}
 {

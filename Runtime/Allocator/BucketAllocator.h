@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/AllocatorBase.h"
 #include "Runtime/Allocator/FreeBlock.h"
 #include "Runtime/Allocator/VirtualBlockAllocator.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/AtomicStack.h"
 #include "Runtime/Threads/Mutex.h"
 
@@ -89,7 +90,7 @@ private:
 
     uint32_t GetBucketIndex(uint64_t size) const { return uint32_t((size - 1) >> m_GranularityShift); }
     uint32_t GetBucketSize(uint32_t index) const { return (index + 1) << m_GranularityShift; }
-    uint64_t GetStride(uint32_t index) const { return (GetBucketSize(index) + 15) & ~15; }
+    uint64_t GetStride(uint32_t index) const { return RoundUp(GetBucketSize(index), 16); }
 
     static AtomicStack& GetFreeChains(Bucket& bucket, uint32_t group)
     {

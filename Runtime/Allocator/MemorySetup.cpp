@@ -13,6 +13,7 @@
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <cstdlib>
 
@@ -75,7 +76,7 @@ void* GetStaticMemory(size_t size, size_t alignment)
 {
     alignas(128) static char s_Memory[65536];
     static size_t s_Used;
-    const size_t start = (s_Used + alignment - 1) & ~(alignment - 1);
+    const size_t start = AlignUp(s_Used, alignment);
     s_Used = start + size;
     if (s_Used > sizeof(s_Memory))
         abort(); // it has room for all that are made here

@@ -62,7 +62,7 @@ void NativeLeakDetection::ApplyOption()
     if (!value)
         return;
     for (const auto& [name, mode] : kModes)
-        if (core::StrICmp(value, name) == 0)
+        if (core::EqualsIgnoringCase(value, name))
             return SetMode(mode);
     LogWarning("Invalid argument passed with %s <mode>. Mode must be Disabled, Enabled, EnabledWithStackTrace.",
                s_Option.GetKey());

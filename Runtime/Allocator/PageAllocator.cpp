@@ -4,6 +4,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/Prefetch.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -26,7 +27,7 @@ void PageAllocator::ReleaseAll()
 
 void* PageAllocatorBlock::Allocate(uint32_t size, uint32_t alignment)
 {
-    uint64_t begin = (uint64_t(m_Used) + alignment - 1) & ~uint64_t(alignment - 1);
+    uint64_t begin = AlignUp(uint64_t(m_Used), alignment);
     if (!m_Page || begin + size > m_Capacity)
     {
         m_Capacity = std::max(size, kPageSize);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Allocator/MemLabelId.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <cstdint>
 
@@ -22,7 +23,7 @@ public:
     uint64_t GetCapacity() const { return m_Capacity; } ///< 0 when the machine had no memory
 
     /// The capacity from which on an empty ring holds one allocation of this size.
-    static constexpr uint64_t CapacityFor(uint64_t size) { return sizeof(Block) + (size + 15) / 16 * 16; }
+    static constexpr uint64_t CapacityFor(uint64_t size) { return sizeof(Block) + RoundUp(size, 16); }
 
 private:
     struct alignas(16) Block

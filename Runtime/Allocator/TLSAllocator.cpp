@@ -1,7 +1,6 @@
 #include "Runtime/Allocator/TLSAllocator.h"
 
 #include "Runtime/Allocator/LowLevelMemory.h"
-#include "Runtime/Core/Format.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 

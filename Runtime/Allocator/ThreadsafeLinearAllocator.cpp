@@ -5,6 +5,7 @@
 #include "Runtime/Core/FormatIndexed.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <bit>
@@ -192,7 +193,7 @@ void* ThreadsafeLinearAllocator::Allocate(uint64_t size, uint64_t alignment)
         m_FullCount.fetch_add(1, std::memory_order_relaxed);
         return nullptr;
     }
-    const uint64_t user = (reinterpret_cast<uint64_t>(start) + sizeof(Header) + alignment - 1) & ~(alignment - 1);
+    const uint64_t user = AlignUp(reinterpret_cast<uint64_t>(start) + sizeof(Header), alignment);
     void* pointer = reinterpret_cast<void*>(user);
     GetHeader(pointer) = Header(reserved, alignment, slot, m_Frame.load(std::memory_order_relaxed));
     return pointer;

@@ -1,5 +1,7 @@
 #include "Runtime/Allocator/Tlsf.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -69,11 +71,6 @@ struct Block
 static_assert(sizeof(Block) == 32);
 
 constexpr uint64_t kSmallestBlock = sizeof(Block) - Block::kHeaderSize;
-
-uint64_t RoundUp(uint64_t value, uint64_t alignment)
-{
-    return (value + alignment - 1) & ~(alignment - 1);
-}
 
 /// Blocks aligned to 16 get sizes of 8 more than a multiple of 16: then the next block's memory is aligned as well.
 uint64_t AdjustSize(uint64_t size, uint64_t alignment)

@@ -5,6 +5,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/ProcessorPause.h"
 
 #include <bit>
@@ -77,7 +78,7 @@ uint64_t TlsfHeapAllocator::RoundToSizeClass(uint64_t size)
     constexpr int kStepBits = 5;
     const int octave = std::bit_width(size >> kStepBits);
     const uint64_t step = octave == 0 ? 1 : uint64_t(1) << (octave - 1);
-    return (size + step - 1) & ~(step - 1);
+    return AlignUp(size, step);
 }
 
 TlsfHeapAllocator::Pool& TlsfHeapAllocator::GetPool(const void* pointer) const
@@ -93,7 +94,7 @@ TlsfHeapAllocator::LargeBlock& TlsfHeapAllocator::GetLargeBlock(const void* poin
 
 void* TlsfHeapAllocator::Allocate(uint64_t size, uint64_t alignment)
 {
-    const uint64_t rounded = RoundToSizeClass((size + alignment - 1) & ~(alignment - 1));
+    const uint64_t rounded = RoundToSizeClass(AlignUp(size, alignment));
     if (rounded < size)
     {
         LogError("Size overflow in allocator.");
@@ -209,7 +210,7 @@ void* TlsfHeapAllocator::AllocateLarge(uint64_t size, uint64_t alignment)
     Add(m_ReservedBytes, total);
     AddAllocatedBytes(size);
     const uint64_t user = reinterpret_cast<uint64_t>(&block + 1);
-    return reinterpret_cast<void*>((user + alignment - 1) & ~(alignment - 1));
+    return reinterpret_cast<void*>(AlignUp(user, alignment));
 }
 
 void TlsfHeapAllocator::FreeLarge(LargeBlock& block)
@@ -268,7 +269,7 @@ void* TlsfHeapAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t al
 
     AutoLock lock(*this);
     const uint64_t oldSize = GetPtrSize(pointer);
-    if (!IsLarge(pointer) && tlsf_resize(m_Control, pointer, alignment, (newSize + alignment - 1) & ~(alignment - 1)))
+    if (!IsLarge(pointer) && tlsf_resize(m_Control, pointer, alignment, AlignUp(newSize, alignment)))
     {
         AddAllocatedBytes(tlsf_block_size(pointer) - oldSize);
         return pointer;

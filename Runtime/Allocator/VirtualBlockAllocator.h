@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
 /// Gives address space to the allocators, in blocks of whole regions of 256 KiB. For each region it records who
@@ -29,8 +30,8 @@ public:
     VirtualBlockAllocator& operator=(const VirtualBlockAllocator&) = delete;
     ~VirtualBlockAllocator();
 
-    static constexpr uint64_t RoundToRegionSize(uint64_t size) { return (size + kRegionSize - 1) & ~(kRegionSize - 1); }
-    uint64_t RoundToPageSize(uint64_t size) const { return (size + m_PageSize - 1) & ~(m_PageSize - 1); }
+    static constexpr uint64_t RoundToRegionSize(uint64_t size) { return AlignUp(size, kRegionSize); }
+    uint64_t RoundToPageSize(uint64_t size) const { return AlignUp(size, m_PageSize); }
 
     /// The block begins with a region; null when there is none, or for an owner without an identifier. `size` is a
     /// multiple of the region size. The memory must be committed before use.

@@ -161,6 +161,8 @@ public:
     /// Finds the object behind a stored link that is being read. On a loading thread the object may still be empty, to
     /// be read later.
     static Object* IDToPointerForRead(int32_t instanceID, bool threaded);
+    /// 0 for null.
+    static int32_t PointerToID(const Object* object) { return object ? object->m_InstanceID : 0; }
     /// Never loads. Only the main thread, and threads that hold the registry, may call it.
     static Object* FindLoaded(int32_t instanceID);
 

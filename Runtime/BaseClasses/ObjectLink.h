@@ -19,7 +19,7 @@ public:
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
-        int32_t instanceID = m_Object ? m_Object->GetInstanceID() : 0;
+        int32_t instanceID = Object::PointerToID(m_Object);
         TransferReference(instanceID, transfer);
         bool changed = TransferFunction::kIsReading;
         if constexpr (TransferFunction::kIsRemapping)

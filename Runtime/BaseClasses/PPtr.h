@@ -15,7 +15,7 @@ class PPtr
 public:
     constexpr PPtr() = default;
     constexpr explicit PPtr(int32_t instanceID) : m_InstanceID(instanceID) {}
-    PPtr(const T* object) : m_InstanceID(object ? object->GetInstanceID() : 0) {}
+    PPtr(const T* object) : m_InstanceID(Object::PointerToID(object)) {}
 
     /// Null when there is no such object, or it is of another class.
     operator T*() const { return dynamic_object_cast<T>(Object::IDToPointer(m_InstanceID)); }

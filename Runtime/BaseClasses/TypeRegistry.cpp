@@ -207,7 +207,7 @@ const NativeTypeRecord* TypeRegistry::FindTypeByName(const char* name, bool igno
         return found != s_Registry->byName.end() ? found->second : nullptr;
     }
     for (const auto& [className, type] : s_Registry->byName)
-        if (core::StrICmp(className, name) == 0)
+        if (core::EqualsIgnoringCase(className, name))
             return type;
     return nullptr;
 }

@@ -306,7 +306,7 @@ void SetupCurrent(Camera* camera)
 {
     // Cameras may be rendering, and go on with their own state when the script returns.
     RenderManager& manager = GetRenderManager();
-    manager.SetCurrentCameraAndStackState(camera ? camera->GetInstanceID() : 0, manager.GetCurrentStackState());
+    manager.SetCurrentCameraAndStackState(Object::PointerToID(camera), manager.GetCurrentStackState());
     if (camera)
         camera->SetupRender(GetGlobalShaderProperties(), kRenderFlagExplicit | kRenderFlagSetRenderTarget);
     else

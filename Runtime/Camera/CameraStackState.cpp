@@ -1,7 +1,6 @@
 #include "Runtime/Camera/CameraStackState.h"
 
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"

@@ -128,7 +128,7 @@ void CullingGroup::SetDistanceReferencePoint(const Vector3f& point)
 
 void CullingGroup::SetDistanceReferenceTransform(const Transform* transform)
 {
-    m_ReferenceTransformID = transform ? transform->GetInstanceID() : 0;
+    m_ReferenceTransformID = Object::PointerToID(transform);
 }
 
 Vector3f CullingGroup::GetDistanceReferencePoint() const

@@ -58,7 +58,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall(GROUP "get_targetCamera",
                          [](Group self) { return Object::IDToPointer(self->GetTargetCameraID()); });
         BindInternalCall(GROUP "set_targetCamera", [](Group self, const Object* camera)
-                         { self->SetTargetCameraID(camera ? camera->GetInstanceID() : 0); });
+                         { self->SetTargetCameraID(Object::PointerToID(camera)); });
 
         BindInternalCall(GROUP "SetBoundingSpheres",
                          [](Group self, ScriptingArrayPtr spheres) { self->SetBoundingSpheres(spheres); });

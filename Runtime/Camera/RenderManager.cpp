@@ -372,7 +372,7 @@ void RenderManager::CheckRenderPipelineStateAfterRender()
     }
 
     MonoBehaviour* asset = GraphicsSettings::GetCurrentRenderPipeline();
-    const int32_t assetID = asset ? asset->GetInstanceID() : 0;
+    const int32_t assetID = Object::PointerToID(asset);
     if (assetID == m_LastPipelineAsset)
         return;
     MonoBehaviour* lastAsset = PPtr<MonoBehaviour>(std::exchange(m_LastPipelineAsset, assetID));

@@ -71,8 +71,7 @@ int32_t RendererScene::AddRenderer(Renderer& renderer)
     AssertMainThread();
     if (IsLocked())
     {
-        if (std::find(m_PendingAddRenderers.begin(), m_PendingAddRenderers.end(), &renderer) ==
-            m_PendingAddRenderers.end())
+        if (!contains(m_PendingAddRenderers, &renderer))
             m_PendingAddRenderers.push_back(&renderer);
         return kNoHandle;
     }

@@ -169,11 +169,6 @@ void BindTemporaryTextures()
 
 using Properties = Held<ShaderPropertySheet>;
 
-GfxBufferID GetBufferID(const GraphicsBuffer* buffer)
-{
-    return buffer ? buffer->GetBufferID() : kNoGfxBufferID;
-}
-
 void DrawProceduralIndirect(Buffer self, const Matrix4x4f& matrix, Material* material, int32_t pass,
                             GfxPrimitiveType topology, Held<GraphicsBuffer> arguments, uint32_t offset,
                             Properties properties)
@@ -258,8 +253,8 @@ void BlitKeys(Buffer self, const RenderTargetKey& source, Target destination, Ma
 void BlitTexture(Buffer self, Texture* source, Target destination, Material* material, int32_t pass,
                  const Vector2f& scale, const Vector2f& offset, int32_t sourceSlice, int32_t destinationSlice)
 {
-    BlitKeys(self, RenderTargetIdentifier::Of(source ? source->GetInstanceID() : 0), destination, material, pass, scale,
-             offset, sourceSlice, destinationSlice);
+    BlitKeys(self, RenderTargetIdentifier::Of(Object::PointerToID(source)), destination, material, pass, scale, offset,
+             sourceSlice, destinationSlice);
 }
 
 void CopyTexture(Buffer self, Target source, int32_t sourceElement, int32_t sourceMip, int32_t sourceX, int32_t sourceY,

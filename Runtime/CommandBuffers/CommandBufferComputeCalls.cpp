@@ -20,11 +20,6 @@ namespace
 using Buffer = NativeReceiver<RenderingCommandBuffer>;
 using Shader = Required<ComputeShader, "computeShader">;
 
-GfxBufferID GetBufferID(const GraphicsBuffer* buffer)
-{
-    return buffer ? buffer->GetBufferID() : kNoGfxBufferID;
-}
-
 // --- What compute shaders read ---
 
 template <ComputeValue::Type kType, class T>

@@ -19,11 +19,6 @@ namespace
 using Buffer = NativeReceiver<RenderingCommandBuffer>;
 using Identifier = const RenderTargetIdentifier&;
 
-GfxBufferID GetBufferID(const GraphicsBuffer* buffer)
-{
-    return buffer ? buffer->GetBufferID() : kNoGfxBufferID;
-}
-
 // --- Properties ---
 
 template <auto kAdd, class T>

@@ -69,11 +69,6 @@ bool RenderingCommandBuffer::SetExecutionFlags(uint32_t flags)
 
 namespace
 {
-int32_t GetInstanceID(const Object* object)
-{
-    return object ? object->GetInstanceID() : 0;
-}
-
 template <class T>
 uint32_t AddEntry(dynamic_array<T>& table, const T& entry)
 {
@@ -83,7 +78,7 @@ uint32_t AddEntry(dynamic_array<T>& table, const T& entry)
 
 uint32_t AddMaterial(RecordedCommands& commands, const Material* material)
 {
-    return AddEntry(commands.materials, GetInstanceID(material));
+    return AddEntry(commands.materials, Object::PointerToID(material));
 }
 
 TextureSlot AddReadTexture(RecordedCommands& commands, const RenderTargetKey& key)
@@ -144,7 +139,7 @@ void RenderingCommandBuffer::AddDrawMesh(const Matrix4x4f& matrix, const Mesh* m
     RecordedCommands& commands = GetWritableCommands();
     const uint32_t slot = AddMaterial(commands, material);
     const uint32_t sheet = CopyProperties(commands, properties, m_Label);
-    const uint32_t draw = AddEntry(commands.draws, {0, GetInstanceID(mesh), slot, false});
+    const uint32_t draw = AddEntry(commands.draws, {0, Object::PointerToID(mesh), slot, false});
     commands.Append<DrawMesh>() = {matrix, slot, uint16_t(subMesh), int16_t(pass), sheet, draw};
 }
 
@@ -159,7 +154,7 @@ void RenderingCommandBuffer::AddDrawMeshInstanced(const Mesh* mesh, int32_t subM
         sheet->CopyPropertiesFrom(*properties);
     sheet->SetArray(s_ObjectToWorld, kShaderPropMatrix, matrices.data(), uint32_t(matrices.size()));
     const uint32_t slot = AddMaterial(commands, material);
-    const uint32_t draw = AddEntry(commands.draws, {0, GetInstanceID(mesh), slot, true});
+    const uint32_t draw = AddEntry(commands.draws, {0, Object::PointerToID(mesh), slot, true});
     commands.Append<DrawMeshInstanced>() = {slot, uint16_t(subMesh), int16_t(pass), AddProperties(commands, sheet),
                                             draw};
 }
@@ -171,7 +166,7 @@ void RenderingCommandBuffer::AddDrawMeshInstancedProcedural(const Mesh* mesh, in
     RecordedCommands& commands = GetWritableCommands();
     const uint32_t slot = AddMaterial(commands, material);
     const uint32_t sheet = CopyProperties(commands, properties, m_Label);
-    const uint32_t draw = AddEntry(commands.draws, {0, GetInstanceID(mesh), slot, false});
+    const uint32_t draw = AddEntry(commands.draws, {0, Object::PointerToID(mesh), slot, false});
     commands.Append<DrawMeshInstancedProcedural>() = {slot, uint16_t(subMesh), int16_t(pass), instanceCount, sheet,
                                                       draw};
 }
@@ -183,7 +178,7 @@ void RenderingCommandBuffer::AddDrawMeshInstancedIndirect(const Mesh* mesh, int3
     RecordedCommands& commands = GetWritableCommands();
     const uint32_t slot = AddMaterial(commands, material);
     const uint32_t sheet = CopyProperties(commands, properties, m_Label);
-    const uint32_t draw = AddEntry(commands.draws, {0, GetInstanceID(mesh), slot, false});
+    const uint32_t draw = AddEntry(commands.draws, {0, Object::PointerToID(mesh), slot, false});
     commands.Append<DrawMeshInstancedIndirect>() = {
         slot, uint16_t(subMesh), int16_t(pass), arguments, argumentsOffset, sheet, draw};
 }
@@ -332,7 +327,7 @@ void RenderingCommandBuffer::AddGenerateMips(const RenderTargetKey& texture)
 
 void RenderingCommandBuffer::AddResolveAntiAliasedSurface(const RenderTexture* source, const RenderTexture* destination)
 {
-    Add<ResolveAntiAliasedSurface>(GetInstanceID(source), GetInstanceID(destination));
+    Add<ResolveAntiAliasedSurface>(Object::PointerToID(source), Object::PointerToID(destination));
 }
 
 void RenderingCommandBuffer::AddIncrementUpdateCount(const RenderTargetKey& texture)

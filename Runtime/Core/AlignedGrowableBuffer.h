@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Allocator/MemLabelId.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -26,7 +27,7 @@ public:
     /// Gives room for `size` bytes, from the next multiple of `alignment` on. It is valid until the next call.
     void* Append(size_t size, size_t alignment)
     {
-        const size_t position = (m_Size + alignment - 1) & ~(alignment - 1);
+        const size_t position = AlignUp(m_Size, alignment);
         const size_t end = position + size;
         if (end > m_Capacity)
             Grow(position, end);

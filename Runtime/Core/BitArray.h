@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Allocator/MemLabelId.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -9,7 +10,7 @@
 
 constexpr size_t BitArrayWordCount(size_t bitCount)
 {
-    return (bitCount + 31) / 32;
+    return DivideUp(bitCount, 32);
 }
 
 /// All bits are clear.

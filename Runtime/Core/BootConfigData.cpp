@@ -162,7 +162,7 @@ const char* BootConfigData::GetValue(string_ref key, size_t index) const
 BootConfigData::Entry* BootConfigData::Find(string_ref key) const
 {
     for (Entry* entry = m_FirstEntry; entry; entry = entry->next)
-        if (strlen(entry->key) == key.size() && core::BeginsWithCaseInsensitive(key, entry->key))
+        if (core::EqualsIgnoringCase(key, entry->key))
             return entry;
     return nullptr;
 }
@@ -224,5 +224,5 @@ const char* GetBootConfigValue(string_ref key, size_t index)
 bool BootConfigValueEquals(string_ref key, const char* text)
 {
     const char* value = s_GlobalData.GetValue(key);
-    return value && core::StrICmp(value, text) == 0;
+    return value && core::EqualsIgnoringCase(value, text);
 }

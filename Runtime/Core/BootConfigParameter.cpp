@@ -31,10 +31,10 @@ bool BootConfigParameter<bool>::Parse(const char* value, bool defaultValue)
     if (!value)
         return true;
     for (const char* word : {"", "true", "yes", "1", "on"})
-        if (core::StrICmp(value, word) == 0)
+        if (core::EqualsIgnoringCase(value, word))
             return true;
     for (const char* word : {"false", "no", "0", "off"})
-        if (core::StrICmp(value, word) == 0)
+        if (core::EqualsIgnoringCase(value, word))
             return false;
     return defaultValue;
 }

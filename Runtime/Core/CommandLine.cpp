@@ -55,7 +55,7 @@ bool HasCommandLineArgument(core::string_ref option)
     for (const char* argument : s_CommandLine.Arguments())
     {
         const char* name = GetOptionName(argument);
-        if (name && core::CompareStringRef(option, name, core::kCompareIgnoringCase) == 0)
+        if (name && core::EqualsIgnoringCase(option, name))
             return true;
     }
     return false;
@@ -69,7 +69,7 @@ dynamic_array<core::string> GetCommandLineArgumentValues(const char* option)
     for (size_t i = 0; i < arguments.size(); ++i)
     {
         const char* name = GetOptionName(arguments[i]);
-        if (!name || core::StrICmp(name, option) != 0)
+        if (!name || !core::EqualsIgnoringCase(name, option))
             continue;
         while (++i < arguments.size() && !EndsValues(arguments[i]))
             values.emplace_back(arguments[i], kMemTempAlloc);
@@ -127,6 +127,6 @@ void PrintCommandLineArguments()
     {
         PrintfConsole("%s\n", hidden ? "(hidden)" : argument);
         const char* name = GetOptionName(argument);
-        hidden = name && core::StrICmp(name, "password") == 0;
+        hidden = name && core::EqualsIgnoringCase(name, "password");
     }
 }

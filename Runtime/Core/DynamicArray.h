@@ -479,3 +479,13 @@ size_t erase(dynamic_array<T>& array, const std::type_identity_t<T>& value)
 {
     return erase_if(array, [&](const T& element) { return element == value; });
 }
+
+/// Whether the value is in an array, or in any other sequence.
+template <class Sequence, class Value>
+constexpr bool contains(const Sequence& sequence, const Value& value)
+{
+    for (const auto& element : sequence)
+        if (element == value)
+            return true;
+    return false;
+}

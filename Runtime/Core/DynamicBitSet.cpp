@@ -1,12 +1,14 @@
 #include "Runtime/Core/DynamicBitSet.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 
 void DynamicBitSet::Resize(size_t count, bool value)
 {
     if (value && m_Size % 32 != 0)
         m_Words.back() |= ~uint32_t(0) << (m_Size % 32);
-    m_Words.resize((count + 31) / 32, value ? ~uint32_t(0) : 0);
+    m_Words.resize(DivideUp(count, 32), value ? ~uint32_t(0) : 0);
     m_Size = count;
     ClearBehindEnd();
     if (count == 0)

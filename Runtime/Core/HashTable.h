@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/MemLabelId.h"
 #include "Runtime/Core/BitwiseMovable.h"
 #include "Runtime/Core/Hash.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <bit>
@@ -270,8 +271,7 @@ private:
     /// should find it the same in every version: so this follows the size of a hash, a key and a value together.
     static constexpr int kFirstPlaceBit = []
     {
-        const auto end = [](size_t offset, size_t size, size_t alignment)
-        { return (offset + alignment - 1) / alignment * alignment + size; };
+        const auto end = [](size_t offset, size_t size, size_t alignment) { return RoundUp(offset, alignment) + size; };
         size_t size = end(sizeof(uint32_t), sizeof(Key), alignof(Key)), alignment = std::max<size_t>(4, alignof(Key));
         if constexpr (kIsMap)
         {

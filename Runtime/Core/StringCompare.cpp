@@ -70,6 +70,11 @@ int CompareStringRef(string_ref text, const char* other, StringComparison compar
     return -fold(*other);
 }
 
+bool EqualsIgnoringCase(string_ref a, string_ref b)
+{
+    return a.size() == b.size() && Matches<IgnoringCase>(a.data(), b.data(), a.size());
+}
+
 bool BeginsWith(string_ref text, string_ref prefix)
 {
     return text.starts_with(prefix);

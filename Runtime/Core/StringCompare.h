@@ -20,6 +20,7 @@ int StrNICmp(const char* a, const char* b, size_t count);
 /// Returns 0 only when the view's text is the whole C string.
 int CompareStringRef(string_ref text, const char* other, StringComparison comparison = kCompareExactly);
 
+bool EqualsIgnoringCase(string_ref a, string_ref b);
 bool BeginsWith(string_ref text, string_ref prefix);
 bool BeginsWithCaseInsensitive(string_ref text, string_ref prefix);
 bool EndsWith(string_ref text, string_ref suffix);

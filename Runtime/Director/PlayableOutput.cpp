@@ -107,7 +107,7 @@ Object* PlayableOutput::GetReferenceObject() const
 
 void PlayableOutput::SetReferenceObject(const Object* object)
 {
-    m_ReferenceObject = object ? object->GetInstanceID() : 0;
+    m_ReferenceObject = Object::PointerToID(object);
 }
 
 void PlayableOutput::SetUserData(ScriptingObjectPtr object)

@@ -12,18 +12,24 @@ void AsyncReadFileCache::Slot::Close()
     lastUse = 0;
 }
 
-FileWrapper* AsyncReadFileCache::GetOrOpen(core::string_ref path)
+FileWrapper* AsyncReadFileCache::GetOrOpen(core::string_ref path, bool asItIsNow)
 {
     if (path.empty())
         return nullptr;
 
     ++m_UseCount;
     for (Slot& slot : m_Slots)
-        if (slot.path == path)
+    {
+        if (slot.path != path)
+            continue;
+        if (asItIsNow && slot.file.IsReplaced())
         {
-            slot.lastUse = m_UseCount;
-            return &slot.file;
+            slot.Close();
+            break;
         }
+        slot.lastUse = m_UseCount;
+        return &slot.file;
+    }
 
     Slot& slot = *std::min_element(std::begin(m_Slots), std::end(m_Slots),
                                    [](const Slot& a, const Slot& b) { return a.lastUse < b.lastUse; });

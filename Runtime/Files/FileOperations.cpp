@@ -33,7 +33,8 @@ bool MoveWithRetries(string_ref from, string_ref to)
     {
         if (source.handler && source.handler->Move(source, destination))
             return true;
-        if (attempt == kMoveAttempts)
+        // Rights and missing files don't come by waiting.
+        if (attempt == kMoveAttempts || source.error != kFileErrorUnknown)
             return false;
         Thread::Sleep(kSecondsBetweenMoves);
     }

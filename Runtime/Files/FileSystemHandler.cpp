@@ -1,7 +1,8 @@
 #include "Runtime/Files/FileSystemHandler.h"
 
+#include "Runtime/Core/StringCompare.h"
+
 #include <cstring>
-#include <strings.h>
 
 bool FileAccessor::ReadAt(FileSystemEntry& entry, uint64_t position, uint64_t size, void* buffer, uint64_t& bytesRead,
                           uint32_t flags)
@@ -66,9 +67,6 @@ bool FileSystemHandler::GetLocalFileSystemName(FileSystemEntry& entry, core::str
 
 bool IsFilteredFromEnumeration(core::string_ref name, bool isDirectory, bool isHidden, uint32_t flags)
 {
-    const auto equalsIgnoringCase = [](core::string_ref text, const char* other)
-    { return text.size() == strlen(other) && strncasecmp(text.data(), other, text.size()) == 0; };
-
     if (name.empty())
         return false;
     const uint32_t skipped = isDirectory ? (isHidden ? kSkipHiddenDirectories : kSkipVisibleDirectories)
@@ -76,8 +74,7 @@ bool IsFilteredFromEnumeration(core::string_ref name, bool isDirectory, bool isH
     if (flags & skipped)
         return true;
     if (flags & kSkipWorkingFiles &&
-        (name[0] == '.' || name[name.size() - 1] == '~' || equalsIgnoringCase(name, "cvs")))
+        (name[0] == '.' || name[name.size() - 1] == '~' || core::EqualsIgnoringCase(name, "cvs")))
         return true;
-    return flags & kSkipTemporaryFiles && !isDirectory && name.size() >= 4 &&
-           equalsIgnoringCase(name.substr(name.size() - 4), ".tmp");
+    return flags & kSkipTemporaryFiles && !isDirectory && core::EndsWithCaseInsensitive(name, ".tmp");
 }

@@ -1,6 +1,8 @@
 #include "Runtime/Files/FileWrapper.h"
 
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Files/LocalFileSystem.h"
+#include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Threads/Thread.h"
 
@@ -41,6 +43,12 @@ bool FileWrapper::Close()
         return true;
     LogError("Closing file %s", m_File.GetEntry().Path());
     return false;
+}
+
+bool FileWrapper::IsReplaced()
+{
+    const FileSystemEntry& entry = m_File.GetEntry();
+    return entry.handler == &GetFileSystem()->GetLocalFileSystem() && LocalFileSystem::IsReplaced(entry);
 }
 
 uint64_t FileWrapper::Read(void* destination, uint64_t size, uint32_t flags)

@@ -19,6 +19,8 @@ public:
     /// Returns false, with an error in the log, when the file could not be closed in order.
     bool Close();
     bool IsOpen() const { return m_File.IsOpen(); }
+    /// Whether another file lies at its path by now, or none. Always false for files in archives.
+    bool IsReplaced();
 
     /// Makes a single attempt to read. Returns the number of bytes.
     uint64_t Read(void* destination, uint64_t size, uint32_t flags = 0);

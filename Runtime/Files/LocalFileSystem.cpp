@@ -34,6 +34,7 @@ FileSystemError ErrorFromErrno(int number)
         return kFileErrorNone;
     case EPERM:
     case EACCES:
+    case EROFS:
         return kFileErrorAccessDenied;
     case ENOENT:
         return kFileErrorNotFound;
@@ -77,6 +78,12 @@ void SetDescriptor(FileSystemEntry& entry, int descriptor)
 bool GetStatus(const char* path, struct stat& status)
 {
     return stat(path, &status) == 0;
+}
+
+/// The status of an open file is its own, whatever lies at its path by now.
+bool GetStatus(const FileSystemEntry& entry, struct stat& status)
+{
+    return entry.openHandle ? fstat(GetDescriptor(entry), &status) == 0 : GetStatus(entry.Path(), status);
 }
 } // namespace
 
@@ -163,7 +170,7 @@ bool LocalFileSystem::SetLength(FileSystemEntry& entry, uint64_t length)
 uint64_t LocalFileSystem::GetSize(FileSystemEntry& entry)
 {
     struct stat status;
-    return GetStatus(entry.Path(), status) ? status.st_size : 0;
+    return GetStatus(entry, status) ? status.st_size : 0;
 }
 
 // --- What lies at a path ---
@@ -211,10 +218,17 @@ bool LocalFileSystem::IsReadOnly(FileSystemEntry& entry)
     return lstat(entry.Path(), &status) == 0 && !(status.st_mode & S_IWUSR);
 }
 
+bool LocalFileSystem::IsReplaced(const FileSystemEntry& openFile)
+{
+    struct stat own, found;
+    return !GetStatus(openFile, own) || !GetStatus(openFile.Path(), found) || own.st_dev != found.st_dev ||
+           own.st_ino != found.st_ino;
+}
+
 DateTime LocalFileSystem::GetLastModified(FileSystemEntry& entry)
 {
     struct stat status;
-    return GetStatus(entry.Path(), status) ? DateTime::FromUnixSeconds(status.st_mtime) : DateTime();
+    return GetStatus(entry, status) ? DateTime::FromUnixSeconds(status.st_mtime) : DateTime();
 }
 
 bool LocalFileSystem::Exists(FileSystemEntry& entry)

@@ -46,6 +46,9 @@ public:
     bool Exists(FileSystemEntry& entry) override;
     bool ResolvesRelativePath(core::string_ref path) override { return true; }
 
+    /// Whether the path of an open file leads elsewhere by now, or nowhere.
+    static bool IsReplaced(const FileSystemEntry& openFile);
+
     virtual core::string GetApplicationPath() { return core::string(); }
     virtual core::string GetApplicationFolder();
     virtual core::string GetManagedFolder();

@@ -25,6 +25,11 @@ bool MacLocalFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t op
             LocalFileSystem::Open(entry, mode, options));
 }
 
+bool MacLocalFileSystem::Exists(FileSystemEntry& entry)
+{
+    return LocalFileSystem::Exists(entry) || (FollowMovedBundle(entry) && LocalFileSystem::Exists(entry));
+}
+
 bool MacLocalFileSystem::IsFile(FileSystemEntry& entry)
 {
     return LocalFileSystem::IsFile(entry) || (FollowMovedBundle(entry) && LocalFileSystem::IsFile(entry));
@@ -33,7 +38,7 @@ bool MacLocalFileSystem::IsFile(FileSystemEntry& entry)
 uint64_t MacLocalFileSystem::GetSize(FileSystemEntry& entry)
 {
     const uint64_t size = LocalFileSystem::GetSize(entry);
-    return size == 0 && FollowMovedBundle(entry) ? LocalFileSystem::GetSize(entry) : size;
+    return size == 0 && !entry.openHandle && FollowMovedBundle(entry) ? LocalFileSystem::GetSize(entry) : size;
 }
 
 bool MacLocalFileSystem::SetAttributes(FileSystemEntry& entry, uint32_t, uint32_t values)

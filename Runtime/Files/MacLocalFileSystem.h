@@ -12,6 +12,7 @@ class MacLocalFileSystem : public LocalFileSystem
 public:
     // These find what the bundle holds wherever the user has moved it since the game began.
     bool Open(FileSystemEntry& entry, FileMode mode, uint32_t options) override;
+    bool Exists(FileSystemEntry& entry) override;
     bool IsFile(FileSystemEntry& entry) override;
     uint64_t GetSize(FileSystemEntry& entry) override;
 

@@ -1,6 +1,7 @@
 #include "Runtime/Files/MemoryData.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -52,7 +53,7 @@ uint64_t MemoryBlockData::Write(uint64_t position, uint64_t size, const void* by
 void MemoryBlockData::SetLength(uint64_t length)
 {
     Mutex::AutoLock lock(m_Mutex);
-    m_Blocks.resize((length + kBlockSize - 1) / kBlockSize);
+    m_Blocks.resize(DivideUp(length, kBlockSize));
     if (length < m_Length && length % kBlockSize != 0 && m_Blocks.back())
         std::fill(m_Blocks.back()->bytes + length % kBlockSize, std::end(m_Blocks.back()->bytes), 0);
     m_Length = length;

@@ -8,8 +8,6 @@
 #include "Runtime/Files/MemoryFileSystem.h"
 #include "Runtime/Logging/Console.h"
 
-#include <algorithm>
-
 namespace
 {
 VirtualFileSystem* g_FileSystem = nullptr;
@@ -56,7 +54,7 @@ FileSystemHandler* VirtualFileSystem::GetHandlerForPath(core::string_ref path)
 bool VirtualFileSystem::AddHandler(FileSystemHandler* handler)
 {
     ReadWriteLock::AutoWriteLock lock(m_HandlersLock);
-    if (!handler || std::find(m_Handlers.begin(), m_Handlers.end(), handler) != m_Handlers.end())
+    if (!handler || contains(m_Handlers, handler))
         return false;
     m_Handlers.push_back(handler);
     return true;

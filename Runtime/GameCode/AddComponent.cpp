@@ -239,7 +239,7 @@ bool ComponentCollector::HasComponentOfScriptingClass(ScriptingClassPtr scriptCl
 static ComponentRequest ResolveRequiredClass(ScriptingClassPtr required)
 {
     const char* nameSpace = scripting_class_get_namespace(required);
-    if (core::StrICmp(nameSpace, "QuarnEngine") == 0 || core::BeginsWith(nameSpace, "QuarnEngine."))
+    if (core::EqualsIgnoringCase(nameSpace, "QuarnEngine") || core::BeginsWith(nameSpace, "QuarnEngine."))
     {
         const NativeTypeRecord* type = TypeRegistry::FindTypeByName(scripting_class_get_name(required));
         if (type && type->IsDerivedFrom(Component::GetClassType()))

@@ -88,7 +88,8 @@ void DelayedCallManager::Update(uint32_t modeMask)
 {
     AssertMainThread();
     ManagedTempMemScope scope;
-    const double time = GetTimeManager().GetCurTime();
+    constexpr double kRounding = 1e-6; // five frames of 0.02 seconds are a hair less than 0.1
+    const double time = GetTimeManager().GetCurTime() + kRounding;
     const int64_t frame = GetTimeManager().GetFrameCount();
     Pass pass = {++m_LastPass, m_Calls.end(), m_InnermostPass};
     m_InnermostPass = &pass;

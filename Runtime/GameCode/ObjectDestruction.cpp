@@ -192,7 +192,7 @@ void DestroyObjectDelayed(Object* object, float seconds)
         DestroyObjectImmediate(due);
         return 0;
     };
-    GetDelayedCallManager().CallDelayed(destroy, object ? object->GetInstanceID() : 0, nullptr, nullptr,
+    GetDelayedCallManager().CallDelayed(destroy, Object::PointerToID(object), nullptr, nullptr,
                                         kRunFixedFrameRate | kRunDynamicFrameRate | kRunOnClearAll, seconds);
 }
 

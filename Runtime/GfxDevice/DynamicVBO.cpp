@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -29,7 +30,7 @@ const DynamicVBO::Range& DynamicVBO::Allocate(uint32_t kind, uint64_t count, uin
     }
     uint64_t begin = 0;
     if (range.buffer->GetDesc().mode == kGfxBufferModeAppend)
-        begin = (uint64_t(range.end) + stride - 1) / stride * stride;
+        begin = RoundUp(uint64_t(range.end), stride);
     if (begin + size > range.buffer->GetDesc().size)
         begin = 0;
     range.begin = uint32_t(begin);

@@ -4,7 +4,6 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Screens/DisplayList.h"
-#include "Runtime/Screens/DisplayServices.h"
 #include "Stavlex/Timer.h"
 
 #include <algorithm>

@@ -4,6 +4,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/AtomicStack.h"
 #include "Runtime/Threads/SimpleLock.h"
 
@@ -97,7 +98,7 @@ void Publish(GeometryJobRecord& record, const JobFence& jobs, const GeometryJobT
 /// The first place for the elements from the offset on.
 uint32_t Align(uint32_t offset, uint32_t stride)
 {
-    return stride > 0 ? (offset + stride - 1) / stride * stride : offset;
+    return stride > 0 ? RoundUp(offset, stride) : offset;
 }
 } // namespace
 

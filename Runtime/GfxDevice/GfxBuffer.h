@@ -71,6 +71,12 @@ protected:
     GfxBufferDesc m_Desc;
 };
 
+/// None for null.
+inline GfxBufferID GetBufferID(const GfxBuffer* buffer)
+{
+    return buffer ? buffer->GetDesc().id : kNoGfxBufferID;
+}
+
 /// A piece of data and where it goes in a buffer.
 struct GfxBufferRange
 {

@@ -106,7 +106,7 @@ bool GfxDevice::SetInvertProjectionMatrix(bool invert)
         return false;
     m_InvertProjectionMatrix = invert;
     m_TransformDirty = true;
-    m_TransformChangedFlags |= 2;
+    m_TransformChangedFlags |= kProjectionChanged;
     m_BuiltinParams.changed = true;
     m_BuiltinParams.vectors[kShaderVecProjectionParams].x = invert ? -1.0F : 1.0F;
     Matrix4x4f& projection = m_BuiltinParams.matrices[kShaderMatMatrixProjection];
@@ -144,7 +144,7 @@ void GfxDevice::SetViewMatrix(const Matrix4x4f& matrix)
     Matrix4x4f::Invert3DAffine(matrix, m_BuiltinParams.matrices[kShaderMatMatrixInvV]);
     GfxDevice::SetWorldMatrix(Matrix4x4f::identity);
     m_TransformDirty = true;
-    m_TransformChangedFlags |= 1;
+    m_TransformChangedFlags |= kViewChanged;
     GfxDevice::UpdateViewProjectionMatrix();
     MirrorToEyes(kStereoView, matrix);
 }
@@ -164,7 +164,7 @@ void GfxDevice::SetProjectionMatrix(const Matrix4x4f& matrix)
     ConvertToDeviceProjection(projection);
     m_BuiltinParams.SetMatrix(kShaderMatMatrixProjection, projection);
     m_TransformDirty = true;
-    m_TransformChangedFlags |= 2;
+    m_TransformChangedFlags |= kProjectionChanged;
     MirrorToEyes(kStereoProjection, matrix);
 }
 

@@ -853,6 +853,12 @@ public:
     virtual void InvokeRenderJobsDoneCallbacks();
 
 protected:
+    enum TransformChange : uint32_t
+    {
+        kViewChanged = 1,
+        kProjectionChanged = 2
+    };
+
     // These are behind the calls that check their arguments
 
     virtual void SetRenderTargetsImpl(const RenderTargetSetup& setup) = 0;
@@ -894,7 +900,7 @@ protected:
     bool m_TransformDirty = true;            ///< something below must be given to the graphics interface again
     bool m_UsesPreparedShaderParams = false; ///< SetShadersThreadable takes the parameters' values ready-made
     int32_t m_StencilRef = 0;
-    uint32_t m_TransformChangedFlags = 0; ///< bit 0: the view, bit 1: the projection, since the shaders were set
+    uint32_t m_TransformChangedFlags = 0; ///< TransformChange bits, since the shaders were set
     int32_t m_MaxPendingFrames = 2;
     PresentWaitPoint m_PresentWaitPoint = kPresentWaitBeginFrame;
     GraphicsJobsSyncPoint m_GraphicsJobsSyncPoint = kGraphicsJobsSyncAfterScriptUpdate;

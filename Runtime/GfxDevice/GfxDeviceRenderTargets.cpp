@@ -226,11 +226,6 @@ FastPropertyName s_FBInputProperties[kMaxSupportedRenderTargets] = {
     FastPropertyName("_QuarnFBInput3"), FastPropertyName("_QuarnFBInput4"), FastPropertyName("_QuarnFBInput5"),
     FastPropertyName("_QuarnFBInput6"), FastPropertyName("_QuarnFBInput7")};
 
-bool Contains(const dynamic_array<uint32_t>& indices, uint32_t index)
-{
-    return std::find(indices.begin(), indices.end(), index) != indices.end();
-}
-
 bool IsShadingRateImage(const RenderPassSetup& setup, uint32_t attachment)
 {
     return std::any_of(setup.subPasses.begin(), setup.subPasses.end(),
@@ -326,7 +321,7 @@ bool CheckInputs(const RenderPassSetup& setup, uint32_t index)
                      index, input);
             return false;
         }
-        if (Contains(subPass.colors, input))
+        if (contains(subPass.colors, input))
         {
             LogError(
                 "BeginRenderPass: Attachment index %d cannot be used as input attachment %d of subpass %d because it "
@@ -473,7 +468,7 @@ void GfxDevice::BeginEmulatedSubPass(uint32_t index)
     {
         return std::none_of(pass.subPasses.begin(), pass.subPasses.begin() + index,
                             [=](const SubPass& earlier)
-                            { return Contains(earlier.colors, attachment) || Contains(earlier.inputs, attachment); });
+                            { return contains(earlier.colors, attachment) || contains(earlier.inputs, attachment); });
     };
 
     RenderTargetSetup targets;

@@ -432,7 +432,7 @@ bool ShouldSkipGpuProgramType(uint32_t programType, GfxDeviceType renderer, cons
         const bool isOpenGL =
             renderer == kGfxDeviceOpenGLES2 || renderer == kGfxDeviceOpenGLES3 || renderer == kGfxDeviceOpenGLCore;
         const auto& types = caps.m_SupportedProgramTypes;
-        return !isOpenGL || std::find(types.begin(), types.end(), programType) == types.end();
+        return !isOpenGL || !contains(types, programType);
     }
     if (isBetween(23, 24))
         return renderer != kGfxDeviceMetal;

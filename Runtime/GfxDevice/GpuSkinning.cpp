@@ -3,6 +3,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/LogStringOnce.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
@@ -50,7 +51,7 @@ void Dispatch(GfxDevice& device, ComputeShader& shader, int32_t kernel, uint32_t
     const ProfilerMarker::AutoSample sample(s_Dispatch);
     device.BeginProfileEvent(&s_Dispatch, 0);
     shader.SetInt(s_VertexCount, int32_t(vertexCount));
-    shader.Dispatch(kernel, int32_t((vertexCount + kGroupSize - 1) / kGroupSize), 1, 1);
+    shader.Dispatch(kernel, int32_t(DivideUp(vertexCount, kGroupSize)), 1, 1);
     device.EndProfileEvent(&s_Dispatch);
 }
 } // namespace

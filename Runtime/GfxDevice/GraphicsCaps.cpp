@@ -306,7 +306,7 @@ namespace
 {
 bool IsOneOf(GraphicsFormat format, std::initializer_list<GraphicsFormat> formats)
 {
-    return std::find(formats.begin(), formats.end(), format) != formats.end();
+    return contains(formats, format);
 }
 } // namespace
 
@@ -347,8 +347,7 @@ bool CapsFormatHasReadPixels(const GraphicsCaps& caps, GraphicsFormat format)
 
 bool CapsFormatHasStencilSampling(const GraphicsCaps& caps, GraphicsFormat format)
 {
-    return std::find(caps.m_StencilSamplingFormats.begin(), caps.m_StencilSamplingFormats.end(), uint32_t(format)) !=
-           caps.m_StencilSamplingFormats.end();
+    return contains(caps.m_StencilSamplingFormats, uint32_t(format));
 }
 
 // --- The whole ---

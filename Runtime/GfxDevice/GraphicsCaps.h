@@ -8,6 +8,8 @@
 
 #include <iterator>
 
+enum SinglePassStereo : uint32_t;
+
 /// The uses that a format may have. The numbers are bits of GraphicsCaps::m_FormatCaps.
 enum FormatUsage : int32_t
 {
@@ -234,7 +236,7 @@ struct GraphicsCaps
     bool m_HasDeferredPrerequisites = false;
     bool m_HasDeferred = false;
     uint32_t m_VertexFormatDimensions[12] = {}; ///< bit n - 1: vertices may have n components of this format
-    uint32_t m_MultiviewKind = 0;               ///< a SinglePassStereo: how one draw can serve both eyes
+    SinglePassStereo m_MultiviewKind = {};      ///< how one draw can serve both eyes
     uint32_t m_FoveatedRenderingCaps = 0;
     uint32_t m_HDRDisplaySupportFlags = 0;
 

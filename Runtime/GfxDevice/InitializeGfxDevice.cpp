@@ -48,16 +48,10 @@ BootConfigParameter<bool> s_EnableJobs("gfx-enable-gfx-jobs", false);
 BootConfigParameter<bool> s_EnableNativeJobs("gfx-enable-native-gfx-jobs", false);
 BootConfigParameter<const char*> s_JobsSync("gfx-jobs-sync", nullptr);
 
-bool IsOneOf(GfxDeviceType type, std::span<const uint32_t> types)
-{
-    return std::find(types.begin(), types.end(), type) != types.end();
-}
-
 bool IsInBuild(GfxDeviceType type)
 {
     const BuildSettings* settings = GetBuildSettingsPtr();
-    return settings && std::find(settings->m_GraphicsAPIs.begin(), settings->m_GraphicsAPIs.end(), int32_t(type)) !=
-                           settings->m_GraphicsAPIs.end();
+    return settings && contains(settings->m_GraphicsAPIs, int32_t(type));
 }
 } // namespace
 
@@ -147,11 +141,11 @@ GfxThreadingMode GetGfxThreadingMode()
 
     if (const char* jobs = s_ForceJobs.Get())
     {
-        if (core::StrICmp(jobs, "native") == 0)
+        if (core::EqualsIgnoringCase(jobs, "native"))
             return kGfxThreadingModeNativeJobs;
-        if (core::StrICmp(jobs, "legacy") == 0)
+        if (core::EqualsIgnoringCase(jobs, "legacy"))
             return kGfxThreadingModeLegacyJobs;
-        if (core::StrICmp(jobs, "off") == 0)
+        if (core::EqualsIgnoringCase(jobs, "off"))
             return kGfxThreadingModeThreaded;
     }
     else if (!IsInteractiveSession())
@@ -173,7 +167,7 @@ constexpr uint32_t kTypesWithRenderThread[] = {2, 4, 9, 11, 12, 14, 16, 17, 18, 
 /// The nearest mode to the wanted one that a device of this type can have.
 GfxThreadingMode AdjustThreadingMode(GfxThreadingMode mode, GfxDeviceType type)
 {
-    if (mode == kGfxThreadingModeNativeJobs && !IsOneOf(type, kTypesWithNativeJobs))
+    if (mode == kGfxThreadingModeNativeJobs && !contains(kTypesWithNativeJobs, type))
         mode = kGfxThreadingModeLegacyJobs;
     else if (mode == kGfxThreadingModeLegacyJobs && type == kGfxDeviceNVN)
     {
@@ -182,7 +176,7 @@ GfxThreadingMode AdjustThreadingMode(GfxThreadingMode mode, GfxDeviceType type)
                       GetGfxDeviceTypeName(type));
         mode = kGfxThreadingModeNativeJobs;
     }
-    if (!IsOneOf(type, kTypesWithRenderThread))
+    if (!contains(kTypesWithRenderThread, type))
         return kGfxThreadingModeDirect;
     const bool isGLES = type == kGfxDeviceOpenGLES2 || type == kGfxDeviceOpenGLES3;
     return isGLES && mode >= kGfxThreadingModeLegacyJobs ? kGfxThreadingModeThreaded : mode;
@@ -241,7 +235,7 @@ void ApplyGraphicsJobsSyncOption(GfxDevice& device)
                                       "wait-for-present"};
     if (const char* wanted = s_JobsSync.Get())
         for (uint32_t i = 0; i < std::size(kNames); ++i)
-            if (core::StrICmp(wanted, kNames[i]) == 0)
+            if (core::EqualsIgnoringCase(wanted, kNames[i]))
                 point = GraphicsJobsSyncPoint(i);
     device.SetGraphicsJobsSyncPoint(point);
 }
@@ -351,9 +345,11 @@ void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
     GfxDevice* device = GetGfxDevice();
     if (device && (moment == kGraphicsJobsSyncAlways || moment == device->GetGraphicsJobsSyncPoint()))
     {
-        // Without jobs, the main thread need not know how far the render thread is.
-        if (!device->IsClientDevice() || static_cast<GfxDeviceClient*>(device)->HasUnfinishedJobs())
+        // The main thread need not know how far the render thread is.
+        if (!device->IsClientDevice())
             device->WaitForRenderJobs();
+        else if (auto* const client = static_cast<GfxDeviceClient*>(device); client->HasUnfinishedJobs())
+            client->WaitForReadingJobs();
         GPUFencePool::ProcessPending();
     }
 }

@@ -1,12 +1,15 @@
 #include "Runtime/GfxDevice/MipChain.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 
 namespace
 {
-int DivideUp(int value, int divisor)
+/// Formats that don't exist have no blocks.
+int CountBlocks(int size, int blockSize)
 {
-    return divisor > 0 ? (value + divisor - 1) / divisor : 0;
+    return blockSize > 0 ? DivideUp(size, blockSize) : 0;
 }
 
 struct Size
@@ -30,7 +33,7 @@ Size GetLevel(int width, int height, int depth, GraphicsFormat format, int mip)
 
 size_t GetBlocksSize(const Size& size, GraphicsFormat format, int blockSize)
 {
-    return size_t(DivideUp(size.width, GetBlockWidth(format))) * DivideUp(size.height, GetBlockHeight(format)) *
+    return size_t(CountBlocks(size.width, GetBlockWidth(format))) * CountBlocks(size.height, GetBlockHeight(format)) *
            blockSize * size.depth;
 }
 
@@ -69,7 +72,7 @@ int ComputeTextureRowBytes(int width, GraphicsFormat format)
 
 int ComputeBlockRowBytes(int width, GraphicsFormat format)
 {
-    return DivideUp(width, GetBlockWidth(format)) * GetGraphicsFormatDesc(format).blockSize;
+    return CountBlocks(width, GetBlockWidth(format)) * GetGraphicsFormatDesc(format).blockSize;
 }
 
 size_t ComputeTextureSize(int width, int height, GraphicsFormat format)
@@ -118,7 +121,7 @@ size_t ComputeSliceOffset3D(int z, int width, int height, int depth, int mip, Gr
     const int levelWidth = std::max(width >> mip, 1);
     const int levelHeight = std::max(height >> mip, 1);
     const int slice = std::min(z >> mip, std::max(depth >> mip, 1) - 1);
-    const int rows = IsCompressedFormat(format) ? DivideUp(levelHeight, GetBlockHeight(format)) : levelHeight;
+    const int rows = IsCompressedFormat(format) ? CountBlocks(levelHeight, GetBlockHeight(format)) : levelHeight;
     const int rowBytes = IsCompressedFormat(format) ? ComputeBlockRowBytes(levelWidth, format)
                                                     : ComputeTextureRowBytes(levelWidth, format);
     return size_t(slice) * rows * rowBytes;
@@ -126,17 +129,17 @@ size_t ComputeSliceOffset3D(int z, int width, int height, int depth, int mip, Gr
 
 int AlignToBlockWidth(int width, GraphicsFormat format)
 {
-    return DivideUp(width, GetBlockWidth(format)) * GetBlockWidth(format);
+    return CountBlocks(width, GetBlockWidth(format)) * GetBlockWidth(format);
 }
 
 int AlignToBlockHeight(int height, GraphicsFormat format)
 {
-    return DivideUp(height, GetBlockHeight(format)) * GetBlockHeight(format);
+    return CountBlocks(height, GetBlockHeight(format)) * GetBlockHeight(format);
 }
 
 void ConvertBlockDimensions(GraphicsFormat from, int width, int height, GraphicsFormat to, int& outWidth,
                             int& outHeight)
 {
-    outWidth = DivideUp(width * GetBlockWidth(to), GetBlockWidth(from));
-    outHeight = DivideUp(height * GetBlockHeight(to), GetBlockHeight(from));
+    outWidth = CountBlocks(width * GetBlockWidth(to), GetBlockWidth(from));
+    outHeight = CountBlocks(height * GetBlockHeight(to), GetBlockHeight(from));
 }

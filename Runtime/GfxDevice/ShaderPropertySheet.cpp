@@ -236,7 +236,7 @@ void ShaderPropertySheet::SetVectorComponent(FastPropertyName name, uint32_t com
 
 void ShaderPropertySheet::SetBuffer(FastPropertyName name, const GraphicsBuffer* buffer)
 {
-    SetBuffer(name, buffer ? buffer->GetBufferID() : kNoGfxBufferID);
+    SetBuffer(name, GetBufferID(buffer));
 }
 
 void ShaderPropertySheet::SetConstantBuffer(FastPropertyName name, const ConstantBufferBinding& value)
@@ -259,7 +259,7 @@ void ShaderPropertySheet::SetConstantBuffer(FastPropertyName name, const Constan
 void ShaderPropertySheet::SetConstantBuffer(FastPropertyName name, const GraphicsBuffer* buffer, uint32_t offset,
                                             uint32_t size)
 {
-    SetConstantBuffer(name, {buffer ? buffer->GetBufferID() : kNoGfxBufferID, offset, size});
+    SetConstantBuffer(name, {GetBufferID(buffer), offset, size});
 }
 
 void ShaderPropertySheet::CopyProperty(const ShaderPropertySheet& source, FastPropertyName name,

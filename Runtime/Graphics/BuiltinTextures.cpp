@@ -6,7 +6,6 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/CubemapArray.h"
-#include "Runtime/Graphics/Image/PixelAccess.h"
 #include "Runtime/Graphics/Volumes/Texture2DArray.h"
 #include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Lighting/LightFalloff.h"

@@ -6,7 +6,6 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/CubeEdgeFixup.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
-#include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Serialize/ObjectTransfer.h"

@@ -1,9 +1,8 @@
 #include "Runtime/Graphics/GeometryBatch.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Math/Rounding.h"
 
-#include <algorithm>
 #include <utility>
 
 // The device's own buffers, as they are at each call
@@ -23,7 +22,7 @@ GeometryBatchBase::~GeometryBatchBase()
 void* GeometryBatchBase::Allocate(uint64_t memorySize, uint64_t itemSize, uint32_t capacity, uint64_t dataSize)
 {
     constexpr uint64_t kAlignment = 16;
-    const auto align = [](uint64_t size) { return (size + kAlignment - 1) & ~(kAlignment - 1); };
+    const auto align = [](uint64_t size) { return AlignUp(size, kAlignment); };
     const uint64_t items = align(memorySize);
     const uint64_t shares = items + align(capacity * itemSize);
     const uint64_t parts = shares + align(capacity * sizeof(GeometryJobShare));

@@ -74,6 +74,12 @@ private:
     bool m_IsExternal = false;
 };
 
+/// None for null.
+inline GfxBufferID GetBufferID(const GraphicsBuffer* buffer)
+{
+    return buffer ? buffer->GetBufferID() : kNoGfxBufferID;
+}
+
 /// Some kinds of buffers need compute shaders.
 bool IsGraphicsBufferTargetSupported(uint32_t target);
 /// Translates the bits by which scripts tell the kinds of their older buffer class.

@@ -29,20 +29,6 @@ T* GetHeld(ScriptingObjectPtr holder)
     return holder ? GetScriptingObjectData<T*>(holder) : nullptr;
 }
 
-int32_t GetInstanceID(const Object* object)
-{
-    return object ? object->GetInstanceID() : 0;
-}
-int32_t GetInstanceID(ScriptingObjectPtr wrapper)
-{
-    return GetInstanceID(GetCachedPtrFromScriptingWrapper(wrapper));
-}
-
-GfxBufferID GetBufferID(const GraphicsBuffer* buffer)
-{
-    return buffer ? buffer->GetBufferID() : kNoGfxBufferID;
-}
-
 /// The block may be null.
 ShaderPropertySheet* WithTextures(ShaderPropertySheet* properties)
 {
@@ -65,14 +51,14 @@ RenderParams MakeParams(const Material* material, ShaderPropertySheet* propertie
                         int32_t lightProbeUsage = kLightProbesOff, const Object* proxyVolume = nullptr)
 {
     RenderParams params;
-    params.material = GetInstanceID(material);
+    params.material = Object::PointerToID(material);
     params.layer = uint32_t(layer);
-    params.camera = GetInstanceID(camera);
+    params.camera = Object::PointerToID(camera);
     params.properties = WithTextures(properties);
     params.shadowCastingMode = uint32_t(shadowCastingMode);
     params.receivesShadows = receivesShadows;
     params.lightProbeUsage = uint32_t(lightProbeUsage);
-    params.lightProbeProxyVolume = GetInstanceID(proxyVolume);
+    params.lightProbeProxyVolume = Object::PointerToID(proxyVolume);
     return params;
 }
 
@@ -84,7 +70,7 @@ void DrawMesh(Mesh* mesh, int32_t subMesh, const Matrix4x4f& matrix, Material* m
         return;
     RenderParams params = MakeParams(material, properties, shadowCastingMode, receivesShadows, layer, camera,
                                      lightProbeUsage, proxyVolume);
-    params.probeAnchor = GetInstanceID(probeAnchor);
+    params.probeAnchor = Object::PointerToID(probeAnchor);
     AddToFrame(new MeshIntermediateRenderer(params, *mesh, subMesh, matrix), params);
 }
 
@@ -207,19 +193,19 @@ struct ScriptingRenderParams
     RenderParams Get() const
     {
         RenderParams params;
-        params.material = GetInstanceID(material);
+        params.material = GetInstanceIDFromScriptingWrapper(material);
         params.layer = uint32_t(layer);
         params.renderingLayerMask = renderingLayerMask;
         params.rendererPriority = rendererPriority;
         params.worldBounds = worldBounds;
-        params.camera = GetInstanceID(camera);
+        params.camera = GetInstanceIDFromScriptingWrapper(camera);
         params.motionVectorMode = uint32_t(motionVectorMode);
         params.reflectionProbeUsage = uint32_t(reflectionProbeUsage);
         params.properties = WithTextures(GetHeld<ShaderPropertySheet>(properties));
         params.shadowCastingMode = uint32_t(shadowCastingMode);
         params.receivesShadows = receivesShadows != 0;
         params.lightProbeUsage = uint32_t(lightProbeUsage);
-        params.lightProbeProxyVolume = GetInstanceID(lightProbeProxyVolume);
+        params.lightProbeProxyVolume = GetInstanceIDFromScriptingWrapper(lightProbeProxyVolume);
         return params;
     }
 

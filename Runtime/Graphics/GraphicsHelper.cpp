@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Logging/LogStringOnce.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
@@ -218,11 +219,12 @@ void ResolveMemorylessActions(RenderTargetSetup& setup)
     ResolveMemoryless(setup.depth, setup.depthLoadAction, setup.depthStoreAction);
 }
 
-SinglePassStereo GetSinglePassStereoModeForRenderingPath(int32_t path)
+SinglePassStereo GetSinglePassStereoModeForRenderingPath(StereoRenderingPath path)
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
-    if (path == 1)
-        return SinglePassStereo(caps.m_MultiviewKind);
-    return path == 2 && caps.m_HasRenderTargetArrayIndexFromVertexShader ? kSinglePassStereoInstancing
-                                                                         : kSinglePassStereoNone;
+    if (path == kStereoSinglePass)
+        return caps.m_MultiviewKind;
+    return path == kStereoSinglePassInstanced && caps.m_HasRenderTargetArrayIndexFromVertexShader
+               ? kSinglePassStereoInstancing
+               : kSinglePassStereoNone;
 }

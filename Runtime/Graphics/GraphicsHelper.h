@@ -3,6 +3,8 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Math/Rectf.h"
 
+enum StereoRenderingPath : int32_t;
+
 // Functions that cameras, blits and command buffers share.
 
 namespace GraphicsHelper
@@ -25,6 +27,5 @@ void DrawScreenQuad(GfxDevice& device, uint32_t channels);
 /// Surfaces that only live within a render pass are neither loaded nor stored. Logs once when somebody asks for it.
 void ResolveMemorylessActions(RenderTargetSetup& setup);
 
-/// How a camera draws both eyes at once, by the way of rendering that the display's settings ask for: 1 is the device's
-/// best, 2 wants instances.
-SinglePassStereo GetSinglePassStereoModeForRenderingPath(int32_t path);
+/// How a camera draws both eyes at once, by the way of rendering that the display's settings ask for.
+SinglePassStereo GetSinglePassStereoModeForRenderingPath(StereoRenderingPath path);

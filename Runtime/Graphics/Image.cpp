@@ -1,11 +1,13 @@
 #include "Runtime/Graphics/Image.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/Blitter/PixelLayouts.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/HalfFloat.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -13,11 +15,6 @@
 namespace
 {
 constexpr uint64_t kPixelAlignment = 16;
-
-bool Contains(std::initializer_list<uint8_t> formats, GraphicsFormat format)
-{
-    return std::find(formats.begin(), formats.end(), format) != formats.end();
-}
 
 /// 32-bit integers are only copied.
 bool CanBlit(GraphicsFormat from, GraphicsFormat to)
@@ -35,10 +32,7 @@ ImageReference TurnUpsideDown(const ImageReference& image)
 
 bool IsValidImageFormat(int width, int height, GraphicsFormat format)
 {
-    return width > 0 && height > 0 &&
-           Contains({5,  6,  7,  8,  21, 22, 23, 24, 37, 41, 45, 46, 48, 49,
-                     50, 51, 52, 54, 58, 59, 66, 67, 69, 73, 88, 89, 141},
-                    format);
+    return width > 0 && height > 0 && !IsSRGBFormat(format) && CapsFormatHasSetPixels(format);
 }
 
 bool IsBlittableFormat(GraphicsFormat format)
@@ -250,7 +244,7 @@ void CopyImageBlocksPadded(GraphicsFormat format, const void* source, int source
                            void* destination, int destinationWidth, int destinationHeight, bool zeroFill)
 {
     const int blockWidth = GetBlockWidth(format);
-    const auto countBlocks = [blockWidth](int size) { return (size + blockWidth - 1) / blockWidth; };
+    const auto countBlocks = [blockWidth](int size) { return DivideUp(size, blockWidth); };
     const size_t sourceRow = size_t(GetBlockSize(format)) * countBlocks(sourceWidth);
     const size_t destinationRow = size_t(GetBlockSize(format)) * countBlocks(destinationWidth);
     const int rowCount = countBlocks(sourceHeight);
@@ -276,7 +270,7 @@ void ConvertDXT1ToDXT5Blocks(const void* source, int width, int height, void* de
     };
     auto* in = static_cast<const uint8_t*>(source);
     auto* out = static_cast<DXT5Block*>(destination);
-    for (int y = 0; y < height; y += kBlock, out += (destinationWidth + kBlock - 1) / kBlock)
+    for (int y = 0; y < height; y += kBlock, out += DivideUp(destinationWidth, kBlock))
         for (int x = 0; x < width; x += kBlock, in += kColorSize)
         {
             DXT5Block& block = out[x / kBlock];

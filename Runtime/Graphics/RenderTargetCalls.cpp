@@ -146,15 +146,14 @@ void SetMRTFullSetup(Required<Buffers, "color"> colors, const ScriptingRenderBuf
 ScriptingRenderBuffer GetActiveColorBuffer()
 {
     const RenderTexture* texture = RenderTexture::GetActive();
-    return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0,
-                                 GetGfxDevice()->GetActiveRenderColorSurface(0)};
+    return ScriptingRenderBuffer{Object::PointerToID(texture), GetGfxDevice()->GetActiveRenderColorSurface(0)};
 }
 
 ScriptingRenderBuffer GetActiveDepthBuffer()
 {
     const RenderSurfaceHandle surface = GetGfxDevice()->GetActiveRenderDepthSurface();
     const RenderTexture* texture = RenderSurfaceRegistry::Find(surface);
-    return ScriptingRenderBuffer{texture ? texture->GetInstanceID() : 0, surface};
+    return ScriptingRenderBuffer{Object::PointerToID(texture), surface};
 }
 
 void BindTargets()

@@ -10,13 +10,11 @@
 #include "Runtime/Shaders/MaterialPropertyBlocks.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
-#include <algorithm>
-
 static dynamic_array<TextureID> s_Resized(kMemTexture);
 
 void AddResizedTexture(TextureID texture)
 {
-    if (std::find(s_Resized.begin(), s_Resized.end(), texture) == s_Resized.end())
+    if (!contains(s_Resized, texture))
         s_Resized.push_back(texture);
 }
 
@@ -33,7 +31,7 @@ static void ForEachOldTexelSize(const ShaderPropertySheet& sheet, const Function
     {
         const auto* const value =
             static_cast<const TexturePropertyValue*>(sheet.GetProperty(i, kShaderPropTexture).data);
-        if (!value || std::find(s_Resized.begin(), s_Resized.end(), value->binding.textureID) == s_Resized.end())
+        if (!value || !contains(s_Resized, value->binding.textureID))
             continue;
         const Texture* const texture = Texture::FindTextureByID(value->binding.textureID);
         if (!texture || value->texelSize == FastPropertyName())

@@ -287,7 +287,7 @@ bool IsAffected(const Texture& texture, const dynamic_array<core::string>& chang
     if (texture.IgnoreMipmapLimit() || !texture.HasMipMap())
         return false;
     const core::string group = texture.GetMipmapLimitGroupName();
-    if (!group.empty() && std::find(changedGroups.begin(), changedGroups.end(), group) != changedGroups.end())
+    if (!group.empty() && contains(changedGroups, group))
         return true;
     const auto& groups = s_MipmapLimits.groups;
     return globalChanged && (group.empty() || groups.find(group) == groups.end());
@@ -387,7 +387,7 @@ void Texture::RemoveMipmapLimitGroupsNotIn(const dynamic_array<core::string>& gr
 {
     dynamic_array<core::string> removed(kMemTempAlloc);
     for (const auto& [name, limit] : s_MipmapLimits.groups)
-        if (std::find(groupNames.begin(), groupNames.end(), name) == groupNames.end())
+        if (!contains(groupNames, name))
             removed.push_back(name);
     for (const core::string& name : removed)
         RemoveMipmapLimitGroup(name);

@@ -6,7 +6,6 @@
 #include "Runtime/Graphics/TextureAccess.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #define TEXTURE2D "QuarnEngine.Texture2D"

@@ -3,7 +3,6 @@
 #include "Runtime/Graphics/TextureAccess.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Math/Vector2f.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 
 #define TEXTURE "QuarnEngine.Texture"
 

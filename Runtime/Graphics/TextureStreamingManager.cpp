@@ -441,8 +441,7 @@ void TextureStreamingManager::MaterialTextureChanged(const Material& material)
     }
     const PPtr<Material> changed(&material);
     for (const Renderer* renderer : m_Renderers)
-        if (const auto& materials = renderer->GetMaterialArray();
-            std::find(materials.begin(), materials.end(), changed) != materials.end())
+        if (const auto& materials = renderer->GetMaterialArray(); contains(materials, changed))
             RendererMaterialChanged(*renderer);
 }
 
@@ -498,7 +497,7 @@ void TextureStreamingManager::CopyResults()
     ProfilerMarker::AutoSample sample(s_CopyResults);
     m_Levels.resize_uninitialized(m_Results.targetLevels.size());
     for (size_t i = 0; i < m_Levels.size(); ++i)
-        m_Levels[i] = {m_Results.views.levels[i], m_Results.desiredLevels[i], m_Results.targetLevels[i]};
+        m_Levels[i] = {uint8_t(m_Results.views.levels[i]), m_Results.desiredLevels[i], m_Results.targetLevels[i]};
     m_Memory = m_Job.memory;
 }
 

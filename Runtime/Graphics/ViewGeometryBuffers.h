@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxBuffer.h"
 #include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Math/Rounding.h"
 
 class GfxDevice;
 class VertexFormat;
@@ -49,7 +50,7 @@ public:
     /// Returns where the share begins.
     uint64_t Add(uint64_t count, uint32_t stride)
     {
-        const uint64_t begin = (m_Size + stride - 1) / stride * stride;
+        const uint64_t begin = RoundUp(m_Size, stride);
         m_Size = begin + count * stride;
         return begin;
     }

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -34,7 +35,7 @@ public:
 private:
     static bool IsKey(int32_t key) { return key > kKeyNone && key < kKeyCodeCount; }
 
-    static constexpr int32_t kBlockCount = (kKeyCodeCount + 31) / 32;
+    static constexpr int32_t kBlockCount = DivideUp(kKeyCodeCount, 32);
     uint32_t m_Blocks[kBlockCount] = {};
 };
 

@@ -1,19 +1,15 @@
 #include "Runtime/Jobs/JobBlocks.h"
 
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
 namespace
 {
-uint64_t DivideRoundingUp(uint64_t a, uint64_t b)
-{
-    return (a + b - 1) / b;
-}
-
 size_t CountBlocks(uint64_t workers, uint64_t iterationCount, uint64_t minimumBlockSize)
 {
-    return std::min<uint64_t>({2 * workers + 2, DivideRoundingUp(iterationCount, minimumBlockSize), kMaximumJobBlocks});
+    return std::min<uint64_t>({2 * workers + 2, DivideUp(iterationCount, minimumBlockSize), kMaximumJobBlocks});
 }
 } // namespace
 
@@ -42,8 +38,8 @@ size_t SplitIntoJobBlocks(JobBlock* blocks, uint64_t iterationCount, uint64_t mi
 
 size_t SplitIntoJobBlocksByCount(JobBlock* blocks, uint64_t iterationCount, size_t wantedCount)
 {
-    const uint64_t size = DivideRoundingUp(iterationCount, wantedCount);
-    const uint64_t count = DivideRoundingUp(iterationCount, size);
+    const uint64_t size = DivideUp(iterationCount, wantedCount);
+    const uint64_t count = DivideUp(iterationCount, size);
     for (uint64_t i = 0; i < count; ++i)
         blocks[i] = {i * size, std::min(size, iterationCount - i * size), count};
     return count;

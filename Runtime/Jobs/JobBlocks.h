@@ -57,10 +57,13 @@ size_t CompactJobBlocks(T* items, const JobBlock* blocks)
     return count;
 }
 
-/// Calls `function(first, end)` for blocks of the indices below `count`, on several threads, and waits for them.
+/// Calls `function(first, end)` for blocks of the indices below `count`, on several threads, and waits for them. The
+/// calling thread alone takes a single block.
 template <class Function>
 void ForEachJobBlock(size_t count, size_t minimumBlockSize, Function function)
 {
+    if (count <= minimumBlockSize)
+        return function(size_t(0), count);
     struct Work
     {
         JobBlock blocks[kMaximumJobBlocks];

@@ -4,6 +4,7 @@
 #include "Runtime/Allocator/BatchAllocator.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -105,10 +106,9 @@ void ParallelSortInstanceIDs(JobFence& fence, int32_t* begin, int32_t* end, cons
     const size_t count = end - begin;
     const size_t workers = GetJobQueueWorkerCount();
     const bool isWorthIt = count >= kBlockSize && workers > 0;
-    const size_t blockCount = (count + kBlockSize - 1) / kBlockSize;
+    const size_t blockCount = DivideUp(count, kBlockSize);
     constexpr size_t kSmallestBucket = 64;
-    const size_t bucketCount =
-        std::min({workers + 1, kMaximumBuckets, (count + kSmallestBucket - 1) / kSmallestBucket});
+    const size_t bucketCount = std::min({workers + 1, kMaximumBuckets, DivideUp(count, kSmallestBucket)});
 
     SampleSort* sort;
     BatchAllocator batch;

@@ -76,7 +76,7 @@ void LightManager::UpdateBakedState(Light& light)
 {
     if (!light.m_IsInManager)
         return;
-    const bool isListed = std::find(m_RealtimeLights.begin(), m_RealtimeLights.end(), &light) != m_RealtimeLights.end();
+    const bool isListed = contains(m_RealtimeLights, &light);
     const bool isRealtime = GetLightRuntimeRole(light.GetData()) != kLightRoleBaked;
     if (isListed && !isRealtime)
         erase(m_RealtimeLights, &light);
@@ -112,7 +112,7 @@ void LightManager::ForgetDestroyedCookies()
 
 void LightManager::AddListener(LightListener& listener)
 {
-    if (std::find(m_Listeners.begin(), m_Listeners.end(), &listener) != m_Listeners.end())
+    if (contains(m_Listeners, &listener))
         return;
     m_Listeners.push_back(&listener);
     for (Light* light : m_Lights)

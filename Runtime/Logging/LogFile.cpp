@@ -2,7 +2,6 @@
 
 #include "Host/Debugger.h"
 #include "Host/OpenExternally.h"
-#include "Runtime/Core/PathName.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"

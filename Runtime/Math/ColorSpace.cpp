@@ -186,7 +186,7 @@ bool ParseHtmlColor(core::string_ref text, ColorRGBA32& color)
         return ParseHexColor(text.substr(1), color);
     for (const auto& [name, named] : kNamedColors)
     {
-        if (core::CompareStringRef(text, name, core::kCompareIgnoringCase) == 0)
+        if (core::EqualsIgnoringCase(text, name))
         {
             color = named;
             return true;

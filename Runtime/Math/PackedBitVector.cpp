@@ -1,5 +1,7 @@
 #include "Runtime/Math/PackedBitVector.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -9,7 +11,7 @@ void PackedBitVector::Allocate(uint32_t count, uint32_t bitSize)
     m_NumItems = count;
     m_BitSize = uint8_t(bitSize);
     m_Data.clear();
-    m_Data.resize((uint64_t(count) * bitSize + 7) / 8);
+    m_Data.resize(DivideUp(uint64_t(count) * bitSize, 8));
 }
 
 void PackedBitVector::Write(uint64_t place, uint32_t bitSize, uint32_t value)

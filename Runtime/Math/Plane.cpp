@@ -1,6 +1,7 @@
 #include "Runtime/Math/Plane.h"
 
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cmath>
@@ -31,7 +32,7 @@ bool IntersectSegmentPlane(const Vector3f& a, const Vector3f& b, const Plane& pl
 
 int PrepareOptimizedPlanes(const Plane* planes, int count, OptimizedPlanes* packets)
 {
-    const int paddedCount = count < 1 ? 0 : (count + 3) & ~3;
+    const int paddedCount = count < 1 ? 0 : RoundUp(count, 4);
     for (int i = 0; i < paddedCount; ++i)
     {
         const Plane& plane = planes[std::min(i, count - 1)];

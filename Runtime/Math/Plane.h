@@ -2,6 +2,7 @@
 
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Float4.h"
+#include "Runtime/Math/Rounding.h"
 
 class Matrix4x4f;
 
@@ -60,7 +61,7 @@ struct OptimizedPlanes
     Float4 x, y, z, distance;
 };
 template <int kPlaneCount>
-inline constexpr int kPacketsFor = (kPlaneCount + 3) / 4;
+inline constexpr int kPacketsFor = DivideUp(kPlaneCount, 4);
 
 /// Fills the last packet up with the last plane, and returns the count of planes with these.
 int PrepareOptimizedPlanes(const Plane* planes, int count, OptimizedPlanes* packets);

@@ -75,19 +75,14 @@ int IntersectRayPlanesNearest(const Ray& ray, const Plane* planes, int count, fl
     return nearest;
 }
 
-static float Cross2D(const Vector2f& a, const Vector2f& b)
-{
-    return a.x * b.y - a.y * b.x;
-}
-
 bool IntersectLineSegment2D(const Vector2f& a, const Vector2f& b, const Vector2f& c, const Vector2f& d, Vector2f& point)
 {
     constexpr float kTolerance = 1e-5F;
     const Vector2f segment = b - a, line = d - c;
-    const float determinant = Cross2D(segment, line);
+    const float determinant = Cross(segment, line);
     if (std::abs(determinant) <= kParallel)
         return false;
-    const float t = Cross2D(c - a, line) / determinant;
+    const float t = Cross(c - a, line) / determinant;
     point = a + segment * t;
     return t >= -kTolerance && t <= 1 + kTolerance;
 }

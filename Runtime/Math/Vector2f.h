@@ -113,6 +113,11 @@ constexpr float Dot(const Vector2f& a, const Vector2f& b)
 {
     return a.x * b.x + a.y * b.y;
 }
+/// The area between them, above 0 when `b` points to the left of `a`.
+constexpr float Cross(const Vector2f& a, const Vector2f& b)
+{
+    return a.x * b.y - a.y * b.x;
+}
 constexpr float SqrMagnitude(const Vector2f& v)
 {
     return Dot(v, v);

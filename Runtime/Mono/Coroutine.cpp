@@ -110,7 +110,7 @@ bool Coroutine::Run()
 /// Returns the coroutine that runs next at once, with a reference on it.
 Coroutine* Coroutine::Step(bool& threw)
 {
-    const int32_t contextID = m_Behaviour ? m_Behaviour->GetInstanceID() : 0;
+    const int32_t contextID = Object::PointerToID(m_Behaviour);
     const ScriptingObjectPtr enumerator = GetEnumerator();
     bool hasValue = false;
     ScriptingExceptionPtr exception;

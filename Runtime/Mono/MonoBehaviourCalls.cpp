@@ -1,4 +1,3 @@
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/GameCode/ScriptMessages.h"

@@ -68,11 +68,6 @@ Mutex s_Mutex; // guards the MonoManager's caches: loading threads read scripts,
 constexpr uint32_t kParameterIn = 1;
 constexpr uint32_t kParameterOut = 2;
 
-int32_t GetContextID(const Object* context)
-{
-    return context ? context->GetInstanceID() : 0;
-}
-
 ScriptingClassPtr GetParameterClass(ScriptingMethodPtr method, uint32_t index)
 {
     return scripting_class_from_type(scripting_method_get_param(method, index));
@@ -152,8 +147,8 @@ ScriptingMethodPtr CheckBuiltInMessage(uint32_t message, ScriptingMethodPtr meth
     if (!fault)
         return method;
     if (message != kScriptPlainStart || scripting_method_get_param_count(method) != 0)
-        LogErrorObject(GetContextID(context), "Script error (%s): %s() %s.", scripting_class_get_name(scriptClass),
-                       slot.name, fault);
+        LogErrorObject(Object::PointerToID(context), "Script error (%s): %s() %s.",
+                       scripting_class_get_name(scriptClass), slot.name, fault);
     return nullptr;
 }
 
@@ -210,7 +205,7 @@ ScriptingMethodPtr CheckEngineMessage(const MessageIdentifier& message, Scriptin
     if (!method)
         return nullptr;
     if (core::string_ref(message.GetName()) == "OnLevelWasLoaded")
-        LogWarningObject(GetContextID(context),
+        LogWarningObject(Object::PointerToID(context),
                          "%s was found on %s\nThis message has been deprecated and will be removed in a later version "
                          "of Quarn.\nAdd a delegate to SceneManager.sceneLoaded instead to get notifications after "
                          "scene loading has completed",
@@ -218,8 +213,8 @@ ScriptingMethodPtr CheckEngineMessage(const MessageIdentifier& message, Scriptin
     const core::string fault = FindFaultOfEngineMessage(message, method);
     if (fault.empty())
         return method;
-    LogErrorObject(GetContextID(context), "Script error: %s\n%s\nThe message will be ignored.", message.GetName(),
-                   fault.c_str());
+    LogErrorObject(Object::PointerToID(context), "Script error: %s\n%s\nThe message will be ignored.",
+                   message.GetName(), fault.c_str());
     return nullptr;
 }
 
@@ -263,7 +258,7 @@ bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scrip
     const char* methodName = scripting_method_get_name(method);
     if (scripting_method_get_param_count(method) != expected.size())
     {
-        LogErrorObject(GetContextID(context),
+        LogErrorObject(Object::PointerToID(context),
                        "Script error (%s): %s.\nThe function must have exactly %i parameters.\nThe function will be "
                        "ignored.",
                        className, methodName, int(expected.size()));
@@ -281,7 +276,7 @@ bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scrip
         names += (i == 0 ? "" : " and ") + core::string(scripting_class_get_name(expectedClass));
     }
     if (!isValid)
-        LogErrorObject(GetContextID(context),
+        LogErrorObject(Object::PointerToID(context),
                        "Script error(%s): %s.\nThe function parameters have to be of type: %s.\nThe function will be "
                        "ignored.",
                        className, methodName, names.c_str());

@@ -3,7 +3,6 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/MonoScript.h"
-#include "Runtime/Mono/Scripting.h"
 
 #include <algorithm>
 

@@ -62,7 +62,7 @@ bool ScriptHost::CanUseScript(const MonoScript* script) const
 
 void ScriptHost::SetScript(MonoScript* script, ScriptingObjectPtr existing)
 {
-    const int32_t scriptID = script ? script->GetInstanceID() : 0;
+    const int32_t scriptID = Object::PointerToID(script);
     if (scriptID == m_ScriptID)
     {
         OnScriptUnchanged();

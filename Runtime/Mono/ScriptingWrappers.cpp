@@ -92,8 +92,7 @@ const NativeTypeRecord* NativeTypeForScriptingClass(ScriptingClassPtr scriptClas
 
 int32_t GetInstanceIDFromScriptingWrapper(ScriptingObjectPtr wrapper)
 {
-    const Object* object = GetCachedPtrFromScriptingWrapper(wrapper);
-    return object ? object->GetInstanceID() : 0;
+    return Object::PointerToID(GetCachedPtrFromScriptingWrapper(wrapper));
 }
 
 ScriptingObjectPtr ScriptingWrapperForInstanceID(int32_t instanceID)

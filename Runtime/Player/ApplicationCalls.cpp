@@ -11,7 +11,6 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Logging/LogFile.h"
 #include "Runtime/Logging/LogType.h"
-#include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"

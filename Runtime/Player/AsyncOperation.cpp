@@ -19,12 +19,12 @@ void AsyncOperation::Release()
 void AsyncOperation::SetCompletionCallback(CompletionCallback callback, const Object* object, void* userData,
                                            Cleanup cleanup)
 {
-    m_Completion = {callback, cleanup, userData, object ? object->GetInstanceID() : 0};
+    m_Completion = {callback, cleanup, userData, Object::PointerToID(object)};
 }
 
 void AsyncOperation::SetCallbackObject(const Object* object)
 {
-    m_Completion.objectID = object ? object->GetInstanceID() : 0;
+    m_Completion.objectID = Object::PointerToID(object);
 }
 
 // Both take the callback away first: it, or the cleanup, may come back here.

@@ -95,30 +95,25 @@ RuntimeScene* PlayerSceneManager::GetSceneByHandle(int32_t handle)
     return FindScene([&](const RuntimeScene& scene) { return scene.GetHandle() == handle; });
 }
 
-static bool EqualsIgnoringCase(core::string_ref a, core::string_ref b)
-{
-    return a.size() == b.size() && core::StrNICmp(a.data(), b.data(), a.size()) == 0;
-}
-
 RuntimeScene* PlayerSceneManager::GetSceneByPath(core::string_ref path) const
 {
-    return FindScene([&](const RuntimeScene& scene) { return EqualsIgnoringCase(scene.GetPath(), path); });
+    return FindScene([&](const RuntimeScene& scene) { return core::EqualsIgnoringCase(scene.GetPath(), path); });
 }
 
 RuntimeScene* PlayerSceneManager::GetSceneByName(core::string_ref nameOrPath) const
 {
     if (nameOrPath.find('/') == core::string_ref::npos)
         return FindScene([&](const RuntimeScene& scene)
-                         { return EqualsIgnoringCase(GetLastPathNameComponent(scene.GetName()), nameOrPath); });
+                         { return core::EqualsIgnoringCase(GetLastPathNameComponent(scene.GetName()), nameOrPath); });
 
     return FindScene(
         [&](const RuntimeScene& scene)
         {
             const core::string_ref path = DeletePathNameExtension(scene.GetPath());
             const size_t firstFolder = path.find('/');
-            return EqualsIgnoringCase(path, nameOrPath) ||
+            return core::EqualsIgnoringCase(path, nameOrPath) ||
                    (firstFolder != core::string_ref::npos &&
-                    EqualsIgnoringCase(path.substr(firstFolder + 1), nameOrPath));
+                    core::EqualsIgnoringCase(path.substr(firstFolder + 1), nameOrPath));
         });
 }
 
@@ -287,7 +282,7 @@ void PlayerSceneManager::FinishSceneIntegration(RuntimeScene& scene, LoadSceneMo
 
 bool PlayerSceneManager::CanUnloadScene(const RuntimeScene* scene) const
 {
-    if (!scene || std::ranges::find(m_Scenes, scene) == m_Scenes.end())
+    if (!scene || !contains(m_Scenes, scene))
         return false;
     if (!scene->IsLoaded())
         return scene->GetLoadingState() == kSceneNotLoaded;

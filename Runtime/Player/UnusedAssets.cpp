@@ -12,6 +12,7 @@
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -87,7 +88,7 @@ void RunInParallel(size_t count, Work work)
         Work& work;
         size_t count;
     } range = {work, count};
-    const uint32_t jobCount = uint32_t((count + kItemsPerJob - 1) / kItemsPerJob);
+    const uint32_t jobCount = uint32_t(DivideUp(count, kItemsPerJob));
     if (jobCount <= 1)
         return work(0, count);
     JobFence fence;
@@ -329,7 +330,7 @@ void* ReallocatePages(void* block, size_t size, void*)
     Stavlex_ErrorState error = {};
     if (size != 0)
     {
-        const uint64_t pageCount = (size + sizeof(Header) + pageSize - 1) / pageSize;
+        const uint64_t pageCount = DivideUp(size + sizeof(Header), pageSize);
         const Stavlex_PageAllocation pages =
             Stavlex_Memory_AllocatePages(pageSize, pageCount, 1, kStavlex_PageState_ReadWrite, &error);
         header = static_cast<Header*>(pages.address);

@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Math/Rounding.h"
 #include "Stavlex/Timer.h"
 
 #include <iterator>
@@ -372,7 +373,7 @@ ProfilerManager::RecordPool::~RecordPool()
 
 void* ProfilerManager::RecordPool::Allocate(size_t size)
 {
-    size = (size + 7) & ~size_t(7);
+    size = RoundUp(size, 8);
     Mutex::AutoLock lock(m_Mutex);
     if (size > m_Free)
     {

@@ -6,7 +6,6 @@
 #include "Runtime/Camera/SortDistance.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -48,8 +47,7 @@ PreparedRendererList::PreparedRendererList(const RendererListDescription& descri
     }
     if (m_OverrideShader && !m_OverrideShader->GetRuntimeShader())
         m_OverrideShader = nullptr;
-    const bool hasMotionPass =
-        std::ranges::find(m_Drawing.passNames, int32_t(kShaderTagMotionVectors)) != std::end(m_Drawing.passNames);
+    const bool hasMotionPass = contains(m_Drawing.passNames, int32_t(kShaderTagMotionVectors));
     m_DrawsMotion = hasMotionPass && (m_Drawing.perObjectData & kPerObjectMotionVectors);
     ScheduleJob(
         m_Prepared, [](void* list) { static_cast<PreparedRendererList*>(list)->CollectItems(); }, this);

@@ -6,7 +6,6 @@
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
-#include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"

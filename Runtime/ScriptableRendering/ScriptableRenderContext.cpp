@@ -94,7 +94,7 @@ size_t ScriptableRenderContext::GetListCount(uint32_t type) const
 
 bool ScriptableRenderContext::IsAlive(const ScriptableRenderContext* context)
 {
-    return std::ranges::find(s_Contexts, context) != s_Contexts.end();
+    return contains(s_Contexts, context);
 }
 
 ScriptableCullResults* ScriptableRenderContext::FindCullResults(const ScriptableCullResults* results)

@@ -7,8 +7,6 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
-#include "Runtime/Jobs/JobSystem.h"
-#include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Culling/ShadowSplits.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"

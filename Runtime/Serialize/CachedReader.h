@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Math/Rounding.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -51,7 +53,7 @@ public:
     }
 
     void Skip(uint64_t size) { SetPosition(GetPosition() + size); }
-    void Align() { m_Position = m_CacheStart + ((m_Position - m_CacheStart + 3) & ~uint64_t(3)); }
+    void Align() { m_Position = m_CacheStart + RoundUp(m_Position - m_CacheStart, 4); }
 
     /// Positions count from the start of the source, not of the window.
     uint64_t GetPosition() const { return m_BlockStart + (m_Position - m_CacheStart); }

@@ -16,6 +16,7 @@ FileBlockCacheReader::FileBlockCacheReader(MemLabelId label, core::string_ref pa
     , m_FileSize(::GetFileLength(m_Path))
     , m_ReadAhead(readAhead)
 {
+    GetAsyncReadManager().CloseCachedFile(m_Path); // another file may have taken its place
     m_DirectCommand.path = m_Path;
     const uint64_t longestRead = std::min(blockSize, m_FileSize); // most files are small
     for (Slot& slot : m_Slots)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Files/AsyncReadCommand.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Serialize/CacheReaderBase.h"
 #include "Runtime/Threads/Semaphore.h"
 
@@ -32,7 +33,7 @@ private:
 
     static constexpr uint64_t kNoBlock = ~uint64_t(0);
 
-    bool HasBlock(uint64_t block) const { return block < (m_FileSize + m_BlockSize - 1) / m_BlockSize; }
+    bool HasBlock(uint64_t block) const { return block < DivideUp(m_FileSize, m_BlockSize); }
     void PrepareRead(Slot& slot, uint64_t block);
     void ReadBehind(Slot& slot, uint64_t block);
     static void WaitFor(Slot& slot);

@@ -205,7 +205,7 @@ bool JSONRead::GetBool() const
     const JSONValue& value = m_Document->Value();
     if (value.IsNumber())
         return value.GetDouble() != 0;
-    return value.IsTrue() || (value.IsString() && core::StrICmp(value.GetString(), "true") == 0);
+    return value.IsTrue() || (value.IsString() && core::EqualsIgnoringCase(value.GetString(), "true"));
 }
 
 double JSONRead::GetDouble() const
@@ -228,7 +228,7 @@ int64_t JSONRead::GetInteger(bool isUnsigned, size_t size) const
     const bool isTruthValue = isUnsigned && (m_Document->Top().metaFlags & kMetaBool);
     if (value.IsString())
     {
-        if (isTruthValue && core::StrICmp(value.GetString(), "true") == 0)
+        if (isTruthValue && core::EqualsIgnoringCase(value.GetString(), "true"))
             return 1;
         return core::StringToInt64(TextOf(value));
     }

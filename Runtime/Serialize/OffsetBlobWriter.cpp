@@ -1,12 +1,9 @@
 #include "Runtime/Serialize/OffsetBlobWriter.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 #include <cstring>
-
-static uint64_t RoundUp(uint64_t value, uint64_t alignment)
-{
-    return (value + alignment - 1) / alignment * alignment;
-}
 
 OffsetBlobWriter::OffsetBlobWriter(dynamic_array<uint8_t>& blob, uint64_t flags, int32_t targetPlatform)
     : TransferBase(flags)

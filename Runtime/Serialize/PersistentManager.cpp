@@ -28,8 +28,8 @@ ProfilerMarker s_MakeObjectUnpersistent("Loading.MakeObjectUnpersistent", kProfi
 
 bool IsBuiltInResourcesPath(const core::string& pathName)
 {
-    return core::StrICmp(pathName.c_str(), "library/quarn default resources") == 0 ||
-           core::StrICmp(pathName.c_str(), "library/quarn editor resources") == 0;
+    return core::EqualsIgnoringCase(pathName, "library/quarn default resources") ||
+           core::EqualsIgnoringCase(pathName, "library/quarn editor resources");
 }
 } // namespace
 
@@ -336,7 +336,7 @@ SerializedFile* PersistentManager::GetSerializedFileIfObjectAvailable(const Seri
     const dynamic_array<int64_t>& destroyed = nameSpace.destroyedObjects;
     const bool isAvailable = nameSpace.stream && nameSpace.isServing &&
                              nameSpace.stream->IsAvailable(identifier.pathID) &&
-                             std::find(destroyed.begin(), destroyed.end(), identifier.pathID) == destroyed.end();
+                             !contains(destroyed, identifier.pathID);
     return isAvailable ? nameSpace.stream.get() : nullptr;
 }
 
@@ -359,8 +359,7 @@ void PersistentManager::GetAllFileIDs(core::string_ref path, dynamic_array<int64
     if (nameSpace.stream)
         nameSpace.stream->GetAllFileIDs(pathIDs);
     const dynamic_array<int64_t>& destroyed = nameSpace.destroyedObjects;
-    erase_if(pathIDs,
-             [&](int64_t pathID) { return std::find(destroyed.begin(), destroyed.end(), pathID) != destroyed.end(); });
+    erase_if(pathIDs, [&](int64_t pathID) { return contains(destroyed, pathID); });
 }
 
 const NativeTypeRecord* PersistentManager::GetTypeOfStoredObject(core::string_ref path, int64_t pathID)

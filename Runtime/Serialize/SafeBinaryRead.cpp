@@ -1,8 +1,8 @@
 #include "Runtime/Serialize/SafeBinaryRead.h"
 
 #include "Runtime/Core/CommonTypeTreeStrings.h"
-#include "Runtime/Core/HashMap.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 
 #include <cstring>
@@ -21,11 +21,6 @@ TypeTreeIterator FindName(TypeTreeIterator node, const char* name)
     while (node && !IsSameName(node.Name(), name))
         node = node.Next();
     return node;
-}
-
-uint64_t Aligned(uint64_t position)
-{
-    return (position + 3) & ~uint64_t(3);
 }
 
 bool IsBlock(const TypeTreeNode& node)
@@ -172,7 +167,7 @@ void SafeBinaryRead::SkipChildren(TypeTreeIterator field, TypeTreeIterator child
     for (; child; child = child.Next())
         SkipField(child, position, stopMask);
     if (field->m_MetaFlag & kMetaAligned)
-        position = Aligned(position);
+        position = RoundUp(position, 4);
 }
 
 void SafeBinaryRead::SkipField(TypeTreeIterator node, uint64_t& position, uint32_t& stopMask)
@@ -225,7 +220,7 @@ void SafeBinaryRead::SkipField(TypeTreeIterator node, uint64_t& position, uint32
         }
     }
     if (stored.m_MetaFlag & kMetaAligned)
-        position = Aligned(position);
+        position = RoundUp(position, 4);
 }
 
 bool SafeBinaryRead::BeginArrayTransfer(const char* name, const char* typeName, int32_t& count)

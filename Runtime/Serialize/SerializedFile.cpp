@@ -2,7 +2,6 @@
 
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
-#include "Runtime/Core/Format.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"

@@ -5,6 +5,7 @@
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/VersionNumber.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Serialize/CacheReaderBase.h"
 #include "Runtime/Serialize/ManagedTypeName.h"
@@ -66,7 +67,7 @@ FileIdentifier ReadExternal(StoredInput& input, uint32_t version)
 
 bool CheckBuildTarget(int32_t buildTarget)
 {
-    if (std::find(std::begin(kBuildTargets), std::end(kBuildTargets), buildTarget) != std::end(kBuildTargets))
+    if (contains(kBuildTargets, buildTarget))
         return true;
     LogError("The file can not be loaded because it was created for another build target that is not compatible with "
              "this platform.\nPlease make sure to build AssetBundles using the build target platform that it is used "
@@ -102,7 +103,7 @@ int64_t FindScriptOffset(const TypeTree& typeTree)
             return -1;
         offset += field->m_ByteSize;
         if (field->m_MetaFlag & kMetaAligned)
-            offset = (offset + 3) & ~int64_t(3);
+            offset = RoundUp(offset, 4);
     }
     return -1;
 }

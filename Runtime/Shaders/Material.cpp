@@ -2,7 +2,6 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/StringSplit.h"

@@ -48,7 +48,7 @@ void Material::OnPropertyChanged(FastPropertyName name)
     if (!shader || !shader->GetRuntimeShader() || !m_SharedData->isBuilt)
         return;
     const dynamic_array<FastPropertyName>& names = shader->GetRuntimeShader()->GetStateProperties();
-    if (std::find(names.begin(), names.end(), name) != names.end())
+    if (contains(names, name))
         MarkForUpdate();
 }
 

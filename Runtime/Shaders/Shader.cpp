@@ -379,7 +379,7 @@ Shader* Shader::FindShaderForDependency(core::string_ref name)
         if (!shader)
             return nullptr;
         shader->EnsureParsed();
-        if (std::find(m_Dependencies.begin(), m_Dependencies.end(), PPtr<Shader>(shader)) == m_Dependencies.end())
+        if (!contains(m_Dependencies, PPtr<Shader>(shader)))
             m_Dependencies.push_back(PPtr<Shader>(shader));
         return shader;
     }

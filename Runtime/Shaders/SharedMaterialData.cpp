@@ -2,8 +2,6 @@
 
 #include "Runtime/Graphics/RenderBufferManager.h"
 
-#include <algorithm>
-
 SharedMaterialData::SharedMaterialData(MemLabelId label)
     : SharedObject(label), keywords(label), properties(NewWithLabel<ShaderPropertySheet>(label, label))
 {
@@ -38,5 +36,5 @@ SharedMaterialData::~SharedMaterialData()
 
 bool SharedMaterialData::IsPassEnabled(int32_t lightModeTag) const
 {
-    return std::ranges::find(disabledPassTags, lightModeTag) == disabledPassTags.end();
+    return !contains(disabledPassTags, lightModeTag);
 }

@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/FormatIndexed.h"
 #include "Runtime/Core/StaticObject.h"
-#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -143,7 +142,7 @@ void SpriteAtlasManager::QueueAtlasRequest(const Sprite& sprite)
     for (const core::string& tag : sprite.GetAtlasTags())
     {
         InsertSorted(m_PendingSpritesByTag[tag], sprite.GetInstanceID());
-        if (std::find(m_RequestedTags.begin(), m_RequestedTags.end(), tag) == m_RequestedTags.end())
+        if (!contains(m_RequestedTags, tag))
             m_RequestedTags.push_back(tag);
         m_HasPendingRequests = true;
     }

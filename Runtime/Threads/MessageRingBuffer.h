@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Math/Rounding.h"
+
 #include <atomic>
 #include <cstdint>
 
@@ -48,7 +50,7 @@ public:
 private:
     static constexpr uint32_t kLengthSize = sizeof(uint32_t);
 
-    static uint32_t GetSpace(uint32_t length) { return kLengthSize + ((length + 3) & ~3U); }
+    static uint32_t GetSpace(uint32_t length) { return kLengthSize + RoundUp(length, 4); }
     uint32_t& GetLength(uint32_t position) const;
 
     uint8_t* m_Buffer = nullptr;

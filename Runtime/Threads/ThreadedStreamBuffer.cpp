@@ -1,6 +1,7 @@
 #include "Runtime/Threads/ThreadedStreamBuffer.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/ProcessorPause.h"
 
 #include <algorithm>
@@ -8,12 +9,6 @@
 namespace
 {
 constexpr uint64_t kBufferAlignment = 64;
-
-/// The chunks of streamed data keep the alignment of what follows.
-uint32_t RoundUpChunk(uint32_t size, uint32_t alignment)
-{
-    return (size + alignment - 1) & ~(alignment - 1);
-}
 
 /// Called before a waiting side looks again. Each look takes the other side's total out of its cache, and so holds up
 /// the very thread that is waited for.
@@ -161,7 +156,7 @@ void ThreadedStreamBuffer::WaitForRoom(uint32_t end)
     }
 }
 
-// --- Data of any size: how much there is, then the chunks ---
+// --- Data of any size: how much there is, then the chunks, which keep the alignment of what follows ---
 
 void ThreadedStreamBuffer::WriteStreamingData(const void* source, uint32_t size, uint32_t alignment, uint32_t chunkSize)
 {
@@ -169,8 +164,7 @@ void ThreadedStreamBuffer::WriteStreamingData(const void* source, uint32_t size,
     for (uint32_t done = 0; done < size;)
     {
         const uint32_t chunk = std::min(size - done, chunkSize);
-        memcpy(GetWriteSpace(RoundUpChunk(chunk, alignment), alignment), static_cast<const char*>(source) + done,
-               chunk);
+        memcpy(GetWriteSpace(AlignUp(chunk, alignment), alignment), static_cast<const char*>(source) + done, chunk);
         SubmitWrite();
         done += chunk;
     }
@@ -183,7 +177,7 @@ void ThreadedStreamBuffer::ReadStreamingData(void* destination, uint32_t size, u
     for (uint32_t done = 0; done < size;)
     {
         const uint32_t chunk = std::min(size - done, chunkSize);
-        const void* data = GetReadData(RoundUpChunk(chunk, alignment), alignment);
+        const void* data = GetReadData(AlignUp(chunk, alignment), alignment);
         if (destination)
             memcpy(static_cast<char*>(destination) + done, data, chunk);
         ReleaseRead();

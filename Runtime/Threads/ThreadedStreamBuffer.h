@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Allocator/MemLabelId.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/Semaphore.h"
 
 #include <cstring>
@@ -219,8 +220,8 @@ private:
     static Range MakeRange(const View& view, uint32_t size, uint32_t alignment)
     {
         alignment = alignment > kMinimumAlignment ? alignment : kMinimumAlignment;
-        const uint32_t begin = (view.position + alignment - 1) & ~(alignment - 1);
-        return {begin, begin + ((size + kMinimumAlignment - 1) & ~(kMinimumAlignment - 1))};
+        const uint32_t begin = AlignUp(view.position, alignment);
+        return {begin, begin + AlignUp(size, kMinimumAlignment)};
     }
 
     bool KeepReaderBusy(uint32_t& spins);

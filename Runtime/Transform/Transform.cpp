@@ -171,8 +171,7 @@ void Transform::MendLinks()
     while (Transform* father = root->m_Father)
     {
         // One that has been seen would have led to this one, or is below it.
-        if (father->m_LinksFit || !father->IsTransformOfGameObject() ||
-            std::find(father->m_Children.begin(), father->m_Children.end(), root) == father->m_Children.end())
+        if (father->m_LinksFit || !father->IsTransformOfGameObject() || !contains(father->m_Children, root))
         {
             root->m_Father = nullptr;
             break;

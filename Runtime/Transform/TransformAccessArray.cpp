@@ -3,6 +3,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Jobs/JobRanges.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
@@ -283,7 +284,7 @@ void TransformAccessArray::UpdateSortedGroups()
         return;
     const uint32_t maximumGroupCount =
         m_DesiredGroupCount >= 1 ? m_DesiredGroupCount : uint32_t(CalculateJobBlockCount(m_Capacity, 32));
-    const uint32_t groupSize = (length + maximumGroupCount - 1) / maximumGroupCount;
+    const uint32_t groupSize = DivideUp(length, maximumGroupCount);
     uint32_t i = 0;
     while (i < length && !m_SortedAccesses[i].hierarchy) // the empty ones come first
         ++i;

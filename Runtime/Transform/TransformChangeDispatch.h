@@ -39,8 +39,8 @@ struct TransformChangeRecord
     uint64_t changedSystems;
 };
 
-/// Runs on job threads, several at once: what belongs together by `jobIndex` is never in use twice. The changes last as
-/// long as the call.
+/// Runs on job threads, several at once: what belongs together by `jobIndex` is never in use twice. Where few
+/// transforms have changed, it runs at once, on the calling thread. The changes last as long as the call.
 using TransformChangeCallback = void (*)(void* userData, uint32_t jobIndex, const TransformChangeRecord* changes,
                                          uint32_t count);
 

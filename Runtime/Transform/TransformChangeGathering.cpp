@@ -17,6 +17,7 @@ namespace
 {
 constexpr uint32_t kSlotsPerItem = 8192;
 constexpr uint32_t kBatchSize = 1024;
+constexpr size_t kTransformsWorthAJob = 256; // fewer take less time than another thread to wake
 
 /// Up to kSlotsPerItem neighbouring slots.
 struct WorkItem
@@ -33,6 +34,7 @@ struct TransformChangeDispatch::Work
     dynamic_array<TransformHierarchy*> splitHierarchies; // those with several items
     size_t transformCount = 0;                           // in all hierarchies: no more can have changed
     JobFence dependency;                                 // those who still write them
+    bool isWrittenByJobs = false;
 };
 
 /// One pass over the changes. Its jobs share it.
@@ -41,10 +43,13 @@ struct TransformChangeDispatch::Collection
     Collection(std::shared_ptr<Work> work, uint64_t systems, uint32_t maximumJobCount = ~0u)
         : work(std::move(work)), systems(systems), settledSystems(systems | Get().m_UnlistedSystems)
     {
-        const uint32_t workerCount = GetJobQueueWorkerCount();
-        const uint32_t itemCount = uint32_t(this->work->items.size());
-        jobCount = std::min(itemCount > workerCount ? workerCount + 1 : itemCount, std::max(maximumJobCount, 1u));
+        const size_t enough = 1 + this->work->transformCount / kTransformsWorthAJob;
+        jobCount = uint32_t(std::min({this->work->items.size(), enough, size_t(GetJobQueueWorkerCount()) + 1,
+                                      size_t(std::max(maximumJobCount, 1u))}));
     }
+
+    /// Whether the calling thread does it all at once.
+    bool NeedsNoJob() const { return work->transformCount < kTransformsWorthAJob && !work->isWrittenByJobs; }
 
     std::span<const WorkItem> GetShare(uint32_t job) const
     {
@@ -113,6 +118,7 @@ std::shared_ptr<TransformChangeDispatch::Work> TransformChangeDispatch::PlanWork
             work->items.push_back({entry.hierarchy, slot});
         if (entry.capacity > kSlotsPerItem)
             work->splitHierarchies.push_back(entry.hierarchy);
+        work->isWrittenByJobs |= !entry.fence.IsEmpty();
         // Neighbours were mostly written by the same job.
         if (!entry.fence.IsEmpty() && (fences.empty() || fences.back().group != entry.fence.group) &&
             !IsFenceDone(entry.fence))
@@ -217,7 +223,10 @@ size_t TransformChangeDispatch::CollectNow(uint64_t systems, dynamic_array<Recor
     Collection collection(work, systems);
     collection.output = changed.data();
     JobFence fence;
-    ScheduleJobForEachDepends(fence, function, &collection, collection.jobCount, work->dependency);
+    if (collection.NeedsNoJob())
+        function(&collection, 0); // there is one job
+    else
+        ScheduleJobForEachDepends(fence, function, &collection, collection.jobCount, work->dependency);
     ForgetPendingSystems(systems, JobFence());
     SyncFence(fence);
     collection.Finish();
@@ -261,7 +270,13 @@ JobFence TransformChangeDispatch::CollectLater(Collection* collection, JobForEac
         delete finished;
     };
     JobFence fence;
-    ScheduleJobForEachDepends(fence, function, collection, collection->jobCount, dependsOn, finish);
+    if (collection->NeedsNoJob() && dependsOn.IsEmpty())
+    {
+        function(collection, 0);
+        finish(collection);
+    }
+    else
+        ScheduleJobForEachDepends(fence, function, collection, collection->jobCount, dependsOn, finish);
     return fence;
 }
 

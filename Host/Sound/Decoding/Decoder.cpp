@@ -423,8 +423,11 @@ Result Decoder::Open(std::unique_ptr<SoundFile> file, std::unique_ptr<Decoder>& 
         return kBadFile;
     const SoundFile& source = *file;
     auto sound = std::make_unique<SndFileDecoder>(std::move(file));
-    if (!sound->Open())
-        return source.HasFailed() ? kBadFile : kWrongFormat;
+    const bool isOpen = sound->Open();
+    if (source.HasFailed()) // the rest may pass for another kind of sound, which is noise
+        return kBadFile;
+    if (!isOpen)
+        return kWrongFormat;
     decoder = std::move(sound);
     return kOk;
 }

@@ -268,6 +268,26 @@ TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
     }
 }
 
+/// Layers of music would drift apart otherwise.
+TEST_F(MixTest, SoundsThatAreOftenUnheardDoNotFallBehind)
+{
+    system.SetSoftwareChannels(2);
+    Sound* const music = Open(WriteWAV(MakeTone(200, 44100, 1, 44100)), kCreateSample | k2D | kLoopNormal);
+    Channel* const layers[] = {Play(*music), Play(*music)};
+    layers[0]->SetPriority(0);
+    for (int i = 0; i < 100; ++i)
+    {
+        Channel* const shot = PlayLevel();
+        shot->SetPriority(0);
+        Render(3);
+        EXPECT_TRUE(layers[1]->IsVirtual());
+        shot->Stop();
+        Render(3);
+    }
+    EXPECT_NEAR(layers[1]->GetPosition(), layers[0]->GetPosition(), 1);
+    music->Release();
+}
+
 /// One that fell silent for others leaves no trace in the next sound on its channel.
 TEST_F(MixTest, SoundsBeginAtOnceWhereOthersWereUnheard)
 {
@@ -552,6 +572,30 @@ TEST_F(MixTest, PlacesSoundsAroundTheListener)
     Render(1);
     EXPECT_NEAR(float((channel->GetPosition() + 1000 - position) % 1000), kBlock * 0.9f, 1); // it moves away
     played->Release();
+}
+
+/// A block may be mixed between both moves.
+TEST_F(MixTest, WhoHearsHimselfMovesWithHisSound)
+{
+    Sound* const hum = Open(WriteWAV(MakeLevel(1, 1000, 1), 32), kCreateSample | k3D | kLoopNormal);
+    Channel* const channel = Play(*hum);
+    const auto moveListener = [&](float x) { system.Set3DListenerAttributes({x, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}); };
+    const auto getBalance = [&]
+    {
+        const std::vector<float> mix = Render(2);
+        return mix[mix.size() - 1] - mix[mix.size() - 2];
+    };
+    for (const float x : {5.0f, 6.0f})
+    {
+        moveListener(x);
+        EXPECT_NEAR(getBalance(), 0, 1e-5) << x;
+        channel->Set3DAttributes({x, 0, 0}, {});
+        EXPECT_NEAR(getBalance(), 0, 1e-5) << x;
+    }
+    moveListener(7);
+    system.Update();
+    EXPECT_LT(getBalance(), -0.5f); // it has stayed behind
+    hum->Release();
 }
 
 TEST(PanningTest, KeepsThePowerOnAllLayouts)

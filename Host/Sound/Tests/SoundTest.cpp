@@ -582,6 +582,7 @@ TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
     static std::string s_File;
     static size_t s_Position;
     static std::atomic<bool> s_IsGone;
+    static std::atomic<int> s_Reads, s_FailingRead;
     s_File = WriteWAV(MakeTone(440, kRate));
     s_IsGone = false;
     constexpr FileFunctions kDisk = {[](const char*, uint32_t* size, void** handle)
@@ -593,7 +594,7 @@ TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
                                      [](void*) { return kOk; },
                                      [](void*, void* buffer, uint32_t size, uint32_t* read)
                                      {
-                                         if (s_IsGone)
+                                         if (++s_Reads == s_FailingRead || s_IsGone)
                                              return kBadFile;
                                          *read = uint32_t(s_File.copy(static_cast<char*>(buffer), size, s_Position));
                                          s_Position += *read;
@@ -622,4 +623,11 @@ TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
     EXPECT_FALSE(channel->IsPlaying());
     sound->Release();
     EXPECT_EQ(system.CreateSound("disk", kCreateStream, {.files = &kDisk}, &sound), kBadFile);
+
+    s_IsGone = false;
+    for (s_FailingRead = 1; s_FailingRead < 5; ++s_FailingRead) // the kind would be guessed from the rest
+    {
+        s_Reads = 0;
+        EXPECT_EQ(system.CreateSound("disk", kCreateSample, {.files = &kDisk}, &sound), kBadFile) << s_FailingRead;
+    }
 }

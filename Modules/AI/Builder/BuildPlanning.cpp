@@ -250,7 +250,8 @@ void NavMeshBuildState::SetUpVoxels(const MinMaxAABB& bounds)
     if (std::ceil(depth / voxels.cellHeight) > kMaxVoxels)
         voxels.cellHeight = depth / (kMaxVoxels + 1);
 
-    voxels.walkableSlope = std::clamp(m_Settings.agentSlope, 0.1F, 90.0F);
+    constexpr float kRounding = 0.001F; // of ramps that are just as steep
+    voxels.walkableSlope = std::clamp(m_Settings.agentSlope + kRounding, 0.1F, 90.0F);
     voxels.walkableRadius =
         std::max(0, int32_t(std::ceil(m_Settings.agentRadius / voxels.cellSize - 0.01F * voxels.cellSize)));
     voxels.minRegionArea = int32_t(m_Settings.minRegionArea / (voxels.cellSize * voxels.cellSize));

@@ -27,8 +27,8 @@ float GetTurn(const Vector2f& a, const Vector2f& b, const Vector2f& c)
 bool IsStrictlyInside(const Vector2f& point, const Vector2f& a, const Vector2f& b, const Vector2f& c)
 {
     const Vector2f e0 = b - a, e1 = c - a, p = point - a;
-    const float determinant = e0.x * e1.y - e0.y * e1.x;
-    const float s = (p.x * e1.y - p.y * e1.x) / determinant, t = (e0.x * p.y - e0.y * p.x) / determinant;
+    const float determinant = Cross(e0, e1);
+    const float s = Cross(p, e1) / determinant, t = Cross(e0, p) / determinant;
     return s > 0 && t > 0 && s + t < 1;
 }
 
@@ -136,7 +136,7 @@ private:
             for (const int32_t to : triangle.vertices)
             {
                 dynamic_array<int32_t>& neighbours = m_Vertices[from].neighbours;
-                if (from != to && std::find(neighbours.begin(), neighbours.end(), to) == neighbours.end())
+                if (from != to && !contains(neighbours, to))
                     neighbours.push_back(to);
             }
     }

@@ -49,7 +49,7 @@ void NavMeshCarving::RemoveObstacle(int32_t& handle)
 
 void NavMeshCarving::AddSurface(int32_t surfaceId)
 {
-    if (std::find(m_AddedSurfaces.begin(), m_AddedSurfaces.end(), surfaceId) == m_AddedSurfaces.end())
+    if (!contains(m_AddedSurfaces, surfaceId))
         m_AddedSurfaces.push_back(surfaceId);
 }
 
@@ -105,7 +105,7 @@ void NavMeshCarving::CollectTiles(const dynamic_array<MinMaxAABB>& changedBounds
             surfaceId = tile.surfaceId;
             manager.GetNavMesh()->GetSurfaceTransform(surfaceId, position, rotation);
             matrix.SetTR(position, rotation);
-            isNew = std::find(m_AddedSurfaces.begin(), m_AddedSurfaces.end(), surfaceId) != m_AddedSurfaces.end();
+            isNew = contains(m_AddedSurfaces, surfaceId);
         }
         const MinMaxAABB bounds = TransformMinMaxAABBCorners(tile.bounds, matrix);
         const auto meetsTile = [&](const MinMaxAABB& other) { return IntersectMinMaxAABB(other, bounds); };

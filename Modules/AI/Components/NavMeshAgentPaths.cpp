@@ -6,9 +6,8 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/IsFinite.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Transform/Transform.h"
-
-#include <algorithm>
 
 // What scripts have agents do, and ask them.
 
@@ -167,7 +166,7 @@ void NavMeshAgent::CopyPathTo(NavMeshPath& path) const
         return;
     }
     const PathCorridor& corridor = agent->m_Corridor;
-    path.m_Polygons.reserve((corridor.m_Path.size() + 31) / 32 * 32);
+    path.m_Polygons.reserve(RoundUp(corridor.m_Path.size(), 32));
     path.m_Polygons.assign(corridor.m_Path.begin(), corridor.m_Path.end());
     path.m_SourcePosition = corridor.m_Position;
     path.m_TargetPosition = corridor.m_Target;

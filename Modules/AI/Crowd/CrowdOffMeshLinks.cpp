@@ -57,7 +57,7 @@ void CrowdManager::SetAgentOffMeshLinkRef(CrowdHandle handle, NavMeshPolyRef ref
 
 bool CrowdManager::IsOffMeshLinkOccupied(NavMeshPolyRef ref) const
 {
-    return std::find(m_OccupiedOffMeshLinks.begin(), m_OccupiedOffMeshLinks.end(), ref) != m_OccupiedOffMeshLinks.end();
+    return contains(m_OccupiedOffMeshLinks, ref);
 }
 
 /// Lets agents begin to cross their links. Those who have waited longest go first.

@@ -121,7 +121,7 @@ NavMeshBuildSettings& NavMeshProjectSettings::CreateSettings()
     } while (m_LastAgentTypeID == 0 || m_LastAgentTypeID == -1 || GetSettingsByID(m_LastAgentTypeID));
 
     core::string name = "New Agent";
-    for (int32_t i = 1; std::find(m_SettingNames.begin(), m_SettingNames.end(), name) != m_SettingNames.end(); ++i)
+    for (int32_t i = 1; contains(m_SettingNames, name); ++i)
         name = core::Format("New Agent %d", i);
 
     // Data may hold fewer names than types: the name stands beside its type all the same.

@@ -1,5 +1,7 @@
 #include "Modules/AI/DynamicMesh/DynamicMesh.h"
 
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
 // Codes of neighbours are below kNavMeshBorder, and indices have 16 bits.
 constexpr size_t kMaxPolys = kNavMeshBorder - 2;
 constexpr size_t kMaxVertices = 0xFFFF - kNavMeshVertsPerPoly;
@@ -68,7 +70,7 @@ bool DynamicMesh::IsDegenerate(const DynamicPoly& poly) const
     for (int i = 2; i < poly.m_VertCount; ++i)
     {
         const Vector3f next = m_Verts[poly.m_Verts[i]] - first;
-        area += CrossY(previous, next);
+        area += Cross2D(previous, next);
         longest = std::max(longest, SqrMagnitude(next));
         previous = next;
     }

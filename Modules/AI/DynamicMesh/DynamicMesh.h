@@ -54,9 +54,3 @@ inline Vector3f GetTileCenter(const NavMeshTileLayout& tile)
 {
     return (tile.m_Header->bmin + tile.m_Header->bmax) * 0.5F;
 }
-
-/// Tells how two edges turn, one after the other. Above 0, they turn right, as seen from above.
-inline float CrossY(const Vector3f& u, const Vector3f& v)
-{
-    return u.z * v.x - u.x * v.z;
-}

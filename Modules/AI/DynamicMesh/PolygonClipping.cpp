@@ -1,5 +1,7 @@
 #include "Modules/AI/DynamicMesh/PolygonClipping.h"
 
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
 #include <algorithm>
 
 static float GetDistance(const Vector4f& plane, const Vector3f& point)
@@ -176,7 +178,7 @@ bool IsConvex(const PolygonCorners& polygon)
     for (size_t i = 0; i < count; ++i)
     {
         const Vector3f &previous = polygon[i], &corner = polygon[(i + 1) % count], &next = polygon[(i + 2) % count];
-        if (!(CrossY(corner - previous, next - previous) > kStraight))
+        if (!(Cross2D(corner - previous, next - previous) > kStraight))
             return false;
     }
     return true;
@@ -230,7 +232,7 @@ bool ClipPolys(DynamicMesh& mesh, const dynamic_array<CarveCut>& cuts)
         for (size_t i = 0; i < count; ++i)
         {
             const uint32_t source = mesh.m_SourcePolys[i];
-            if (std::find(cut.polygons.begin(), cut.polygons.end(), source) == cut.polygons.end())
+            if (!contains(cut.polygons, source))
                 continue;
             mesh.GetCorners(mesh.m_Polys[i], outline);
             hole.assign(outline.begin(), outline.end());

@@ -170,7 +170,7 @@ static void ClipDetailMeshOfPoly(DetailMeshResult& result, const DynamicMesh& me
                                for (size_t i = 2; i < polygon.size(); ++i)
                                {
                                    const uint16_t next = welder.Weld(polygon[i], true);
-                                   if (CrossY(polygon[i - 1] - polygon[0], polygon[i] - polygon[0]) >= kMinArea &&
+                                   if (Cross2D(polygon[i - 1] - polygon[0], polygon[i] - polygon[0]) >= kMinArea &&
                                        first != previous && previous != next && next != first)
                                        for (const uint16_t index : {first, previous, next})
                                            result.m_Indices.push_back(index);

@@ -7,11 +7,6 @@
 
 namespace
 {
-float Cross2D(const Vector2f& a, const Vector2f& b)
-{
-    return a.x * b.y - a.y * b.x;
-}
-
 /// The direction to the left of another one. It leads out of a clockwise outline.
 Vector2f Outwards(const Vector2f& direction)
 {
@@ -107,7 +102,7 @@ void ConvexHull2D(dynamic_array<Vector2f>& hull, dynamic_array<Vector2f>& points
     const auto add = [&](const Vector2f& point)
     {
         while (hull.size() > chainStart &&
-               Cross2D(point - hull[hull.size() - 2], hull.back() - hull[hull.size() - 2]) <= 0)
+               Cross(point - hull[hull.size() - 2], hull.back() - hull[hull.size() - 2]) <= 0)
             hull.pop_back();
         hull.push_back(point);
     };
@@ -184,7 +179,7 @@ bool HullPointPenetration(float& depth, const dynamic_array<Vector2f>& hull, con
     // The edge that lies in the point's direction.
     const Vector2f direction = point - center;
     const Vector2f *from = &hull.back(), *to = hull.begin();
-    while (to != hull.end() && !(Cross2D(*from - center, direction) <= 0 && Cross2D(*to - center, direction) >= 0))
+    while (to != hull.end() && !(Cross(*from - center, direction) <= 0 && Cross(*to - center, direction) >= 0))
         from = to++;
     if (to == hull.end())
         return false;

@@ -7,19 +7,14 @@ namespace
 {
 constexpr float kEpsilon = __FLT_EPSILON__;
 
-float Cross2D(const Vector2f& a, const Vector2f& b)
-{
-    return a.x * b.y - a.y * b.x;
-}
-
 /// Finds the point where the line through p along d crosses the edge.
 bool IntersectLineEdge(const Vector2f& p, const Vector2f& d, const Vector2f& a, const Vector2f& b, Vector2f& crossing)
 {
     const Vector2f edge = b - a;
-    const float cross = Cross2D(d, edge);
+    const float cross = Cross(d, edge);
     if (std::abs(cross) <= 1e-6F)
         return false;
-    const float t = Cross2D(d, p - a) / cross;
+    const float t = Cross(d, p - a) / cross;
     crossing = a + edge * t;
     return t >= -1e-5F && t <= 1 + 1e-5F;
 }
@@ -109,15 +104,15 @@ bool IntersectSegmentTriangle2D(const Vector2f& p, const Vector2f& q, const Vect
                                 const Vector2f& c, float& tmin, float& tmax)
 {
     const Vector2f d = q - p;
-    const float length = Dot(d, d), area = Cross2D(b - a, c - a);
+    const float length = Dot(d, d), area = Cross(b - a, c - a);
     tmin = 0;
     tmax = 1;
     if (length < kEpsilon)
-        return area * area >= kEpsilon && Cross2D(b - a, p - a) * area >= 0 && Cross2D(c - b, p - b) * area >= 0 &&
-               Cross2D(a - c, p - c) * area >= 0;
+        return area * area >= kEpsilon && Cross(b - a, p - a) * area >= 0 && Cross(c - b, p - b) * area >= 0 &&
+               Cross(a - c, p - c) * area >= 0;
     if (area * area < kEpsilon)
         return false;
-    const float sideA = Cross2D(d, a - p), sideB = Cross2D(d, b - p), sideC = Cross2D(d, c - p);
+    const float sideA = Cross(d, a - p), sideB = Cross(d, b - p), sideC = Cross(d, c - p);
     if (sideA * sideB > 0 && sideC * sideA > 0 && sideC * sideB > 0)
         return false;
 
@@ -132,7 +127,7 @@ bool IntersectSegmentTriangle2D(const Vector2f& p, const Vector2f& q, const Vect
         if (!IntersectLineEdge(p, d, edge.from, edge.to, crossing))
             continue;
         const Vector2f along = edge.to - edge.from;
-        const bool leadsIn = Cross2D(along, crossing + d - edge.from) * Cross2D(along, edge.opposite - edge.from) >= 0;
+        const bool leadsIn = Cross(along, crossing + d - edge.from) * Cross(along, edge.opposite - edge.from) >= 0;
         (leadsIn ? enter : exit) = Dot(crossing - p, d) / length;
     }
     if (!(enter <= 1 && exit >= 0))

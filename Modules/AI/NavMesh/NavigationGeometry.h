@@ -7,6 +7,12 @@
 
 // Distances, heights and crossings, mostly on the ground: "2D" looks at x and z alone. Any thread.
 
+/// Above 0 when `b` lies clockwise of `a`, as seen from above.
+inline float Cross2D(const Vector3f& a, const Vector3f& b)
+{
+    return a.z * b.x - a.x * b.z;
+}
+
 /// The squared distance from a point to a segment. `t` tells where on the segment the nearest point lies, from 0 to 1.
 inline float DistancePointSegmentSqr2D(const Vector3f& p, const Vector3f& a, const Vector3f& b, float& t)
 {

@@ -23,12 +23,6 @@ struct NavMeshQuery::CornerList
 
 namespace
 {
-/// Is above 0 when b lies clockwise of a, as seen from above.
-float Cross2D(const Vector3f& a, const Vector3f& b)
-{
-    return a.z * b.x - a.x * b.z;
-}
-
 /// The way from the apex to a point. Tiny parts of it become 0, so that a straight line stays straight.
 Vector3f FromApex(const Vector3f& apex, const Vector3f& point)
 {

@@ -2,6 +2,7 @@
 #include "Modules/AI/Steering/NeighbourSearch.h"
 #include "Modules/AI/World/HeightMeshQuery.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cmath>
@@ -29,9 +30,8 @@ struct CrowdJobData
     {
         const int32_t count = crowd.m_ActiveAgents.size(), workers = GetJobQueueWorkerCount();
         constexpr int32_t kMinAgents = 10;
-        batchCount = workers > 0
-                         ? std::min({4 * workers + 4, CrowdManager::kMaxBatches, (count + kMinAgents - 1) / kMinAgents})
-                         : 1;
+        batchCount =
+            workers > 0 ? std::min({4 * workers + 4, CrowdManager::kMaxBatches, DivideUp(count, kMinAgents)}) : 1;
         for (int32_t i = 0; i < batchCount; ++i)
             firstAgents[i + 1] = firstAgents[i] + (count - firstAgents[i]) / (batchCount - i);
     }

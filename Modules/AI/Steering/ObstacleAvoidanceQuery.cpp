@@ -2,6 +2,7 @@
 
 #include "Modules/AI/NavMesh/NavMeshCarveShape.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,10 +12,6 @@ namespace
 constexpr float kNever = __FLT_MAX__;
 constexpr float kTouchSqr = 0.0025F; // within 0.05 m
 
-float Cross2D(const Vector2f& a, const Vector2f& b)
-{
-    return a.x * b.y - a.y * b.x;
-}
 Vector2f Flat(const Vector3f& v)
 {
     return Vector2f(v.x, v.z);
@@ -108,12 +105,12 @@ void ObstacleAvoidanceQuery::AddWall(const Vector3f& start, const Vector3f& end)
     {
         // It stands in the wall, or almost: the wall steps back.
         const Vector2f direction = NormalizeSafe(d);
-        const float shift = std::max(0.0F, Cross2D(direction, -q) + 0.025F);
+        const float shift = std::max(0.0F, Cross(direction, -q) + 0.025F);
         const Vector2f offset = Vector2f(-direction.y, direction.x) * shift;
         p += offset;
         q += offset;
     }
-    else if (Cross2D(-p, d) < 0)
+    else if (Cross(-p, d) < 0)
     {
         return;
     }
@@ -158,7 +155,7 @@ void ObstacleAvoidanceQuery::AddBoxObstacle(const Vector3f& center, const Vector
     const auto faces = [&](int i)
     {
         const Vector2f &start = points[i], &end = points[(i + 1) % count];
-        return Cross2D(-start, end - start) <= 0 || DistanceSqr(start, end) < kTouchSqr;
+        return Cross(-start, end - start) <= 0 || DistanceSqr(start, end) < kTouchSqr;
     };
     const Vector2f localVelocity = ToLocalDirection(velocity);
     for (int i = 0; i < count; ++i)
@@ -233,7 +230,7 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
 
 void ObstacleAvoidanceQuery::PrepareCircles(const Vector2f& velocity)
 {
-    for (int32_t i = 0; i < (m_Circles.count + 3) / 4 * 4; ++i)
+    for (int32_t i = 0; i < RoundUp(m_Circles.count, 4); ++i)
     {
         const Circle& circle = m_Circles.items[std::min(i, m_Circles.count - 1)]; // the last one may count again
         const Vector2f met = velocity * (1 - circle.weight) + circle.velocity * circle.weight;
@@ -293,7 +290,7 @@ float ObstacleAvoidanceQuery::GetFreeTime(const Vector2f& candidate) const
             contact = {-kNever, kNever};
             CutSlab(contact, -Dot(segment.center, segment.direction), Dot(relative, segment.direction),
                     segment.halfLength);
-            CutSlab(contact, -Cross2D(segment.direction, segment.center), Cross2D(segment.direction, relative),
+            CutSlab(contact, -Cross(segment.direction, segment.center), Cross(segment.direction, relative),
                     segment.radius);
             if (contact.enter > contact.exit || contact.enter == -kNever)
                 continue;
@@ -311,10 +308,10 @@ float ObstacleAvoidanceQuery::GetFreeTime(const Vector2f& candidate) const
     for (const Wall& wall : m_Walls)
     {
         const Vector2f along = wall.end - wall.start;
-        const float cross = Cross2D(candidate, along);
+        const float cross = Cross(candidate, along);
         if (std::abs(cross) < 1e-6F)
             continue;
-        const float hit = Cross2D(wall.start, along) / cross, s = Cross2D(wall.start, candidate) / cross;
+        const float hit = Cross(wall.start, along) / cross, s = Cross(wall.start, candidate) / cross;
         if (hit >= 0 && s >= 0 && s <= 1)
             time = std::min(time, hit / wall.weight);
     }

@@ -319,7 +319,7 @@ void NavMeshManager::OnNavMeshDataDestroyed(NavMeshData& data)
     dynamic_array<int32_t> surfaceIds(kMemTempAlloc);
     GetInstanceIdsOfData(data, surfaceIds);
     for (SceneNavMeshDataEntry& entry : m_SceneData)
-        if (std::ranges::find(surfaceIds, entry.m_SurfaceId) != surfaceIds.end())
+        if (contains(surfaceIds, entry.m_SurfaceId))
             entry.m_SurfaceId = SceneNavMeshDataEntry::kLost;
     for (const int32_t surfaceId : surfaceIds)
         RemoveNavMeshData(surfaceId);

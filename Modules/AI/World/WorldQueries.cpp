@@ -1,6 +1,7 @@
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Modules/AI/World/NavMeshWorld.h"
 #include "Runtime/Math/IsFinite.h"
+#include "Runtime/Math/Rounding.h"
 
 // What scripts and agents ask of the whole world.
 
@@ -92,7 +93,7 @@ int32_t NavMeshManager::CalculatePath(NavMeshPath& path, const Vector3f& source,
         status = query.EndFindPath(count);
     if (!NavMeshSucceeded(status) || count <= 0)
         return 0;
-    path.m_Polygons.reserve((count + 31) / 32 * 32); // scripts use a path again and again
+    path.m_Polygons.reserve(RoundUp(count, 32)); // scripts use a path again and again
     path.m_Polygons.resize(count);
     query.GetPathResult(path.m_Polygons.data(), count, count);
     path.m_Polygons.resize(count);

@@ -3,7 +3,6 @@
 #include "Modules/Analytics/AnalyticsScriptingClasses.h"
 #include "Modules/Analytics/RemoteSettings/RemoteConfigRead.h"
 #include "Runtime/Mono/Scripting.h"
-#include "Runtime/Mono/ScriptingWrappers.h"
 
 RemoteConfigSettings::RemoteConfigSettings(core::string_ref key, ScriptingObjectPtr owner) : m_Key(key)
 {

@@ -435,11 +435,7 @@ void EventDispatcher::ScanArchive()
     std::set<core::string> paths;
     GetFolderContentsAtPath(m_ArchiveFolder, paths, kFullNames, {});
     const auto isOurs = [&](core::string_ref name)
-    {
-        const auto holds = [&](const std::deque<core::string>& names)
-        { return std::find(names.begin(), names.end(), name) != names.end(); };
-        return m_OpenContainer == name || holds(m_HighPriority) || holds(m_Recent);
-    };
+    { return m_OpenContainer == name || contains(m_HighPriority, name) || contains(m_Recent, name); };
     for (const core::string& path : paths)
         if (const core::string_ref name = GetLastPathNameComponent(path); !isOurs(name))
             m_Archive.emplace_back(name);

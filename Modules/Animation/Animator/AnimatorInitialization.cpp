@@ -353,7 +353,7 @@ AnimatorControllerPlayable* Animator::GetFirstController() const
 
 void Animator::AddBoundPlayable(AnimationPlayableOutput& output)
 {
-    if (std::find(m_Outputs.begin(), m_Outputs.end(), &output) != m_Outputs.end())
+    if (contains(m_Outputs, &output))
         return;
     const Playable* source = output.GetSourcePlayable();
     m_Outputs.insert(source && source == GetOwnControllerPlayable() ? m_Outputs.begin() : m_Outputs.end(), &output);
@@ -383,14 +383,15 @@ void Animator::RemoveBoundPlayable(AnimationPlayableOutput& output)
 void Animator::OnBoundOutputSourceChanged(AnimationPlayableOutput& output)
 {
     const GameObject* gameObject = GetGameObjectPtr();
-    const AnimationPlayable* source = output.GetAnimationSource();
-    if (!source || !gameObject || !gameObject->IsActive())
+    if (!output.GetAnimationSource() || !gameObject || !gameObject->IsActive())
         return;
     CollectControllerPlayables();
     if (!IsInitialized())
         return;
-    // It may play clips that nobody knows yet; and scripts may have put the object together since it was bound.
-    if (m_Rig->avatar.memory.isFirstEvaluation || source->DoesTreeNeedRebinding(m_Rig->context))
+    // Any source may play clips that nobody knows yet; and scripts may have put the object together since it was bound.
+    bool mustRebind = m_Rig->avatar.memory.isFirstEvaluation;
+    ForEachSource([&](const AnimationPlayable& each) { mustRebind |= each.DoesTreeNeedRebinding(m_Rig->context); });
+    if (mustRebind)
     {
         WriteDefaultValues();
         RebindClips();

@@ -1,9 +1,7 @@
 #include "Modules/Animation/Animator/AnimatorRig.h"
 
 #include "Modules/Animation/Avatar/SkeletonValues.h"
-#include "Modules/Animation/Data/SkeletonPoseSpace.h"
 #include "Modules/Animation/Data/XformConversion.h"
-#include "Modules/Animation/Human/HumanPoseOperations.h"
 #include "Modules/Animation/Playables/AnimationLayerMixerPlayable.h"
 #include "Modules/Animation/Streams/AnimationStream.h"
 #include "Runtime/Transform/Transform.h"

@@ -82,7 +82,7 @@ static void Report(const Controller& playable, uint32_t status, const core::stri
                    {kParameterDoesNotExist, "Parameter '%s' does not exist."},
                    {kParameterNotInitialized, "Animator has not been initialized."},
                    {kParameterIsControlledByCurve, "Parameter '%s' is controlled by a curve."}};
-    const int32_t id = playable.GetController() ? playable.GetController()->GetInstanceID() : 0;
+    const int32_t id = Object::PointerToID(playable.GetController());
     for (const auto& fault : kFaults)
         if (status & fault.status)
             LogWarningObject(id, fault.message, name.c_str());

@@ -59,7 +59,7 @@ static void NameBones(const SkinnedMeshRenderer& renderer, const Transform& root
     if (count == 0 || renderer.GetBones().size() < count)
         return;
     const dynamic_array<uint32_t>& known = mesh->GetBoneNameHashes();
-    if (known.size() == count && std::find(known.begin(), known.end(), 0U) == known.end())
+    if (known.size() == count && !contains(known, 0U))
         return;
     const auto getName = [&](const Transform* bone)
     { return bone ? HashName(CalculateTransformPath(*bone, &root)) : 0; };
@@ -180,8 +180,7 @@ static Transform& TakeTransform(const Transform& root, const core::string& name,
     for (const GameObject* gameObject : GetSubtree(root.GetGameObject()))
     {
         Transform* transform = gameObject->GetTransform();
-        if (transform != &root && name == gameObject->GetName() &&
-            std::find(taken.begin(), taken.end(), PPtr<Transform>(transform)) == taken.end())
+        if (transform != &root && name == gameObject->GetName() && !contains(taken, PPtr<Transform>(transform)))
             return *transform;
     }
     return *CreateActiveGameObjectWithComponents(name.c_str(), {"Transform"})->GetTransform();

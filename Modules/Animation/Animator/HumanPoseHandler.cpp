@@ -1,7 +1,6 @@
 #include "Modules/Animation/Animator/HumanPoseHandler.h"
 
 #include "Modules/Animation/Avatar/AvatarInstance.h"
-#include "Modules/Animation/Data/SkeletonPoseSpace.h"
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/Retargeting/HumanRetargeting.h"
 #include "Runtime/Core/CRC32.h"

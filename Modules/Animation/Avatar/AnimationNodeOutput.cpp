@@ -1,7 +1,6 @@
 #include "Modules/Animation/Avatar/AnimationNodeOutput.h"
 
 #include "Modules/Animation/Human/HumanMuscles.h"
-#include "Modules/Animation/Human/HumanPoseOperations.h"
 
 #include <algorithm>
 #include <span>

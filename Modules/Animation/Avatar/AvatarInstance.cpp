@@ -2,7 +2,6 @@
 
 #include "Modules/Animation/Data/SkeletonPoseSpace.h"
 #include "Modules/Animation/Human/HumanMuscles.h"
-#include "Modules/Animation/Human/HumanPoseOperations.h"
 #include "Modules/Animation/Human/MuscleSpace.h"
 #include "Modules/Animation/Retargeting/HumanIK.h"
 #include "Modules/Animation/Retargeting/HumanRetargeting.h"

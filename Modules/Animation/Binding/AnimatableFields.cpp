@@ -4,7 +4,6 @@
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/Format.h"
-#include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingWrappers.h"

@@ -4,10 +4,8 @@
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Human/HumanCurveNames.h"
 #include "Runtime/Core/CRC32.h"
-#include "Runtime/Core/Format.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/CompositeCurves.h"
-#include "Runtime/Mono/MonoScript.h"
 
 #include <algorithm>
 #include <deque>

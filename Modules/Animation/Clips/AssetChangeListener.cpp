@@ -1,6 +1,5 @@
 #include "Modules/Animation/Clips/AssetChangeListener.h"
 
-#include <algorithm>
 #include <utility>
 
 void AssetChangeListener::Connect(AssetChangeListenerList& list, Callback callback, void* userData)
@@ -22,7 +21,7 @@ void AssetChangeListenerList::Notify(AssetChange change)
 {
     const dynamic_array<AssetChangeListener*> listeners = m_Listeners;
     for (AssetChangeListener* listener : listeners)
-        if (std::find(m_Listeners.begin(), m_Listeners.end(), listener) != m_Listeners.end())
+        if (contains(m_Listeners, listener))
             listener->m_Callback(listener->m_UserData, change);
 }
 

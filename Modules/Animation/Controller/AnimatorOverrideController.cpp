@@ -186,14 +186,9 @@ AnimationClip* AnimatorOverrideController::FindOriginalClipByName(const core::st
     return nullptr;
 }
 
-static bool Contains(const dynamic_array<PPtr<AnimationClip>>& clips, PPtr<AnimationClip> clip)
-{
-    return !clip.IsNull() && std::find(clips.begin(), clips.end(), clip) != clips.end();
-}
-
 AnimationClip* AnimatorOverrideController::GetClip(PPtr<AnimationClip> original, bool returnEffectiveClip)
 {
-    if (!Contains(GetOriginalClips(), original))
+    if (original.IsNull() || !contains(GetOriginalClips(), original))
         return nullptr;
     const AnimationClipOverride* override = FindOverride(original);
     if (!override)
@@ -209,7 +204,7 @@ AnimationClip* AnimatorOverrideController::GetOverrideClip(PPtr<AnimationClip> o
 
 void AnimatorOverrideController::SetClip(PPtr<AnimationClip> original, PPtr<AnimationClip> override, bool notify)
 {
-    if (!Contains(GetOriginalClips(), original))
+    if (original.IsNull() || !contains(GetOriginalClips(), original))
         return;
     if (AnimationClipOverride* entry = FindOverride(original))
         entry->m_OverrideClip = override;

@@ -1,6 +1,7 @@
 #include "Modules/Animation/Data/AnimationBlobAllocator.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -23,7 +24,7 @@ bool AnimationBlobAllocator::AddBlock(size_t size)
 
 void* AnimationBlobAllocator::Allocate(size_t size, size_t alignment)
 {
-    const auto align = [&] { return (m_Cursor + alignment - 1) & ~(alignment - 1); };
+    const auto align = [&] { return AlignUp(m_Cursor, alignment); };
     uintptr_t place = align();
     if (!m_Blocks || place > m_End || size > m_End - place)
     {

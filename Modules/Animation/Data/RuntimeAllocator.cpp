@@ -1,6 +1,7 @@
 #include "Modules/Animation/Data/RuntimeAllocator.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/Rounding.h"
 
 void* HeapRuntimeAllocator::Allocate(size_t size, size_t alignment)
 {
@@ -14,7 +15,7 @@ void HeapRuntimeAllocator::Deallocate(void* block)
 
 void* BlockLinearAllocator::Allocate(size_t size, size_t alignment)
 {
-    const uintptr_t place = (m_Cursor + alignment - 1) & ~(alignment - 1);
+    const uintptr_t place = AlignUp(m_Cursor, alignment);
     if (place > m_End || size > m_End - place)
         return nullptr;
     m_Cursor = place + size;

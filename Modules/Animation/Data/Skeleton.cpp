@@ -1,5 +1,7 @@
 #include "Modules/Animation/Data/Skeleton.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 
 Skeleton* CreateSkeleton(uint32_t nodeCount, uint32_t axesCount, RuntimeAllocator& allocator)
@@ -53,9 +55,9 @@ void DestroyAffinePose(AffinePose* pose, RuntimeAllocator& allocator)
 
 size_t GetSkeletonPoseSize(const SkeletonPose* pose, uintptr_t address)
 {
-    uintptr_t end = ((address + 7) & ~uintptr_t(7)) + sizeof(SkeletonPose);
+    uintptr_t end = RoundUp(address, 8) + sizeof(SkeletonPose);
     if (pose && pose->size())
-        end = ((end + 15) & ~uintptr_t(15)) + pose->size() * sizeof(xform);
+        end = RoundUp(end, 16) + pose->size() * sizeof(xform);
     return end - address;
 }
 

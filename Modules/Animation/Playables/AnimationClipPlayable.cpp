@@ -10,6 +10,7 @@
 #include "Modules/Animation/Retargeting/HumanRetargeting.h"
 #include "Modules/Animation/StateMachine/ControllerMemory.h"
 #include "Runtime/Director/DirectorManager.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <cmath>
 #include <limits>
@@ -133,7 +134,7 @@ void AnimationClipPlayable::SetClipAndWatch(AnimationClip* clip)
 {
     SetClip(clip);
     m_ClipListener.Disconnect();
-    m_ClipReference = AssetReference(clip ? clip->GetInstanceID() : 0);
+    m_ClipReference = AssetReference(Object::PointerToID(clip));
     if (clip)
         m_ClipListener.Connect(clip->GetChangeListeners(), &OnClipChanged, this);
 }

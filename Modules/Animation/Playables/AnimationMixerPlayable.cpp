@@ -1,7 +1,6 @@
 #include "Modules/Animation/Playables/AnimationMixerPlayable.h"
 
 #include "Modules/Animation/AnimationScriptingClasses.h"
-#include "Modules/Animation/Human/HumanMuscles.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 
 /// The memory with which several inputs are mixed. Most mixers have but one input that counts, most of the time.

@@ -61,7 +61,7 @@ void AnimatorControllerPlayable::WatchController(RuntimeAnimatorController* cont
 {
     m_Controller = controller;
     m_ControllerListener.Disconnect();
-    m_ControllerReference = AssetReference(controller ? controller->GetInstanceID() : 0);
+    m_ControllerReference = AssetReference(Object::PointerToID(controller));
     if (controller)
         m_ControllerListener.Connect(controller->GetChangeListeners(), &OnControllerChanged, this);
 }

@@ -34,11 +34,6 @@ static void ComputeBlend1DWeights(const BlobArray<float>& thresholds, float x, s
     }
 }
 
-static float Cross(const Vector2f& a, const Vector2f& b)
-{
-    return a.x * b.y - a.y * b.x;
-}
-
 /// Divides the weight between the two motions around the point's direction and the motion in the middle.
 static void ComputeSimpleDirectionalWeights(const BlobArray<Vector2f>& positions, const Vector2f& point,
                                             std::span<float> weights)

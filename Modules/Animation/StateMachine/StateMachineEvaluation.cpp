@@ -263,17 +263,20 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
     const float step = m_Input.deltaTime * speed / motionDuration;
 
     GotoStateInfo& start = m_Memory.gotoState;
+    // Scripts scrub through states that stand still. What a transition is late by doesn't move those.
+    const bool isScrubbed = speed == 0 && (isResynchronized || player == kCurrentPlayer);
+    const float offsetDuration = isScrubbed ? motionDuration : progress.duration;
     if (m_Memory.hasPendingStart && start.stateID == 0)
     {
         const float offset = speed < 0 ? -start.timeOffset : start.timeOffset;
-        progress.time = start.normalizedTime + offset / progress.duration;
+        progress.time = start.normalizedTime + offset / offsetDuration;
         progress.previousTime = progress.time - step;
         m_Memory.hasPendingStart = false;
         start.timeOffset = 0;
     }
     else if (isResynchronized)
     {
-        progress.time += start.timeOffset / progress.duration;
+        progress.time += start.timeOffset / offsetDuration;
         progress.previousTime = progress.time - step;
         start.timeOffset = 0;
     }

@@ -4,6 +4,7 @@
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Jobs/ScriptJobs/JobReflectionData.h"
 #include "Runtime/Jobs/ScriptJobs/ScriptJobs.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <cstring>
@@ -28,7 +29,7 @@ AnimationScriptPlayable::~AnimationScriptPlayable() = default;
 AnimationScriptPlayable& AnimationScriptPlayable::Create(PlayableGraph& graph, JobReflectionData* job)
 {
     constexpr size_t kJobAlignment = 16;
-    constexpr size_t kJobOffset = (sizeof(AnimationScriptPlayable) + kJobAlignment - 1) & ~(kJobAlignment - 1);
+    constexpr size_t kJobOffset = AlignUp(sizeof(AnimationScriptPlayable), kJobAlignment);
     if (job)
         job->EnsureReady();
     const size_t jobSize = job ? job->GetLayout().structSize : 0;

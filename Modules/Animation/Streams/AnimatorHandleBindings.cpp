@@ -49,8 +49,7 @@ bool AnimatorHandleBindings::CreateKey(core::string_ref path, ScriptingClassPtr 
     if (!nativeType)
         return false;
     const MonoScript* script = GetMonoScriptManager().FindMonoScriptForClass(type);
-    key = GenericAnimationBindings::Get().Create(path, *nativeType, script ? script->GetInstanceID() : 0, property,
-                                                 isObject);
+    key = GenericAnimationBindings::Get().Create(path, *nativeType, Object::PointerToID(script), property, isObject);
     return true;
 }
 
@@ -226,7 +225,7 @@ void AnimatorHandleBindings::ResolveStreams(const AnimatorEvaluationContext& con
 
 void AnimatorHandleBindings::Watch(Object* object)
 {
-    if (!object || std::find(m_Watched.begin(), m_Watched.end(), object) != m_Watched.end())
+    if (!object || contains(m_Watched, object))
         return;
     object->AddEvent(&OnObjectEvent, this);
     m_Watched.push_back(object);

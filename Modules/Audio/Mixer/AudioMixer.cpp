@@ -173,7 +173,7 @@ bool AudioMixer::IsCircularRouting(const AudioMixerGroup* group) const
         const AudioMixer* mixer = group->GetAudioMixer();
         if (mixer == this)
             return true;
-        if (!mixer || std::ranges::find(met, mixer) != met.end())
+        if (!mixer || contains(met, mixer))
             return false;
         met.push_back(mixer);
         group = mixer->m_OutputGroup;
@@ -230,7 +230,7 @@ void AudioMixer::SetOutputAudioMixerGroup(PPtr<AudioMixerGroup> group)
 void AudioMixer::WakeUp()
 {
     dynamic_array<const AudioMixer*> met(kMemTempAlloc);
-    for (AudioMixer* mixer = this; mixer && std::ranges::find(met, mixer) == met.end() && mixer->IsReady();)
+    for (AudioMixer* mixer = this; mixer && !contains(met, mixer) && mixer->IsReady();)
     {
         mixer->m_Runtime->SetSuspended(false);
         met.push_back(mixer);

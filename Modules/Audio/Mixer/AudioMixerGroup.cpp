@@ -5,8 +5,6 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/ReplacedClassIDs.h"
 
-#include <algorithm>
-
 static constexpr int32_t kReplacedIDs[] = {243};
 static constexpr ReplacedClassIDs kReplaced = {kReplacedIDs};
 static const TypeAttribute kAttributes[] = {{&ReplacedClassIDs::GetKind(), &kReplaced}};
@@ -40,10 +38,10 @@ void AudioMixerGroup::CollectGroupsByGUID(const dynamic_array<GUID>& wanted,
     {
         const AudioMixerGroup* group = waiting.back();
         waiting.pop_back();
-        if (!group || std::ranges::find(met, group) != met.end())
+        if (!group || contains(met, group))
             continue;
         met.push_back(group);
-        if (std::ranges::find(wanted, group->m_GroupID) != wanted.end())
+        if (contains(wanted, group->m_GroupID))
             found.emplace_back(group);
         for (size_t i = group->m_Children.size(); i > 0; --i)
             waiting.push_back(group->m_Children[i - 1]);

@@ -79,12 +79,10 @@ AudioMixerRuntime::~AudioMixerRuntime()
 void AudioMixerRuntime::MoveForeignGroups()
 {
     SoundKit::ChannelGroup* output = GetAudioManager().GetChannelGroup(false, false);
-    const auto isOwn = [&](const SoundKit::ChannelGroup* group)
-    { return std::ranges::find(m_ChannelGroups, group) != m_ChannelGroups.end(); };
     const auto moveFrom = [&](const SoundKit::ChannelGroup& group)
     {
         for (int32_t i = group.GetNumGroups(); i-- > 0;)
-            if (!isOwn(group.GetGroup(i)))
+            if (!contains(m_ChannelGroups, group.GetGroup(i)))
                 Check(output->AddGroup(*group.GetGroup(i)));
     };
     for (const SoundKit::ChannelGroup* group : m_ChannelGroups)

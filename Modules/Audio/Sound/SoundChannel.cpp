@@ -99,7 +99,7 @@ void SoundChannelInstance::ApplyPending()
 }
 
 /// Whether the kit's channel can have it now. If not, it gets it later.
-bool SoundChannelInstance::IsAttachedOrPending(uint32_t property)
+bool SoundChannelInstance::AppliesNow(uint32_t property)
 {
     if (!m_FMODChannel)
         m_Pending |= property;
@@ -112,7 +112,7 @@ void SoundChannelInstance::Set3DAttributes(const Vector3f* position, const Vecto
         m_Position3D = *position;
     if (velocity)
         m_Velocity = *velocity;
-    if (IsAttachedOrPending((position ? kPosition3D : 0) | (velocity ? kVelocity : 0)))
+    if (AppliesNow((position ? kPosition3D : 0) | (velocity ? kVelocity : 0)))
         m_FMODChannel->Set3DAttributes(ToSoundKit(m_Position3D), ToSoundKit(m_Velocity));
 }
 
@@ -121,63 +121,63 @@ void SoundChannelInstance::Set3DMinMaxDistance(float minDistance, float maxDista
     m_MinDistance = minDistance;
     m_MaxDistance = maxDistance;
     const float least = std::max(minDistance, 0.0f);
-    if (IsAttachedOrPending(kDistances))
+    if (AppliesNow(kDistances))
         m_FMODChannel->Set3DMinMaxDistance(least, std::max(maxDistance, least));
 }
 
 void SoundChannelInstance::Set3DSpread(float degrees)
 {
     m_Spread = degrees;
-    if (IsAttachedOrPending(kSpread))
+    if (AppliesNow(kSpread))
         m_FMODChannel->Set3DSpread(std::clamp(degrees, 0.0f, 360.0f));
 }
 
 void SoundChannelInstance::SetChannelGroup(SoundKit::ChannelGroup* group)
 {
     m_Group = group;
-    if (IsAttachedOrPending(kGroup))
+    if (AppliesNow(kGroup))
         m_FMODChannel->SetChannelGroup(group);
 }
 
 void SoundChannelInstance::SetDelay(DelayType type, uint64_t clock)
 {
     m_Delays[type] = clock;
-    if (type != kEndDelay && IsAttachedOrPending(kFirstDelay << type))
+    if (type != kEndDelay && AppliesNow(kFirstDelay << type))
         m_FMODChannel->SetDelay(SoundKit::DelayType(type), clock);
 }
 
 void SoundChannelInstance::SetMute(bool mute)
 {
     m_IsMuted = mute;
-    if (IsAttachedOrPending(kMute))
+    if (AppliesNow(kMute))
         m_FMODChannel->SetMute(mute);
 }
 
 void SoundChannelInstance::SetPriority(int32_t priority)
 {
     m_Priority = priority;
-    if (IsAttachedOrPending(kPriority))
+    if (AppliesNow(kPriority))
         m_FMODChannel->SetPriority(priority);
 }
 
 void SoundChannelInstance::SetReverbRoom(int32_t millibels)
 {
     m_ReverbRoom = millibels;
-    if (IsAttachedOrPending(kReverb))
+    if (AppliesNow(kReverb))
         m_FMODChannel->SetReverbRoom(millibels);
 }
 
 void SoundChannelInstance::SetLoop(bool loop)
 {
     m_IsLooping = loop;
-    if (IsAttachedOrPending(kLoop))
+    if (AppliesNow(kLoop))
         m_FMODChannel->SetMode(loop ? SoundKit::kLoopNormal : SoundKit::kLoopOff);
 }
 
 void SoundChannelInstance::SetPositionPCM(uint32_t frame)
 {
     m_PositionPCM = frame;
-    if (IsAttachedOrPending(kPositionPCM))
+    if (AppliesNow(kPositionPCM))
         ApplyPositionPCM();
 }
 

@@ -130,7 +130,7 @@ private:
         kMute = 1 << 12,
         kLoop = 1 << 13
     };
-    bool IsAttachedOrPending(uint32_t property);
+    bool AppliesNow(uint32_t property);
     void ApplyPending();
     void ApplyPositionPCM();
     void ReleasePluginDSP();

@@ -52,6 +52,11 @@ void AudioListener::FixedUpdate()
         MeasureVelocity(GetTransform().GetPosition());
 }
 
+Vector3f AudioListener::GetWaySinceUpdate() const
+{
+    return GetTransform().GetPosition() - m_Position;
+}
+
 void AudioListener::UpdatePlace()
 {
     const GameObject& gameObject = GetGameObject();

@@ -28,6 +28,8 @@ public:
     const Vector3f& GetPosition() const { return m_Position; }
     const Vector3f& GetVelocity() const { return GetMeasuredVelocity(); }
     const Matrix4x4f& GetWorldToLocalMatrix() const { return m_WorldToLocal; }
+    /// How far its game object has moved since then.
+    Vector3f GetWaySinceUpdate() const;
 
     ListNode<AudioListener>& GetListNode() { return m_ManagerNode; }
 

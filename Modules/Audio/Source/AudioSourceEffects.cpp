@@ -297,7 +297,8 @@ void AudioSource::CopyPluginData()
     if (!m_Spatializer && !m_AmbisonicDecoder)
         return;
     const Parameters& p = m_Parameters;
-    const Matrix4x4f sourceMatrix = GetTransform().GetLocalToWorldMatrix();
+    Matrix4x4f sourceMatrix = GetTransform().GetLocalToWorldMatrix();
+    sourceMatrix.SetPosition(p.position); // as the listener, who may have moved since, hears it
     const AudioListener* listener = GetAudioManager().GetListener();
     const Matrix4x4f& listenerMatrix = listener ? listener->GetWorldToLocalMatrix() : sourceMatrix;
     AudioAmbisonicData place;

@@ -74,11 +74,13 @@ void AudioSource::AppearHere()
 void AudioSource::UpdateParameters()
 {
     Parameters& p = m_Parameters;
-    const Vector3f position = GetTransform().GetPosition();
-    p.position = position;
-
+    // Between updates, both may have gone on. What begins now is heard from where the listener is, who still counts as
+    // standing where it was.
     const AudioListener* listener = GetAudioManager().GetListener();
-    const Vector3f offset = listener ? position - listener->GetPosition() : Vector3f::kZero;
+    p.position = GetTransform().GetPosition();
+    if (listener)
+        p.position -= listener->GetWaySinceUpdate();
+    const Vector3f offset = listener ? p.position - listener->GetPosition() : Vector3f::kZero;
     const Vector3f relativeVelocity = listener ? p.velocity - listener->GetVelocity() : Vector3f::kZero;
     p.distance = Magnitude(offset);
     const auto evaluate = [&](CurveType type, float maximum)

@@ -376,6 +376,6 @@ void AudioSource::AddPlayableChannel(const SoundChannel& channel)
         ValidateAndApply();
         GetAudioManager().AddPlayingSource(m_PlayingNode);
     }
-    if (channel && std::ranges::find(m_PlayableChannels, channel) == m_PlayableChannels.end())
+    if (channel && !contains(m_PlayableChannels, channel))
         m_PlayableChannels.push_back(channel);
 }

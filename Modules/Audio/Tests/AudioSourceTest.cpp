@@ -39,6 +39,26 @@ struct AudioSourceTest : testing::Test, AudioSystem
 };
 } // namespace
 
+/// The mix doesn't wait for the next update, in which the listener follows.
+TEST_F(AudioSourceTest, ShotsOfWhoRunsSidewaysBeginInBothEars)
+{
+    AudioSource& hero = AddHum();
+    const auto standAt = [&](float x)
+    {
+        hero.GetTransform().SetPosition({x, 0, 0});
+        listener.GetTransform().SetPosition({x, 0, 0});
+    };
+    standAt(1);
+    PlayFrames(1);
+    standAt(1.1F);
+    hero.PlayOneShot(MakeClip(1000), 1);
+    std::vector<float> first(kBlock * 2);
+    manager.GetRenderer().Render(first.data(), kBlock * 2);
+    const auto [left, right] = MeasureStereo(first, 1000);
+    EXPECT_NEAR(left, kCentre, 0.01F);
+    EXPECT_NEAR(right, kCentre, 0.01F);
+}
+
 TEST_F(AudioSourceTest, PlaysStoredClipOfScene)
 {
     const std::string tone = WriteWAV(MakeTone(440, kRate));

@@ -62,6 +62,13 @@ TEST_F(PluginEffectsTest, SpatializersPlaceTheSound)
     const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
     EXPECT_NEAR(right, expected, 0.05f);
     EXPECT_EQ(left, 0);
+    // Both move on. The mix doesn't wait for the next update, in which the listener follows.
+    source.GetTransform().SetPosition(Vector3f(-12, 0, 0));
+    listener.GetTransform().SetPosition(Vector3f(-14, 0, 0));
+    source.PlayOneShot(MakeClip(1000), 1);
+    std::vector<float> next(kBlock * 2);
+    manager.GetRenderer().Render(next.data(), kBlock * 2);
+    EXPECT_EQ(MeasureStereo(next, 1000).first, 0);
     source.SetSpatialize(false);
     PlayFrames(5);
     EXPECT_GT(MeasureStereo(PlayFrames(10), 1000).second, 0.2f);

@@ -5,8 +5,6 @@
 #include "Runtime/GfxDevice/TextureCreateRequest.h"
 #include "Runtime/Logging/LogEntry.h"
 
-#include <algorithm>
-
 static dynamic_array<BaseVideoTexture*> s_Textures(kMemTexture);
 
 REGISTER_ABSTRACT_CLASS(BaseVideoTexture, "Audio", {.cleanup = [] { s_Textures.clear_dealloc(); }})
@@ -16,7 +14,7 @@ BaseVideoTexture::~BaseVideoTexture() = default;
 void BaseVideoTexture::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    if (std::find(s_Textures.begin(), s_Textures.end(), this) == s_Textures.end())
+    if (!contains(s_Textures, this))
         s_Textures.push_back(this);
 }
 

@@ -1,6 +1,7 @@
 #include "Modules/Cloth/Solver/ClothFabric.h"
 
 #include "Modules/Cloth/Solver/FourParticles.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <algorithm>
@@ -133,7 +134,7 @@ void SpreadNeighbours(dynamic_array<ClothLinks>& groups)
     constexpr size_t kParts = 4;
     const dynamic_array<ClothLinks> sorted(groups, kMemTempAlloc);
     groups.clear();
-    const size_t ofPart = (sorted.size() + kParts - 1) / kParts;
+    const size_t ofPart = DivideUp(sorted.size(), kParts);
     for (size_t i = 0; i < ofPart; ++i)
         for (size_t group = i; group < sorted.size(); group += ofPart)
             groups.push_back(sorted[group]);

@@ -231,7 +231,7 @@ void ClothSimulation::Simulate(float time)
 {
     constexpr float kTimeToSleep = 0.5f;
     constexpr float kMostSteps = 1000;
-    if (HasFrameJumped(time))
+    if (NoteFrameSpeed(time))
         TeleportFrame(m_To.position, m_To.rotation);
     m_IsSpeedKnown = m_TimesUntilSpeedIsKnown == 0;
     m_TimesUntilSpeedIsKnown -= !m_IsSpeedKnown;
@@ -258,9 +258,9 @@ void ClothSimulation::Simulate(float time)
     m_RestTime = GetLongestWay(before) < restingWay ? m_RestTime + time : 0;
 }
 
-/// Nobody sets out or turns that fast, who wears cloth. Few games tell it when they put him elsewhere, or turn him
-/// about at once: flung around like that, it would stay folded over him.
-bool ClothSimulation::HasFrameJumped(float time)
+/// Returns whether it has jumped: nobody sets out or turns that fast, who wears cloth. Few games tell it when they put
+/// him elsewhere, or turn him about at once: flung around like that, it would stay folded over him.
+bool ClothSimulation::NoteFrameSpeed(float time)
 {
     constexpr float kFastestStart = 10;     // in metres a second
     constexpr float kFastestTurnStart = 20; // in radians a second

@@ -134,7 +134,7 @@ private:
     };
 
     bool IsDisturbed() const;
-    bool HasFrameJumped(float time);
+    bool NoteFrameSpeed(float time);
     void ForgetJumps(float time);
     void Settle();
     float GetLongestWay(const dynamic_array<Float4>& before) const;

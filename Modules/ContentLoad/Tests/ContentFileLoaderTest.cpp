@@ -1,5 +1,6 @@
 #include "Modules/ContentLoad/ContentFileLoader.h"
 #include "Modules/ContentLoad/ContentFileRecord.h"
+#include "Runtime/Files/FileOperations.h"
 #include "Runtime/Mono/TextAsset.h"
 #include "Runtime/Threads/Semaphore.h"
 #include "Tests/Support/CapturedLog.h"
@@ -68,6 +69,17 @@ TEST_F(ContentFileLoaderTest, ReadsObjectsOfAnySizeInBlocksOfAnySize)
                 for (int i = 0; i < 3; ++i) // a block that is not given back would be missed now
                     EXPECT_EQ(Load(blocks), wanted) << blockCount << " blocks of " << blockSize;
             }
+    }
+}
+
+TEST_F(ContentFileLoaderTest, ReadsFilesAnewThatWereReplaced)
+{
+    ContentBlockReader blocks(2, 256);
+    for (const std::vector<size_t>& wanted : {std::vector<size_t>{10, 20}, {500, 7, 8}})
+    {
+        folder.Write("update", FileWithTexts(wanted));
+        MoveFileReplacing("update", "file");
+        EXPECT_EQ(Load(blocks), wanted);
     }
 }
 

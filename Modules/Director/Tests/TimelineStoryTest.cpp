@@ -169,9 +169,9 @@ public:
 
     void Bind(const GameObject* track, int figure) const
     {
-        Object* target = figure == -1 ? nullptr : figures[figure].root.GetComponent<Animator>();
-        director.SetGenericBinding(track, target, &exception);
+        Bind(track, figure == -1 ? nullptr : figures[figure].root.GetComponent<Animator>());
     }
+    void Bind(const GameObject* track, Object* target) const { director.SetGenericBinding(track, target, &exception); }
 
     PlayableDirector& director;
     const StoryFigure figures[kFigureCount];
@@ -307,7 +307,7 @@ struct TimelineStoryTest : testing::Test, AnimatorSystem
     {
         for (int i = 0; i < kFigureCount; ++i)
         {
-            if (std::find(std::begin(bindings), std::end(bindings), i) == std::end(bindings))
+            if (!contains(bindings, i))
                 continue;
             const std::string difference = StoryPose(expected.figures[i]).Compare(StoryPose(stage.figures[i]));
             if (!difference.empty())
@@ -376,7 +376,7 @@ TEST_F(TimelineStoryTest, EachMomentLooksTheSame)
                 });
 }
 
-/// Whoever has a controller of its own does what that says once the film is over, as if there had been none.
+/// Whoever has a controller of its own does what that says once all films are over, as if there had been none.
 TEST_F(TimelineStoryTest, FiguresGoOnWithTheirOwnLives)
 {
     TellStories({.count = 200, .length = 15},
@@ -390,18 +390,21 @@ TEST_F(TimelineStoryTest, FiguresGoOnWithTheirOwnLives)
                     const StoryFigure calm;
                     const int64_t &heardByCalm = life.Give(calm), &heard = life.Give(stage.figures[0]);
                     stage.Bind(film.tracks[0], 0);
+                    const Stage other(film); // it moves the same figure
+                    other.Bind(film.tracks[1], stage.figures[0].root.GetComponent<Animator>());
                     std::string difference;
                     while (story.NextStep() && difference.empty())
                     {
                         const Change& change = story.Pick(kChanges);
                         const int choice = story.Pick(1000);
-                        story.Tell("%s %d", change.name, choice);
-                        if (change.switchesOff) // then it begins anew
+                        const bool isOther = story.Pick(3) == 0;
+                        story.Tell("%s %s %d", isOther ? "the other one:" : "", change.name, choice);
+                        if (change.switchesOff && !isOther) // then it begins anew
                             continue;
-                        change.apply(stage, choice);
+                        change.apply(isOther ? other : stage, choice);
                         for (int frames = story.Pick(4); frames >= 0; --frames)
                             RunFrame();
-                        if (!stage.director.GetGraphHandle().IsValid())
+                        if (!stage.director.GetGraphHandle().IsValid() && !other.director.GetGraphHandle().IsValid())
                             difference = StoryPose(calm).Compare(StoryPose(stage.figures[0]));
                         if (heard != heardByCalm)
                             difference = "hears other events";

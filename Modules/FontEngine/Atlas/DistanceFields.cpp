@@ -1,6 +1,7 @@
 #include "Modules/FontEngine/Atlas/DistanceFields.h"
 
 #include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cmath>
@@ -75,7 +76,7 @@ SampledField::SampledField(const GrayPicture& shape, int32_t factor, int32_t spr
     , m_Reach((spread + 1) * factor)
     , m_Margin(m_Reach + spread * factor)
     , m_Own(factor % 2 == 0 ? 0.25F : 0.0F)
-    , m_Field(MakeField((shape.width + factor - 1) / factor, (shape.height + factor - 1) / factor, spread))
+    , m_Field(MakeField(DivideUp(shape.width, factor), DivideUp(shape.height, factor), spread))
     , m_EmptyRow(shape.width, 0, kMemTempJobAlloc)
     , m_Changes(shape.width, 0.0F, kMemTempJobAlloc)
 {

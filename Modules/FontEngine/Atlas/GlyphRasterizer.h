@@ -3,6 +3,7 @@
 #include "Modules/FontEngine/Atlas/DistanceFields.h"
 #include "Modules/FontEngine/Faces/FaceCache.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Math/Rounding.h"
 
 /// Enlarges the chosen face while it lives. Some distance fields need that.
 class SamplingSize
@@ -28,8 +29,8 @@ struct GlyphBitmap
     bool isColored = false; ///< the pixels are RGBA
     int32_t factor = 1;     ///< how much larger the picture is than in the atlas
 
-    int32_t GetWidth() const { return (picture.width + factor - 1) / factor; }
-    int32_t GetHeight() const { return (picture.height + factor - 1) / factor; }
+    int32_t GetWidth() const { return DivideUp(picture.width, factor); }
+    int32_t GetHeight() const { return DivideUp(picture.height, factor); }
 };
 
 /// Returns false if the chosen face can't load the glyph. In unknown modes, the glyph has no size.

@@ -30,7 +30,7 @@ static void SelectByContext(dynamic_array<Record>&& all, std::span<const uint32_
             if (record.inputSequence.empty()) // none, or taken
                 continue;
             const dynamic_array<uint32_t>& first = record.inputSequence[0].glyphs;
-            if (std::find(first.begin(), first.end(), glyph) != first.end())
+            if (contains(first, glyph))
                 records.push_back(std::exchange(record, {}));
         }
 }

@@ -152,7 +152,7 @@ static bool UpdateEmissiveColour(RadiosityData& data, const Hash128& surface, co
 bool MaterialUpdates::SetEmissive(const Renderer* renderer, const ColorRGBAf& color, EnlightenSceneMapping& mapping)
 {
     const ProfilerMarker::AutoSample sample(s_UpdateEmissive);
-    const int32_t rendererID = renderer ? renderer->GetInstanceID() : 0;
+    const int32_t rendererID = Object::PointerToID(renderer);
     const EnlightenRendererInformation* const information = mapping.FindRendererInformation(rendererID);
     if (!information || information->emissive == color || size_t(information->systemId) >= mapping.m_Systems.size())
         return false;

@@ -23,7 +23,7 @@ Texture2D* AtlasTextureSet::Require(Texture texture, uint32_t size)
         return found;
     Texture2D* const made =
         BuildSystemTexture(size, size, texture == kIrradiance ? kGITextureIrradiance : kGITextureDirectionality);
-    m_TextureIDs[texture] = made ? made->GetInstanceID() : 0;
+    m_TextureIDs[texture] = Object::PointerToID(made);
     isDirty[texture] = true;
     isValid[texture] = false;
     return made;

@@ -87,7 +87,7 @@ void GIProbeSetRegistry::RemoveAll(HLRTManager& manager)
     m_Output = {}; // scripts may still look at it
 }
 
-bool GIProbeSetRegistry::HasNewLight(const HLRTManager& manager)
+bool GIProbeSetRegistry::TakeNewLight(const HLRTManager& manager)
 {
     Hash128 light;
     for (const RegisteredGIObject& probeSet : m_ProbeSets.GetEntries())

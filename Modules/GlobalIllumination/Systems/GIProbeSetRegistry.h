@@ -24,7 +24,7 @@ public:
 
     bool HasProbeSet(const Hash128& dataHash) const { return m_ProbeSets.Find(dataHash) != nullptr; }
     /// Whether an update has changed the light of any probe since the last call.
-    bool HasNewLight(const HLRTManager& manager);
+    bool TakeNewLight(const HLRTManager& manager);
 
 private:
     bool AddProbeSet(const Hash128& dataHash, const ProbeSetIndex& place, HLRTManager& manager,

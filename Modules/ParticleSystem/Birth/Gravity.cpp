@@ -22,7 +22,7 @@ static Vector3f GetDefaultGravity(const char* moduleName, std::atomic<bool>& was
 
 Vector3f InitialModule::GetGravity() const
 {
-    if (gravityModifier.GetScalar() == 0)
+    if (gravityModifier.IsZero())
         return Vector3f::kZero;
     if (gravitySource == ParticleGravitySource::k2D)
     {

@@ -1,7 +1,6 @@
 #include "Modules/ParticleSystem/Birth/InitialModule.h"
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/OverLife/RotationDirection.h"
-#include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
 #include "Runtime/Math/ColorLanes.h"
 #include "Runtime/Math/Matrix4x4f.h"

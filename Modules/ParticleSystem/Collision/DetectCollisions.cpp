@@ -4,6 +4,7 @@
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -77,7 +78,7 @@ Askers ChooseAskers(ParticleSystemRuntimeState& state, size_t first, size_t end,
     if (first == 0) // new particles don't take the turns of others
         state.collisionQueryCursor = askers.first + state.collisionQueryBudget;
     const uint64_t asked = std::min<uint64_t>(state.collisionQueryBudget, askers.GetCount());
-    state.collisionQueryBudget = (state.collisionQueryBudget - asked + 3) & ~uint64_t(3);
+    state.collisionQueryBudget = RoundUp(state.collisionQueryBudget - asked, 4);
     return askers;
 }
 
@@ -87,7 +88,7 @@ dynamic_array<ParticleSweeps> MakeSweeps(const ParticleSystemUpdateContext& cont
 {
     constexpr float kVoxelsAhead = 4;
     const float ahead = settings.voxelSize * kVoxelsAhead;
-    dynamic_array<ParticleSweeps> sweeps((askers.GetCount() + 3) / 4, kMemTempAlloc);
+    dynamic_array<ParticleSweeps> sweeps(DivideUp(askers.GetCount(), 4), kMemTempAlloc);
     for (size_t i = 0; i < sweeps.size() * 4; ++i)
     {
         const size_t particle = std::min(askers.first + i, askers.end - 1);

@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/ModuleSpace.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,7 +47,7 @@ void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps
     {
         Float4 bounce, lifetime, damping;
     };
-    dynamic_array<Loss> losses((hits.size() + 3) / 4, kMemTempAlloc);
+    dynamic_array<Loss> losses(DivideUp(hits.size(), 4), kMemTempAlloc);
     MinMaxCurveEvaluator bounceCurve(bounce), lifetimeCurve(energyLossOnCollision), dampenCurve(dampen);
     for (Loss& loss : losses)
     {

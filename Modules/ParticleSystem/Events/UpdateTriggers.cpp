@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Modules/PhysicsScenes.h"
 
 #include <algorithm>
@@ -145,7 +146,7 @@ static void MeetColliders(Physics* physics, const Colliders& found, ParticleTrig
 static dynamic_array<ParticleTriggerSweeps> MakeSweeps(const ParticleSystemUpdateContext& context, size_t first,
                                                        size_t end, Float4 steps, float radiusScale)
 {
-    dynamic_array<ParticleTriggerSweeps> sweeps((end - first + 3) / 4, kMemTempAlloc);
+    dynamic_array<ParticleTriggerSweeps> sweeps(DivideUp(end - first, 4), kMemTempAlloc);
     const ParticleBuffer& particles = context.particles;
     const bool isInWorld = context.settings.IsInWorldSpace();
     const Matrix4x4f& toWorld = context.state.localToWorld;

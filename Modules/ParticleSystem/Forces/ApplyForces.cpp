@@ -11,11 +11,6 @@
 
 namespace
 {
-bool IsZero(const MinMaxCurve& curve)
-{
-    return curve.GetScalar() == 0;
-}
-
 Float4 GetLargest(Float4 a, Float4 b, Float4 c)
 {
     return Max(Max(a, b), c);
@@ -176,7 +171,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
     const Vector3x4 before = Load4(particles.velocity, first);
     Vector3x4 velocity = before;
 
-    if (!IsZero(m_Field.directionX) || !IsZero(m_Field.directionY) || !IsZero(m_Field.directionZ))
+    if (!m_Field.directionX.IsZero() || !m_Field.directionY.IsZero() || !m_Field.directionZ.IsZero())
     {
         XorshiftRandom4 random;
         random.SetSeeds(Load4(particles.randomSeed, first) + 0x49CA3FC1);
@@ -186,7 +181,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
         direction.z = m_DirectionZ(time, random.GetFloats());
         velocity += Multiply(m_FromField, direction) * (steps * multiplier);
     }
-    if (!IsZero(m_Field.gravity))
+    if (!m_Field.gravity.IsZero())
     {
         const bool isAxis = m_Field.shape == ForceFieldShape::kCylinder;
         const Vector3x4 away = places.TurnBack(isAxis ? Vector3x4(place.x, Splat(0), place.z) : place);
@@ -194,7 +189,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
         const float focus = m_Field.startRange + m_Field.gravityFocus * range[0];
         velocity += NormalizeSafe(Multiply(m_FromField, away), Vector3f::kZero) * (distance < focus ? -pull : pull);
     }
-    if (!IsZero(m_Field.rotationSpeed) || !IsZero(m_Field.rotationAttraction))
+    if (!m_Field.rotationSpeed.IsZero() || !m_Field.rotationAttraction.IsZero())
     {
         const Float4 speed = evaluate(m_RotationSpeed, 0xBFB09356) * multiplier;
         const Float4 attraction = evaluate(m_RotationAttraction, 0xA12A3ABA) * multiplier;
@@ -208,7 +203,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
         const Float4 attraction = evaluate(m_VectorAttraction, 0x011BBAF4) * multiplier;
         velocity += (wanted - velocity) * (attraction * steps * kForce);
     }
-    if (!IsZero(m_Field.drag))
+    if (!m_Field.drag.IsZero())
         ApplyDrag(particles, first, velocity, evaluate(m_Drag, 0x653AECF2), steps * multiplier);
     Store4(particles.velocity, first, Select(isInside & IsFinite(velocity), velocity, before));
 }

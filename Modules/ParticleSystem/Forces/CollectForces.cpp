@@ -92,7 +92,7 @@ void ExternalForcesModule::Prepare(ParticleSystemUpdateContext& context)
     for (const PPtr<ParticleSystemForceField>& entry : influenceList)
     {
         ParticleSystemForceField* const field = entry;
-        if (!IsOn(field) || HasInLayers(*field) || std::find(added.begin(), added.end(), field) != added.end())
+        if (!IsOn(field) || HasInLayers(*field) || contains(added, field))
             continue;
         added.push_back(field);
         add(*field);

@@ -1,6 +1,7 @@
 #include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <array>
@@ -8,16 +9,11 @@
 #include <cmath>
 #include <utility>
 
-static size_t RoundUpToFour(size_t count)
-{
-    return (count + 3) & ~size_t(3);
-}
-
 ParticlePrepass::ParticlePrepass(const ParticleSystemGeometryJob& geometry)
     : m_RecordSize(geometry.layout.GetRecordSize())
 {
     const ParticleBuffer& particles = geometry.GetParticles();
-    const size_t count = RoundUpToFour(particles.GetCount());
+    const size_t count = RoundUp(particles.GetCount(), 4);
     if (geometry.look.sortMode != ParticleSortMode::kNone)
         Sort(geometry);
     colors.resize_uninitialized(count);
@@ -48,7 +44,7 @@ void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuf
             table[i] = uint8_t(GammaToLinearSpace(float(i) / 255) * 255 + 0.5f);
         return table;
     }();
-    const size_t count = RoundUpToFour(particles.GetCount());
+    const size_t count = RoundUp(particles.GetCount(), 4);
     for (size_t i = 0; i < count; i += 4)
         __builtin_memcpy(colors + i, &particles.color[0] + i, 4 * sizeof(ColorRGBA32));
     if (modules.color.enabled)
@@ -94,18 +90,48 @@ void SortParticles(dynamic_array<ParticleSortEntry>& entries)
     }
 }
 
+/// Equal ones have an order that lasts as long as they live: in 2D games all may be as far away, and each that dies
+/// lets another one take its place in the buffer.
+static void SortEqualParticles(const ParticleBuffer& particles, dynamic_array<ParticleSortEntry>& entries)
+{
+    for (ParticleSortEntry *first = entries.begin(), *last; first != entries.end(); first = last)
+    {
+        last = std::find_if(first + 1, entries.end(), [&](const auto& entry) { return entry.key != first->key; });
+        std::sort(first, last,
+                  [&](const ParticleSortEntry& a, const ParticleSortEntry& b)
+                  {
+                      return std::pair(particles.randomSeed[a.particle], a.particle) <
+                             std::pair(particles.randomSeed[b.particle], b.particle);
+                  });
+    }
+}
+
+/// The way from a place to its depth. The rounding error of a quarter turn would let particles on one plane change
+/// their order while they move.
+static Vector3f GetDepthAxis(const Matrix4x4f& toCamera)
+{
+    constexpr float kSmallestPart = 1e-6f;
+    Vector3f axis = -toCamera.GetRow(2).GetXYZ();
+    const float smallest = kSmallestPart * Magnitude(axis);
+    for (int i = 0; i < 3; ++i)
+        axis[i] = std::abs(axis[i]) > smallest ? axis[i] : 0;
+    return axis;
+}
+
 void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
 {
     const ParticleBuffer& particles = geometry.GetParticles();
     const ParticleSortMode mode = geometry.look.sortMode;
     const Matrix4x4f toCamera = geometry.view.toCamera * geometry.localToWorld;
     const bool isByDepth = mode == ParticleSortMode::kByDepth || geometry.view.isOrthographic;
+    const Vector3f depthAxis = GetDepthAxis(toCamera);
     const auto getValue = [&](size_t i)
     {
         if (mode == ParticleSortMode::kOldestInFront || mode == ParticleSortMode::kYoungestInFront)
             return std::max(100 - particles.agePercent[i], 0.0f) / particles.invStartLifetime[i];
-        const Vector3f place = toCamera.MultiplyPoint3(particles.position.Get(i));
-        return isByDepth ? std::max(-place.z, 0.0f) : SqrMagnitude(place);
+        const Vector3f place = particles.position.Get(i);
+        return isByDepth ? std::max(Dot(depthAxis, place) - toCamera.Get(2, 3), 0.0f)
+                         : SqrMagnitude(toCamera.MultiplyPoint3(place));
     };
     // The bits of a float, so that there is an order for any. All but the youngest in front: the largest values first.
     const uint32_t flips = mode == ParticleSortMode::kYoungestInFront ? 0 : ~0u;
@@ -114,8 +140,9 @@ void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
     for (size_t i = 0; i < entries.size(); ++i)
         entries[i] = {std::bit_cast<uint32_t>(getValue(i)) ^ flips, uint32_t(i)};
     SortParticles(entries);
+    SortEqualParticles(particles, entries);
 
-    sortOrder.resize_uninitialized(RoundUpToFour(entries.size()));
+    sortOrder.resize_uninitialized(RoundUp(entries.size(), 4));
     for (size_t i = 0; i < sortOrder.size(); ++i)
         sortOrder[i] = entries[std::min(i, entries.size() - 1)].particle;
 }

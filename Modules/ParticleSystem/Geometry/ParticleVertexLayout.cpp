@@ -1,5 +1,6 @@
 #include "Modules/ParticleSystem/Geometry/ParticleVertexLayout.h"
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ ParticleVertexLayout ParticleVertexLayout::FromStreams(std::span<const uint8_t> 
     ParticleVertexLayout layout;
     layout.m_IsCustom = true;
     std::fill(std::begin(layout.m_Offsets), std::end(layout.m_Offsets), int16_t(kMissing));
-    if (std::find(streams.begin(), streams.end(), kStreamPosition) == streams.end())
+    if (!contains(streams, kStreamPosition))
         layout.Add(kStreamPosition);
     for (const uint8_t stream : streams.first(std::min<size_t>(streams.size(), kStreamEnd)))
         if (takesUVsFromMesh && stream >= kStreamUV && stream <= kStreamUV4)

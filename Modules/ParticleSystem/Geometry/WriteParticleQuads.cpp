@@ -218,8 +218,8 @@ Axes QuadShaper::GetVelocityAxes(const Lanes& lanes) const
 {
     const Vector3x4 direction = NormalizeSafe(lanes.velocity, Vector3f::kZAxis);
     const Vector3x4 forward = NormalizeSafe(Multiply(m_LocalToWorld, direction), Vector3f::kZAxis);
-    const Vector3x4 right =
-        NormalizeSafe(Multiply(m_LocalToWorld, Vector3x4(-direction.y, direction.x, Splat(0))), Vector3f::kXAxis);
+    const Vector3x4 across = NormalizeSafe(Vector3x4(-direction.y, direction.x, Splat(0)), Vector3f::kXAxis);
+    const Vector3x4 right = NormalizeSafe(Multiply(m_LocalToWorld, across), Vector3f::kXAxis);
     return Scale({right, Cross(forward, right), forward});
 }
 

@@ -4,6 +4,7 @@
 #include "Modules/ParticleSystem/ParticleSeedRandom.h"
 #include "Runtime/Graphics/Lines/LineParameters.h"
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <bit>
@@ -40,7 +41,7 @@ ParticleTrailSize::ParticleTrailSize(const ParticleSystemGeometryJob& geometry)
     }
     const size_t ribbonCount = GetRibbonCount(trail, count);
     for (size_t i = 0; i < ribbonCount; ++i)
-        add((count - i + ribbonCount - 1) / ribbonCount + (trail.attachRibbonsToTransform ? 1 : 0));
+        add(DivideUp(count - i, ribbonCount) + (trail.attachRibbonsToTransform ? 1 : 0));
     if (trail.splitSubEmitterRibbons) // into at most twice as much
     {
         vertexCount *= 2;
@@ -111,7 +112,7 @@ TrailWriter::TrailWriter(const ParticleSystemGeometryJob& geometry, const Partic
     m_Strip.shadowBias = geometry.view.isShadowPass ? -m_Trail.shadowBias : 0;
     if (m_Trail.inheritParticleColor)
     {
-        m_ParticleColors.resize_uninitialized((m_Particles.GetCount() + 3) & ~size_t(3));
+        m_ParticleColors.resize_uninitialized(RoundUp(m_Particles.GetCount(), 4));
         ComputeRenderColors(geometry.GetModules(), m_Particles, false, m_ParticleColors.data());
     }
 }

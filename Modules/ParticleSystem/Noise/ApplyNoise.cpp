@@ -7,6 +7,7 @@
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Math/Angles.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -99,7 +100,7 @@ void NoiseModule::Apply(const Range& range) const
         const Vector3x4 value(flow[0], flow[1], flow[2]);
         const Float4 moved = position(age, GetParticleRandom(particles, i, 0xB77CE39A));
         Store4(particles.animatedVelocity, i, Load4(particles.animatedVelocity, i) + value * moved);
-        if (rotationAmount.GetScalar() != 0)
+        if (!rotationAmount.IsZero())
         {
             const Float4 turned =
                 rotation(age, GetParticleRandom(particles, i, 0xA92BEDCB)) * range.steps * kHalfDegree;
@@ -133,13 +134,13 @@ void NoiseModule::Update(const ParticleSystemMainSettings& settings, const Parti
     // Large systems share the work.
     const size_t count = end - first, smallest = kSmallestParts[size_t(quality)];
     const size_t most = std::min(size_t(std::max(GetJobQueueWorkerCount(), 0)) + 1, size_t(16));
-    const size_t parts = std::clamp((count + smallest - 1) / smallest, size_t(1), most);
+    const size_t parts = std::clamp(DivideUp(count, smallest), size_t(1), most);
     struct Work
     {
         const NoiseModule& module;
         Range range;
         size_t particlesInPart;
-    } work = {*this, {particles, first, end, offset, steps}, ((count + parts - 1) / parts + 3) & ~size_t(3)};
+    } work = {*this, {particles, first, end, offset, steps}, RoundUp(DivideUp(count, parts), 4)};
     const auto run = [](void* data, uint32_t part)
     {
         const ProfilerMarker::AutoSample sample(s_NoiseJob);
@@ -167,7 +168,7 @@ void NoiseModule::Update(const ParticleSystemMainSettings& settings, const Parti
 void NoiseModule::UpdateSizes(ParticleBuffer& particles, size_t first, size_t end, bool isFirst) const
 {
     constexpr uint32_t kRandomOffset = 0x38683AAF;
-    if (sizeAmount.GetScalar() == 0 || !particles.hasNoiseGroupB)
+    if (sizeAmount.IsZero() || !particles.hasNoiseGroupB)
         return;
     MinMaxCurveEvaluator amount(sizeAmount);
     for (size_t i = first; i < end; i += 4)

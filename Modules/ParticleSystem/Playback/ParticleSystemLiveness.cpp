@@ -13,11 +13,6 @@ static bool IsConvertible(const MinMaxCurve& curve)
                                   (curve.GetMode() == MinMaxCurve::kCurve || isSuitable(curve.GetMinCurve())));
 }
 
-static bool IsZero(const MinMaxCurve& curve)
-{
-    return curve.GetScalar() == 0 && !(curve.GetMode() == MinMaxCurve::kTwoConstants && curve.GetMinScalar() != 0);
-}
-
 /// Whether new particles start anywhere in the shape, and not at a place that moves on.
 static bool IsShapeRandom(const ShapeModule& shape)
 {
@@ -56,8 +51,8 @@ bool ParticleSystem::ComputeProceduralSupported() const
         return false;
     const VelocityModule& velocity = m.velocity;
     if (velocity.enabled && (!IsConvertible(velocity.x) || !IsConvertible(velocity.y) || !IsConvertible(velocity.z) ||
-                             !IsZero(velocity.orbitalX) || !IsZero(velocity.orbitalY) || !IsZero(velocity.orbitalZ) ||
-                             !IsZero(velocity.radial)))
+                             !velocity.orbitalX.IsZero() || !velocity.orbitalY.IsZero() ||
+                             !velocity.orbitalZ.IsZero() || !velocity.radial.IsZero()))
         return false;
     const ForceModule& force = m.force;
     return !force.enabled ||

@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/Rounding.h"
 
 namespace
 {
@@ -56,7 +57,7 @@ void BakeParticles(const ParticleSystemGeometryJob& geometry, Mesh& mesh)
     if (areMeshes)
         baked.Resize(vertexCount, vertexSize, geometry.meshes.indexCount);
     else
-        baked.Resize((particleCount + 3) / 4 * 16, vertexSize, 6 * particleCount);
+        baked.Resize(DivideUp(particleCount, 4) * 16, vertexSize, 6 * particleCount);
     GenerateParticleGeometry(geometry, baked.vertices.data(), baked.indices.data(), sizeof(uint32_t));
     constexpr uint32_t kQuad[] = {0, 1, 2, 0, 2, 3};
     for (uint32_t i = 0; i < baked.indices.size() && !areMeshes; ++i)
@@ -75,11 +76,20 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
     if (system->GetParticles().GetCount() == 0)
         return;
     PrepareSystem(*system);
-    ParticleSystemGeometryJob geometry(
-        *system, *this, ParticleView(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())));
-    if (useTransform)
+    CullingViewInfo view = CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix());
+    ParticleSystemGeometryJob geometry(*system, *this, ParticleView(view));
+    const TrailModule& trail = geometry.GetModules().trail;
+    const bool areInWorld = bakesTrails && trail.HasTrailPerParticle() && trail.worldSpace; // and stay there
+    if (useTransform && !areInWorld)
+    {
+        Matrix4x4f toPlace; // the camera sees them there, but the mesh is without
+        toPlace.SetTranslate(geometry.localToWorld.GetPosition());
+        view.viewMatrix = view.viewMatrix * toPlace;
+        view.worldToCameraMatrix = view.worldToCameraMatrix * toPlace;
+        geometry.view = ParticleView(view);
         geometry.localToWorld.SetPosition(Vector3f::kZero);
-    else
+    }
+    else if (!areInWorld)
     {
         geometry.localToWorld = Matrix4x4f::identity;
         geometry.emitterRotation = Quaternionf::kIdentity;

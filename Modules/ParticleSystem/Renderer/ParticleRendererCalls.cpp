@@ -14,7 +14,7 @@ namespace
 using Settings = ParticleRendererSettings;
 constexpr size_t kMaxMeshes = Settings::kMaxMeshes;
 
-template <auto kMember>
+template <auto kMember, auto kRange = AnyValue{}>
 void BindSetting(const char* property)
 {
     using T = std::remove_cvref_t<decltype(std::declval<const Settings&>().*kMember)>;
@@ -22,8 +22,12 @@ void BindSetting(const char* property)
                                       std::conditional_t<(sizeof(T) < 4 && !std::is_same_v<T, bool>), int32_t, T>>;
     BindProperty<[](const ParticleSystemRenderer& self)
                  { return std::remove_cvref_t<Passed>(self.GetSettings().*kMember); },
-                 [](ParticleSystemRenderer& self, Passed value) { self.SetSetting(kMember, T(value)); }>(RENDERER,
-                                                                                                         property);
+                 [](ParticleSystemRenderer& self, Passed value)
+                 {
+                     auto setting = T(value);
+                     LimitSetting<kRange>(setting);
+                     self.SetSetting(kMember, setting);
+                 }>(RENDERER, property);
 }
 
 /// How many elements of an array the caller wants. A size that the array doesn't have stands for all of it.
@@ -57,7 +61,7 @@ void SetMeshWeightings(ParticleSystemRenderer& self, Required<std::span<const fl
 {
     const size_t count = GetUsedCount(weightings.size(), size);
     for (size_t i = 0; i < kMaxMeshes; ++i)
-        self.SetMeshWeighting(int(i), i < count ? weightings[i] : 0);
+        self.SetMeshWeighting(int(i), i < count ? std::max(weightings[i], 0.0f) : 0);
 }
 
 template <bool kBakesTrails>
@@ -77,13 +81,13 @@ const ParticleInternalCalls s_Calls(
         BindSetting<&Settings::lengthScale>("lengthScale");
         BindSetting<&Settings::velocityScale>("velocityScale");
         BindSetting<&Settings::cameraVelocityScale>("cameraVelocityScale");
-        BindSetting<&Settings::normalDirection>("normalDirection");
+        BindSetting<&Settings::normalDirection, kFactorRange>("normalDirection");
         BindSetting<&Settings::shadowBias>("shadowBias");
         BindSetting<&Settings::sortingFudge>("sortingFudge");
-        BindSetting<&Settings::minParticleSize>("minParticleSize");
-        BindSetting<&Settings::maxParticleSize>("maxParticleSize");
+        BindSetting<&Settings::minParticleSize, kNotNegative>("minParticleSize");
+        BindSetting<&Settings::maxParticleSize, kNotNegative>("maxParticleSize");
         BindSetting<&Settings::pivot>("pivot");
-        BindSetting<&Settings::flip>("flip");
+        BindSetting<&Settings::flip, kFactorRange>("flip");
         BindSetting<&Settings::enableGPUInstancing>("enableGPUInstancing");
         BindSetting<&Settings::allowRoll>("allowRoll");
         BindSetting<&Settings::freeformStretching>("freeformStretching");

@@ -12,6 +12,7 @@
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/ViewGeometryBuffers.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <optional>
@@ -117,7 +118,7 @@ void AddParticles(Jobs& jobs, const ParticleSystemGeometryJob& geometry, Particl
         return;
     }
     const size_t count = geometry.GetParticles().GetCount();
-    const size_t vertexCount = (count + 3) / 4 * 16; // whole groups of four particles
+    const size_t vertexCount = DivideUp(count, 4) * 16; // whole groups of four particles
     if (!jobs.HasRoom(vertexCount, vertexSize, 0))
         return;
     draw.quadFormat = format;

@@ -5,6 +5,7 @@
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -77,7 +78,7 @@ void ParticleSystem::EmitWithParameters(const ParticleEmissionParameters& parame
         particles.EnableAxisOfRotation();
     if (IsFull())
         return;
-    const size_t oldCount = particles.GetCount(), first = (oldCount + 3) & ~size_t(3);
+    const size_t oldCount = particles.GetCount(), first = RoundUp(oldCount, 4);
     auto emitted = size_t(count);
     if (m_MainSettings.ringBufferMode == ParticleSystemRingBufferMode::kDisabled)
         emitted = std::min(emitted, size_t(modules.initial.maxNumParticles) - oldCount);
@@ -89,7 +90,7 @@ void ParticleSystem::EmitWithParameters(const ParticleEmissionParameters& parame
     const float time = m_State.time / m_MainSettings.lengthInSec;
     ParticleRecord record = parameters.particle;
     record.emitterVelocityAtBirth = isInWorld ? m_State.emitterVelocity : Vector3f::kZero;
-    dynamic_array<ParticleRecord> records((emitted + 3) & ~size_t(3), record, kMemTempAlloc);
+    dynamic_array<ParticleRecord> records(RoundUp(emitted, 4), record, kMemTempAlloc);
     modules.initial.FillEmitRecords(particles, emitter, time, parameters, records);
     particles.SetCount(first + records.size());
     for (size_t i = 0; i < records.size(); ++i)

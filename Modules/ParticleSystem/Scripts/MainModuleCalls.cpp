@@ -1,5 +1,4 @@
 #include "Modules/ParticleSystem/ModuleCalls.h"
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 

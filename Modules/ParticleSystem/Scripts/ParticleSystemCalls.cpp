@@ -2,7 +2,6 @@
 #include "Modules/ParticleSystem/ModuleCalls.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Graphics/Mesh.h"
 
 namespace

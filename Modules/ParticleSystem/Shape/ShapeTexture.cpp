@@ -13,7 +13,7 @@
 
 void ShapeTexture::Update(Texture2D* texture)
 {
-    const int32_t textureID = texture ? texture->GetInstanceID() : 0;
+    const int32_t textureID = Object::PointerToID(texture);
     const uint32_t updateCount = texture ? texture->GetUpdateCount() : 0;
     if (m_TextureID == textureID && (m_UpdateCount == updateCount || (texture && !texture->GetIsReadable())))
         return;

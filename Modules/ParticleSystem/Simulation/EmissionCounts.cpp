@@ -7,6 +7,10 @@
 
 namespace
 {
+/// Bursts come so much later, in seconds. Steps often end just when one is due, but for rounding: then it is the next
+/// step that has it, and the particles of the last burst are still there.
+constexpr float kBurstDelay = 0.0001f;
+
 /// Adds what is due, and returns how many whole particles that makes.
 uint64_t Accumulate(ParticleSystemEmissionState& state, float due)
 {
@@ -24,23 +28,24 @@ uint64_t ToCount(float value)
     return value > 0 ? uint64_t(std::min(value, 1e9f)) : 0;
 }
 
-/// Whether a repetition lies in the step. The first firing does not count.
-bool IsRepeatedWithin(const ParticleSystemEmissionBurst& burst, float from, float to)
+/// When a burst is repeated between two moments of a loop, or a negative number.
+float FindRepetition(const ParticleSystemEmissionBurst& burst, float from, float to)
 {
-    if (burst.time >= from || burst.cycleCount == 1)
-        return false;
     const float cycle = (from - burst.time) / burst.repeatInterval;
-    return (burst.cycleCount == 0 || cycle < float(burst.cycleCount - 1)) &&
-           std::trunc(cycle) < std::trunc((to - burst.time) / burst.repeatInterval);
+    const float lastCycle = std::trunc((to - burst.time) / burst.repeatInterval);
+    const bool isRepeated = burst.cycleCount == 0 || cycle < float(burst.cycleCount - 1);
+    return isRepeated && std::trunc(cycle) < lastCycle ? burst.time + lastCycle * burst.repeatInterval : -1;
 }
 } // namespace
 
 uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64_t& rateCount, float from, float to,
                                       float duration) const
 {
+    float step = to - from;
     from = std::max(from, 0.0f);
     to = std::max(to, 0.0f);
     const bool isWrapped = from > to; // the loop restarted within the step
+    step += isWrapped ? duration : 0;
     const float random = state.random.GetFloat();
     float due = 0;
     if (rateOverTime.GetScalar() > 0)
@@ -54,19 +59,29 @@ uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64
     }
 
     uint64_t burstTotal = 0;
-    const auto fire = [&](const ParticleSystemEmissionBurst& burst, float end, float place)
+    const auto fire = [&](const ParticleSystemEmissionBurst& burst, float end, float age)
     {
         burstTotal += CalculateBurstCount(state, burst, end / duration);
-        state.burstFraction = place < 0 ? 1 : 1 - std::min(place, 1.0f);
+        state.burstFraction = std::clamp((age - kBurstDelay) / step, 0.0f, 1.0f);
     };
     const auto active = std::span(bursts).first(size_t(burstCount));
-    for (const ParticleSystemEmissionBurst& burst : active.first(isWrapped ? active.size() : 0))
-        if (burst.time < to)
-            fire(burst, to, burst.time / to);
-    const float end = isWrapped ? duration + 0.0001f : to;
-    for (const ParticleSystemEmissionBurst& burst : active)
-        if ((burst.time >= from && burst.time < end) || (!isWrapped && IsRepeatedWithin(burst, from, end)))
-            fire(burst, end, (burst.time - from) / (end - from));
+    const float first = std::max(from - kBurstDelay, 0.0f), last = std::max(to - kBurstDelay, 0.0f);
+    if (isWrapped)
+    {
+        for (const ParticleSystemEmissionBurst& burst : active)
+            if (burst.time < last)
+                fire(burst, to, to - burst.time);
+        for (const ParticleSystemEmissionBurst& burst : active)
+            if (burst.time >= first)
+                fire(burst, duration, to + duration - burst.time);
+    }
+    else
+        for (const ParticleSystemEmissionBurst& burst : active)
+        {
+            const float time = burst.time >= first ? burst.time : FindRepetition(burst, first, last);
+            if (time >= 0 && time < last)
+                fire(burst, to, to - time);
+        }
 
     rateCount = Accumulate(state, due);
     return burstTotal + rateCount;

@@ -115,7 +115,7 @@ void ParticleSystemManager::UpdateScheduler::CollectBelow(ParticleSystemUpdateCo
         [&](const ParticleSystemUpdateContext::SubEmitter& entry)
         {
             ParticleSystem* const system = &entry.context->system;
-            if (std::find(systems.begin(), systems.end(), system) != systems.end())
+            if (contains(systems, system))
                 return;
             systems.push_back(system);
             CollectBelow(*entry.context, systems);

@@ -2,6 +2,7 @@
 
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -263,14 +264,14 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
 {
     ParticleSystemModules& modules = context.modules;
     ParticleBuffer& particles = context.particles;
-    const size_t oldCount = particles.GetCount(), first = (oldCount + 3) & ~size_t(3);
+    const size_t oldCount = particles.GetCount(), first = RoundUp(oldCount, 4);
     auto most = size_t(std::max(modules.initial.maxNumParticles, 0));
     if (HasRingBuffer(context)) // new ones come at any time, and push others out
         most += std::max<size_t>(most, 100'000);
     const size_t count = std::min<size_t>(emission.count, most - std::min(most, oldCount));
     if (count == 0)
         return oldCount;
-    particles.SetCount(first + ((count + 3) & ~size_t(3)));
+    particles.SetCount(first + RoundUp(count, 4));
 
     modules.initial.StartParticles(particles, emission.emitter, first, Splat(emission.endTime));
     if (modules.shape.enabled)

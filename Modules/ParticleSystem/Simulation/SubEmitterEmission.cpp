@@ -115,6 +115,7 @@ void EmitInto(ParticleSystemUpdateContext& child, const Origin& origin, const Pa
         velocity = child.state.worldToLocal.MultiplyVector3(velocity);
     }
     emitter.Scale(child.state.emitterScale);
+    const Vector3f way = velocity * child.settings.simulationSpeed; // the event's seconds aren't the child's
 
     child.modules.initial.emissionOverrides = origin.overrides;
     ParticleBuffer& particles = child.particles;
@@ -127,6 +128,7 @@ void EmitInto(ParticleSystemUpdateContext& child, const Origin& origin, const Pa
                                                .emitTime = event.endTime - event.startTime,
                                                .emitter = emitter,
                                                .emitterVelocity = velocity,
+                                               .emitterWay = way,
                                                .setsAxisOfRotation = !isMoving});
     child.modules.initial.emissionOverrides = {};
 

@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -21,6 +22,7 @@
 #include "Tests/Support/SceneObjects.h"
 
 #include <array>
+#include <cmath>
 #include <numbers>
 #include <vector>
 
@@ -166,6 +168,36 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
 
     RenderFrame();
     EXPECT_TRUE(window.Shows("Particles"));
+}
+
+/// In 2D games all are as far away. Which one is on top must not change while they move, and others die.
+TEST_F(ParticleDrawingTest, ParticlesOnOnePlaneKeepTheirOrder)
+{
+    for (const auto mode : {ParticleSortMode::kByDistance, ParticleSortMode::kByDepth})
+    {
+        constexpr int kCount = 40;
+        const auto getLifetime = [](int i) { return 1 + i * 7 % kCount; }; // in tenths of a second
+        std::vector<ParticleRecord> particles;
+        for (int i = 0; i < kCount; ++i)
+        {
+            particles.push_back(MakeParticle({0, 0, 0}, ColorRGBA32(uint8_t(i), 255, 0, 255), 9));
+            particles.back().velocity = {0.3f * std::sin(float(i)), 0, 0.3f * std::cos(float(i))};
+            particles.back().remainingLifetime = 0.1f * float(getLifetime(i));
+            particles.back().randomSeed = uint32_t(i * 13 % kCount);
+        }
+        ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kBillboard);
+        system.GetTransform().SetLocalEulerAngles({-90, 0, 0}); // as they come from an editor
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::sortMode, mode);
+        for (int time = 0, top = -1; time < kCount; ++time)
+        {
+            RenderFrame();
+            const int seen = window.GetPixel(80, 80)[0];
+            EXPECT_TRUE(top < 0 || seen == top || time >= getLifetime(top))
+                << int(mode) << ' ' << seen << " hides " << top;
+            top = seen;
+            system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1f);
+        }
+    }
 }
 
 /// Also where its edges lie in the middle of pixels.
@@ -333,6 +365,38 @@ TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
     EXPECT_EQ(mesh.GetVertexCount(), 4);
 }
 
+TEST_F(ParticleDrawingTest, MeshesOfTrailsInTheWorldLieThere)
+{
+    ParticleSystem& system = AddSystem({MakeParticle({0, 0, 0}, kRed)}, ParticleRenderMode::kNone);
+    system.GetModules().trail.enabled = system.GetModules().trail.worldSpace = true;
+    system.Play(false);
+    for (const float x : {1.0F, 2.0F, 3.0F})
+    {
+        system.GetTransform().SetPosition({x, 0, 0});
+        GetTimeManager().Update(0);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        ParticleSystemManager::Get().EndUpdateAll();
+    }
+    for (const bool usesTransform : {false, true})
+    {
+        Mesh& mesh = *Mesh::Create();
+        system.FindRenderer()->BakeMesh(mesh, *camera, usesTransform, true);
+        EXPECT_NEAR(mesh.GetLocalBounds().GetMin().x, 1, 0.01F);
+        EXPECT_NEAR(mesh.GetLocalBounds().GetMax().x, 3, 0.01F);
+    }
+}
+
+TEST_F(ParticleDrawingTest, MeshesFaceTheCameraFromWhereTheEmitterIs)
+{
+    camera->SetOrthographic(false);
+    camera->GetTransform().SetPosition({100, 0, -10});
+    ParticleSystem& system = AddSystem({MakeParticle(Vector3f::kZero, kRed)}, ParticleRenderMode::kBillboard);
+    system.GetTransform().SetPosition({100, 0, 0});
+    system.FindRenderer()->SetSetting(&ParticleRendererSettings::alignment, ParticleRenderAlignment::kFacing);
+    const std::array<Vector3f, 4> corners = SeeQuad(*system.FindRenderer());
+    EXPECT_LT(Magnitude(corners[0] - Vector3f(-0.5F, 0.5F, 0)), 0.001F);
+}
+
 TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 {
     using Mode = ParticleRenderMode;
@@ -378,6 +442,22 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
 }
 
 /// They are seen with one-sided materials, and lit from the right side.
+TEST_F(ParticleDrawingTest, RingsFaceTheirWayWhereverTheGunPoints)
+{
+    ParticleRecord ring = MakeParticle(Vector3f::kZero, kRed);
+    ring.velocity = {0, 0, 3};
+    ParticleSystem& system = AddSystem({ring}, ParticleRenderMode::kBillboard);
+    system.FindRenderer()->SetSetting(&ParticleRendererSettings::alignment, ParticleRenderAlignment::kVelocity);
+    for (const float angle : {0.0F, kPi / 4, kPi / 2, kPi})
+    {
+        const Quaternionf rotation = EulerToQuaternion({0, angle, 0});
+        system.GetTransform().SetRotation(rotation);
+        const std::array<Vector3f, 4> corners = SeeQuad(*system.FindRenderer());
+        const Vector3f normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+        EXPECT_NEAR(std::abs(Dot(normal, RotateVectorByQuat(rotation, {0, 0, 1}))), 1, 0.001F) << angle;
+    }
+}
+
 TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
 {
     using Mode = ParticleRenderMode;

@@ -64,7 +64,7 @@ TEST_F(ParticleSimulationTest, ParticlesFlyAndDie)
     {
         RunFrames(1);
         ASSERT_EQ(system.GetParticles().GetCount(), 3u) << frame;
-        EXPECT_NEAR(system.GetParticles().position.z[2], 5 * 0.02f * frame, 0.0001f);
+        EXPECT_NEAR(system.GetParticles().position.z[2], 5 * (0.02f * frame - 0.0001f), 0.0001f);
         EXPECT_GE(system.GetWorldBounds().m_Center.z + system.GetWorldBounds().m_Extent.z, 0.1f * frame);
     }
     EXPECT_TRUE(system.IsAlive() && !system.IsEmitting());
@@ -374,6 +374,30 @@ TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)
     EXPECT_EQ(left, 5);
     EXPECT_GT(smoke.GetParticles().GetCount(), 10u);
     EXPECT_FALSE(stars.IsEmitting());
+}
+
+TEST_F(ParticleSimulationTest, SmokeBeginsWhereItsRocketDoesAtAnySpeed)
+{
+    for (const float speed : {0.2F, 1.0F, 5.0F})
+    {
+        ParticleSystem &rocket = MakeSystem("rocket"), &smoke = MakeSystem("smoke");
+        smoke.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+        smoke.GetMainSettings().simulationSpeed = speed;
+        smoke.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
+        smoke.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 100);
+        rocket.GetModules().sub.enabled = true;
+        rocket.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&smoke)});
+        SetBurst(rocket, 1);
+        Restart(rocket);
+        RunFrames(10); // of 0.1 units
+        const dynamic_array<float>& places = smoke.GetParticles().position.z;
+        ASSERT_GE(places.size(), 18);
+        std::vector<float> sorted(places.begin(), places.end());
+        std::sort(sorted.begin(), sorted.end());
+        EXPECT_GT(sorted[0], -0.001F) << speed;
+        for (size_t i = 1; i < sorted.size(); ++i)
+            EXPECT_NEAR(sorted[i] - sorted[i - 1], 0.05F, 0.001F) << speed;
+    }
 }
 
 TEST_F(ParticleSimulationTest, SubEmittersGoThroughTheirStartDelay)
@@ -785,4 +809,72 @@ TEST_F(ParticleSimulationTest, BoundsHoldWhatIsDrawnInAnySpace)
         RunFrames(1);
         EXPECT_GT(system.FindRenderer()->GetWorldAABB().GetExtent().x, 4 * 1.5f) << int(space);
     }
+}
+
+/// A rocket has come down again. Somebody may see its trail alone, or the top of it.
+TEST_F(ParticleSimulationTest, BoundsHoldTrailsInTheirWidth)
+{
+    for (const bool isInWorld : {false, true})
+    {
+        ParticleSystem& rocket = MakeSystem("rocket", {5, 0, 0});
+        ParticleSystemModules& modules = rocket.GetModules();
+        modules.trail.enabled = true;
+        modules.trail.worldSpace = isInWorld;
+        modules.trail.widthOverTrail.Reset(MinMaxCurve::kConstant, 6);
+        modules.force.enabled = true;
+        modules.force.z.Reset(MinMaxCurve::kConstant, -10);
+        SetBurst(rocket, 1);
+        Restart(rocket);
+        RunFrames(50);
+        EXPECT_NEAR(rocket.GetParticles().position.z[0], 0, 0.1F);
+        const AABB bounds = rocket.FindRenderer()->GetWorldAABB();
+        EXPECT_GT(bounds.GetMax().z, 1 + 3) << isInWorld;
+        EXPECT_GT(bounds.GetMax().x, 5 + 3 - 0.001F) << isInWorld;
+    }
+}
+
+TEST_F(ParticleSimulationTest, SomeRiseAndShrinkWhereOthersDoNothing)
+{
+    ParticleSystem& smoke = MakeSystem();
+    ParticleSystemModules& modules = smoke.GetModules();
+    modules.noise.enabled = true;
+    MinMaxCurve* const curves[] = {&modules.initial.gravityModifier, &modules.noise.sizeAmount,
+                                   &modules.noise.rotationAmount};
+    for (MinMaxCurve* const curve : curves)
+    {
+        curve->Reset(MinMaxCurve::kTwoConstants, 0);
+        curve->SetMinScalar(-1);
+    }
+    SetBurst(smoke, 1);
+    Restart(smoke);
+    RunFrames(5);
+    const ParticleBuffer& particles = smoke.GetParticles();
+    EXPECT_GT(particles.velocity.y[0], 0.01F);
+    EXPECT_NE(particles.GetSizes().x[0], 1);
+    EXPECT_NE(particles.rotation.z[0], 0);
+}
+
+TEST_F(ParticleSimulationTest, LightsThatRenewThemselvesByBurstsNeverGoOut)
+{
+    for (const bool isEven : {true, false})
+        for (const bool isRepeated : {true, false})
+            for (const float lifetime : {0.1F, 0.2F, 0.5F})
+            {
+                ParticleSystem& glow = MakeSystem();
+                glow.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, lifetime);
+                SetBurst(glow, 1);
+                ParticleSystemEmissionBurst& burst = glow.GetModules().emission.bursts[0];
+                burst.cycleCount = isRepeated ? 0 : 1;
+                burst.repeatInterval = lifetime;
+                glow.GetMainSettings().lengthInSec = isRepeated ? 5 : lifetime;
+                Restart(glow);
+                int wrongFrames = 0;
+                for (int frame = 0; frame < 200; ++frame)
+                {
+                    GetTimeManager().SetCaptureDeltaTime(isEven ? 1 / 60.0F : 0.0163F + 0.0001F * float(frame * 3 % 8));
+                    RunFrames(1);
+                    wrongFrames += glow.GetParticles().GetCount() != 1;
+                }
+                EXPECT_EQ(wrongFrames, 0) << isEven << isRepeated << lifetime;
+            }
 }

@@ -286,7 +286,7 @@ void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
                                            {&velocity.orbitalX, &velocity.orbitalY, &velocity.orbitalZ},
                                            {&force.x, &force.y, &force.z}};
         for (const auto& vector : vectors) // which want one mode for all axes
-            if (std::find(std::begin(vector), std::end(vector), &curve) != std::end(vector))
+            if (contains(vector, &curve))
                 for (MinMaxCurve* axis : vector)
                     if (axis->GetMode() != mode)
                         axis->Reset(mode, 0);

@@ -229,6 +229,7 @@ void ArticulationBody::AddToScene()
         return;
     scene->GetPxScene()->addArticulation(*m_Articulation);
     ResumeJoints();
+    WakeUp(); // other weights may hang on it
     dynamic_array<PxArticulationLink*> links(m_Articulation->getNbLinks(), kMemTempAlloc);
     m_Articulation->getLinks(links.data(), uint32_t(links.size()));
     for (const PxArticulationLink* link : links)

@@ -195,7 +195,6 @@ void ArticulationBody::SetFreedom(T& setting, T value)
     UpdateJoint(false);
     if (wasInScene)
         AddToScene();
-    WakeUp();
 }
 
 void ArticulationBody::SetJointType(ArticulationJointType type)

@@ -86,8 +86,8 @@ void ArticulationBody::Sleep()
 
 void ArticulationBody::WakeUp()
 {
-    if (IsSimulated() && m_Articulation->isSleeping())
-        m_Articulation->wakeUp();
+    if (IsSimulated())
+        m_Articulation->wakeUp(); // even if it is awake: it might fall asleep in the next step
 }
 
 // --- Forces ---

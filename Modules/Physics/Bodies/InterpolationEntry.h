@@ -4,32 +4,26 @@
 
 class Rigidbody;
 
-/// The pose of a body before the last step, so that it can be shown on its way.
+/// How a body with interpolation is seen. The last step has taken it from a pose to where its actor is; between steps,
+/// its transform is somewhere on that way, or ahead of it. A script that moves the transform says where the body is at
+/// that moment: from there, it goes on by itself.
 struct InterpolationEntry
 {
     Rigidbody* body;
+    // Where the last step began
     Vector3f position = Vector3f::kZero;
     Quaternionf rotation = Quaternionf::kIdentity;
-    /// Whether the body has jumped. It is not moved then before the next step has begun.
+    Quaternionf turnByAnimation = Quaternionf::kIdentity; ///< in the last step
+    /// Whether the body has jumped. Its transform is not moved then before the next step has begun.
     bool isRestarted = true;
-    /// Whether the pose is that before the next step already: a script has moved the body since, in FixedUpdate.
-    bool isStartKnown = false;
-    /// What the last step has turned the body, and nobody has seen yet, when a script turns its transform meanwhile.
-    /// The body is just there; if it still turns when the next frame begins, it makes up for this, too.
-    Quaternionf unseenTurn = Quaternionf::kIdentity;
-    /// What scripts have turned the body itself since it was shown. When they turn its transform, too, that counts
-    /// alone.
-    Quaternionf turnByScripts = Quaternionf::kIdentity;
-    // Whether an animation turns the body in the next step, and whether one did in the last step
-    bool isAnimated = false;
-    bool wasAnimated = false;
 
-    // The place to which the transform was brought between steps, if it was
+    // The place to which the physics has brought the transform, if it was the last to do so
     bool isShown = false;
     Vector3f shownPosition = Vector3f::kZero;
     Quaternionf shownRotation = Quaternionf::kIdentity;
     Vector3f localPosition = Vector3f::kZero; ///< the same, below its parent: there it stays when that is moved
     Quaternionf localRotation = Quaternionf::kIdentity;
-    bool isOnItsWay = false; ///< else that is where the physics has it
-    float lag = 0;           ///< in seconds, behind the end of the last step; below 0 when it is ahead
+    float lag = 0; ///< in seconds, behind the end of the last step; below 0 when it is ahead
+    /// Whether a script has turned it since. Until the next frame begins, the body is just there.
+    bool isTurned = false;
 };

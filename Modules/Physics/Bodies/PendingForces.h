@@ -43,6 +43,6 @@ struct PendingForces
     Vector3f angularAcceleration = Vector3f::kZero;
     Vector3f angularVelocityChange = Vector3f::kZero;
     Vector3f lift = Vector3f::kZero; ///< the part of the force by which an animation bears the body
-    /// How far animations have turned the body meanwhile, at once. Its transform shows it after the step.
+    /// How far animations have turned the body, at once. Its transform doesn't show it yet.
     Quaternionf turn = Quaternionf::kIdentity;
 };

@@ -108,7 +108,7 @@ public:
 
     // --- Pose ---
 
-    /// The position of the actor. After a change, the transform gets there in the next step.
+    /// The position of the actor. After a change, the transform gets there in the next step at the latest.
     Vector3f GetPosition() const;
     Quaternionf GetRotation() const;
     /// Moves the body at once. A kinematic body in a scene gets there in the next step, unless it should `teleport`.
@@ -131,8 +131,10 @@ public:
     // --- Between two steps ---
     //
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
-    // moved it. Moving such a transform moves the whole way.
+    // moved it. Scripts that turn either of them, or move it along some axes, don't hold the body up along the others.
 
+    void BeginWay(); ///< called when a step begins; jobs may do so
+    void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems); ///< brings the transform there
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;
     // Whether the body is shown there, so that nobody has moved it.

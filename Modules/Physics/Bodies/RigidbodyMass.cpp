@@ -183,6 +183,8 @@ void Rigidbody::SetAutomaticCenterOfMass(bool automatic)
     SyncBatchQueries();
     if (!automatic && m_ImplicitCom)
         Store(*this, m_CenterOfMass, GetCenterOfMass());
+    if (m_ImplicitCom != automatic)
+        WakeUp(); // it may tip over
     Store(*this, m_ImplicitCom, automatic);
     UpdateMassProperties();
 }

@@ -8,6 +8,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/IsFinite.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -37,6 +38,17 @@ bool PoseMatches(const PxTransform& a, const PxTransform& b)
 }
 
 constexpr uint32_t kAllAxes = 7;
+
+/// Finds the axes along which two places differ, a bit for each.
+uint32_t FindAxesBetween(const Vector3f& from, const Vector3f& to)
+{
+    const float rounding = 5e-7f * (1 + Magnitude(to)); // of the way through other parents; slow moves are longer
+    uint32_t axes = 0;
+    for (int axis = 0; axis < 3; ++axis)
+        if (!(std::abs(from[axis] - to[axis]) <= rounding))
+            axes |= 1U << axis;
+    return axes;
+}
 
 PxVec3 MoveAlong(uint32_t axes, const PxVec3& from, const PxVec3& to)
 {
@@ -95,10 +107,15 @@ void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool follow
         return;
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), followsTransform);
-    if (!m_IsKinematic || teleport)
+    const PxTransform pose = m_Actor->getGlobalPose();
+    const uint32_t axes = FindAxesBetween(FromPx(pose.p), position);
+    InterpolationEntry* const entry = m_IsKinematic || followsTransform ? nullptr : GetInterpolationEntry();
+    if (entry && (axes == 0 || (axes != kAllAxes && GetEntryOnItsWay()))) // along the others it goes on
+        entry->position = FromPx(MoveAlong(axes, ToPx(entry->position), ToPx(position)));
+    else if (!m_IsKinematic || teleport)
         RestartInterpolation();
     if (teleport)
-        m_Actor->setGlobalPose(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
+        m_Actor->setGlobalPose(PxTransform(ToPx(position), pose.q));
     if (!followsTransform)
         m_TransformState = kTransformIsBehind;
 }
@@ -108,28 +125,29 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     SyncBatchQueries();
     if (!m_Actor || !IsValid(*this, rotation))
         return;
-    if (m_IsKinematic)
-        SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), followsTransform);
+    if (!m_IsKinematic && !followsTransform)
+        return MoveRotation(rotation); // it may go on meanwhile, so that its way doesn't end here
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
-    if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
+    if (m_IsKinematic)
     {
-        const Quaternionf back = Conjugate(std::exchange(entry->turnByScripts, Quaternionf::kIdentity));
-        if (!entry->isStartKnown)
-            entry->rotation = back * entry->rotation;
-        const Quaternionf turn = rotation * Conjugate(entry->isShown ? entry->shownRotation : entry->rotation);
-        if (entry->isShown)
-        {
-            const Quaternionf ahead = turn * entry->unseenTurn * back * FromPx(m_Actor->getGlobalPose().q);
-            entry->unseenTurn = Normalize(ahead * Conjugate(rotation));
-        }
-        entry->rotation = Normalize(turn * entry->rotation);
+        // While MovePosition moves it, a script may turn its transform.
+        InterpolationEntry* const entry = GetInterpolationEntry();
+        const bool goesOn = entry && entry->isShown && !entry->isRestarted && !m_KinematicFollowsTransform &&
+                            followsTransform && teleport;
+        SetKinematicTarget(PxTransform(GetKinematicTarget().p, pose.q), followsTransform && !goesOn);
+        if (goesOn)
+            entry->rotation = entry->shownRotation = rotation;
+        else if (teleport)
+            RestartInterpolation();
+    }
+    else if (InterpolationEntry* entry = GetInterpolationEntry())
+    {
+        entry->isTurned = entry->isShown && !entry->isRestarted;
         entry->shownRotation = rotation;
     }
-    else if (!m_IsKinematic || teleport)
+    else if (m_InScene)
     {
-        RestartInterpolation();
-        if (followsTransform && !m_IsKinematic && m_InScene)
-            pose.q = (ToPx(GetPendingForces().turn) * pose.q).getNormalized();
+        pose.q = (ToPx(GetPendingForces().turn) * pose.q).getNormalized();
     }
     if (teleport)
         m_Actor->setGlobalPose(pose);
@@ -140,36 +158,29 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
 void Rigidbody::GoOnTurning()
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
-    if (!entry || entry->unseenTurn == Quaternionf::kIdentity)
+    if (!entry || !std::exchange(entry->isTurned, false))
         return;
-    const PxQuat turn = ToPx(std::exchange(entry->unseenTurn, Quaternionf::kIdentity));
-    PxTransform pose = m_Actor->getGlobalPose();
-    if (m_IsKinematic || IsSleeping() || !(entry->wasAnimated || !m_Actor->getAngularVelocity().isZero()))
+    // A script has turned it to where it was seen, `lag` before the end of the step.
+    const PxTransform seen = m_Actor->getGlobalPose();
+    const float step = m_PhysicsScene->lastSimulationDelta;
+    const auto getRotationAfter = [&](float seconds)
     {
-        entry->rotation = FromPx(pose.q);
-        return;
-    }
-    pose.q = (turn * pose.q).getNormalized();
-    m_Actor->setGlobalPose(pose);
+        if (m_IsKinematic || IsSleeping())
+            return seen.q;
+        const Quaternionf byAnimation = Slerp(Quaternionf::kIdentity, entry->turnByAnimation, seconds / step);
+        return (ToPx(byAnimation) * GetPoseAfter(seconds).q).getNormalized();
+    };
+    entry->rotation = FromPx(getRotationAfter(entry->lag - step));
+    m_Actor->setGlobalPose(PxTransform(seen.p, getRotationAfter(entry->lag)), false);
 }
 
 void Rigidbody::MoveActor(const PxTransform& pose)
 {
-    InterpolationEntry* const entry = GetInterpolationEntry();
-    const PxTransform from = m_Actor->getGlobalPose();
-    if (entry)
-        entry->turnByScripts = Normalize(FromPx(pose.q * from.q.getConjugate()) * entry->turnByScripts);
-    if (entry && !entry->isStartKnown)
+    if (InterpolationEntry* entry = GetInterpolationEntry())
     {
-        const TimeManager& time = GetTimeManager();
-        entry->isStartKnown = time.IsInFixedTimeStep() && m_PhysicsScene->lastSimulationTime < time.GetCurTime();
-        // In FixedUpdate, it begins its way to the next step here. Otherwise it goes on from there as it was.
-        const PxTransform start = entry->isStartKnown
-                                      ? from
-                                      : PxTransform(ToPx(entry->position) + pose.p - from.p,
-                                                    pose.q * from.q.getConjugate() * ToPx(entry->rotation));
-        entry->position = FromPx(start.p);
-        entry->rotation = FromPx(start.q.getNormalized());
+        const PxTransform from = m_Actor->getGlobalPose(); // the way of the last step goes along
+        entry->position += FromPx(pose.p - from.p);
+        entry->rotation = Normalize(FromPx(pose.q * from.q.getConjugate()) * entry->rotation);
     }
     m_Actor->setGlobalPose(pose);
     m_TransformState = kTransformIsBehind;
@@ -327,7 +338,12 @@ bool Rigidbody::SlideOnItsWay()
     SyncBatchQueries();
     InterpolationEntry& entry = *GetInterpolationEntry();
     const PxTransform pose = m_Actor->getGlobalPose();
-    m_Actor->setGlobalPose(PxTransform(MoveAlong(axes, pose.p, ToPx(position) - lead), pose.q));
+    const PxVec3 place = MoveAlong(axes, pose.p, ToPx(position) - lead);
+    PxTransform target;
+    const bool hasTarget = m_IsKinematic && m_Actor->getKinematicTarget(target);
+    m_Actor->setGlobalPose(PxTransform(place, pose.q));
+    if (hasTarget)
+        m_Actor->setKinematicTarget(PxTransform(target.p + place - pose.p, target.q));
     entry.position = FromPx(MoveAlong(axes, ToPx(entry.position), ToPx(position)));
     entry.shownPosition = position;
     entry.localPosition = transform.GetLocalPosition();
@@ -398,8 +414,7 @@ void Rigidbody::WriteBackPose(uint64_t excludedSystems)
     }
     if (m_Constraints)
         ApplyConstraints();
-    const PxTransform pose = m_Actor->getGlobalPose();
-    GetTransform().SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    ShowAt(m_Actor->getGlobalPose(), excludedSystems);
 }
 
 // --- Between steps ---
@@ -408,6 +423,36 @@ void Rigidbody::SetInterpolation(uint8_t interpolation)
 {
     m_Interpolate = interpolation;
     UpdateInterpolationRegistration();
+}
+
+void Rigidbody::BeginWay()
+{
+    InterpolationEntry& entry = *GetInterpolationEntry();
+    // What a script moves in FixedUpdate gets there in the step, from where it was shown.
+    const bool isBehind =
+        m_TransformState == kTransformIsBehind && entry.isShown && !entry.isRestarted && !m_IsKinematic;
+    const PxTransform start = isBehind ? ToPx(entry.shownPosition, entry.shownRotation) : m_Actor->getGlobalPose();
+    entry.position = FromPx(start.p);
+    entry.rotation = FromPx(start.q);
+    entry.turnByAnimation = GetPendingForces().turn;
+    entry.isShown = entry.isShown && !m_IsKinematic; // whose transform may lead
+    entry.isRestarted = entry.isTurned = false;
+}
+
+void Rigidbody::ShowAt(const PxTransform& pose, uint64_t excludedSystems)
+{
+    Transform& transform = GetTransform();
+    transform.SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    if (!entry)
+        return;
+    entry->isShown = true;
+    entry->lag = 0;
+    entry->shownPosition = FromPx(pose.p);
+    entry->shownRotation = FromPx(pose.q);
+    entry->localPosition = transform.GetLocalPosition();
+    entry->localRotation = transform.GetLocalRotation();
+    m_PendingForces.turn = Quaternionf::kIdentity;
 }
 
 bool Rigidbody::FollowsJump() const
@@ -490,7 +535,7 @@ InterpolationEntry* Rigidbody::GetInterpolationEntry() const
 const InterpolationEntry* Rigidbody::GetEntryOnItsWay() const
 {
     const InterpolationEntry* entry = GetInterpolationEntry();
-    return entry && entry->isShown && entry->isOnItsWay ? entry : nullptr;
+    return entry && entry->isShown && m_PhysicsScene->isBetweenSteps ? entry : nullptr;
 }
 
 void Rigidbody::RestartInterpolation()
@@ -498,22 +543,14 @@ void Rigidbody::RestartInterpolation()
     if (InterpolationEntry* entry = GetInterpolationEntry())
     {
         entry->isRestarted = true;
-        entry->isShown = false;
-        entry->unseenTurn = entry->turnByScripts = Quaternionf::kIdentity;
+        entry->isShown = entry->isTurned = false;
     }
 }
 
 uint32_t Rigidbody::GetAxesMovedTo(const Vector3f& position) const
 {
-    const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
-    if (!entry || !entry->isShown)
-        return kAllAxes;
-    const float rounding = 5e-7f * (1 + Magnitude(position)); // of the way through other parents; slow moves are longer
-    uint32_t axes = 0;
-    for (int axis = 0; axis < 3; ++axis)
-        if (!(std::abs(entry->shownPosition[axis] - position[axis]) <= rounding))
-            axes |= 1U << axis;
-    return axes;
+    const InterpolationEntry* entry = m_IsKinematic && m_KinematicFollowsTransform ? nullptr : GetInterpolationEntry();
+    return entry && entry->isShown ? FindAxesBetween(entry->shownPosition, position) : kAllAxes;
 }
 
 bool Rigidbody::IsShownAt(const Quaternionf& rotation) const
@@ -564,14 +601,7 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     SetVelocity(FromPx(pose.q.rotate(velocity)));
     const PxQuat from = GetSettledPose().q;
     const Quaternionf to = turn(from);
-    InterpolationEntry* const entry = GetInterpolationEntry();
-    const Quaternionf turnByScripts = entry ? entry->turnByScripts : Quaternionf::kIdentity;
     MoveRotation(to);
-    if (entry)
-    {
-        entry->isAnimated = entry->isStartKnown;
-        entry->turnByScripts = turnByScripts;
-    }
     if (m_InScene)
         GetPendingForces().turn = Normalize(to * Conjugate(FromPx(from)) * GetPendingForces().turn);
 }

@@ -255,7 +255,8 @@ void CharacterController::Create(const Component*)
     const ScaledCapsule capsule = GetScaledCapsule();
     PxCapsuleControllerDesc description;
     description.position = ToExtended(GetWorldCenter());
-    description.slopeLimit = std::max(0.0f, std::cos(m_SlopeLimit * 2 * kPi / 360));
+    constexpr float kRounding = 1e-5f; // of normals: a ramp that is just as steep can be climbed
+    description.slopeLimit = std::max(0.0f, std::cos(m_SlopeLimit * 2 * kPi / 360) - kRounding);
     description.contactOffset = m_SkinWidth;
     description.stepOffset = m_StepOffset;
     description.reportCallback = &s_HitReport;

@@ -11,7 +11,7 @@ namespace
 {
 int32_t GetID(const void* userData)
 {
-    return userData ? static_cast<const Object*>(userData)->GetInstanceID() : 0;
+    return Object::PointerToID(static_cast<const Object*>(userData));
 }
 
 /// The actor may be gone: then only its address is left.

@@ -20,11 +20,6 @@
 
 namespace
 {
-int32_t GetID(const Object* object)
-{
-    return object ? object->GetInstanceID() : 0;
-}
-
 /// The body of an actor, or null for a static one.
 Component* GetBody(const PxActor* actor)
 {
@@ -75,8 +70,9 @@ void BindLookUps()
     BindInternalCall(PHYSICS "::ResolveShapeToCollider", [](const PxShape* shape) { return GetCollider(*shape); });
     BindInternalCall<&GetBody>(PHYSICS "::ResolveActorToComponent");
     BindInternalCall(PHYSICS "::ResolveShapeToInstanceID",
-                     [](const PxShape* shape) { return GetID(GetCollider(*shape)); });
-    BindInternalCall(PHYSICS "::ResolveActorToInstanceID", [](const PxActor* actor) { return GetID(GetBody(actor)); });
+                     [](const PxShape* shape) { return Object::PointerToID(GetCollider(*shape)); });
+    BindInternalCall(PHYSICS "::ResolveActorToInstanceID",
+                     [](const PxActor* actor) { return Object::PointerToID(GetBody(actor)); });
     BindInternalCall(PHYSICS "::GetColliderByInstanceID",
                      [](int32_t instanceID) { return dynamic_object_cast<Collider>(FindOnMainThread(instanceID)); });
     BindInternalCall<&GetBodyByInstanceID>(PHYSICS "::GetBodyByInstanceID");

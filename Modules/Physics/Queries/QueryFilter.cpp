@@ -61,7 +61,7 @@ static RaycastHit ConvertLocation(const Hit& hit)
             .faceIndex = TranslateTriangleIndex(*hit.shape, hit.faceIndex),
             .distance = hit.distance,
             .textureCoord = Vector2f(0, 0),
-            .colliderID = collider ? collider->GetInstanceID() : 0};
+            .colliderID = Object::PointerToID(collider)};
 }
 
 RaycastHit ConvertHit(const PxRaycastHit& hit)

@@ -8,6 +8,7 @@
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/Vehicles/VehicleUpdate.h"
 #include "Modules/Physics/Vehicles/WheelCollider.h"
+#include "Runtime/Math/Rounding.h"
 
 using namespace CollisionFilterWords;
 
@@ -64,7 +65,7 @@ void MarkVehicle(PxVehicleWheels& vehicle, int32_t index)
 
 uint32_t CountByFours(const PxVehicleWheels& vehicle)
 {
-    return (vehicle.mWheelsSimData.getNbWheels() + 3) & ~3u;
+    return RoundUp(vehicle.mWheelsSimData.getNbWheels(), 4);
 }
 } // namespace
 

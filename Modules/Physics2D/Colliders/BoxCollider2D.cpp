@@ -5,7 +5,6 @@
 #include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Sprites/TiledSpriteShape.h"

@@ -243,7 +243,7 @@ void CompositeCollider2D::MergeChanged()
 
 void CompositeCollider2D::MergeSoon()
 {
-    if (std::find(s_ToMerge.begin(), s_ToMerge.end(), PPtr<CompositeCollider2D>(this)) != s_ToMerge.end())
+    if (contains(s_ToMerge, PPtr<CompositeCollider2D>(this)))
         return;
     s_ToMerge.push_back(this);
     m_KeepsShapes = m_GeometryType == kCompositeOutlines && !GetShapes().empty();

@@ -9,6 +9,7 @@
 #include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <utility>
@@ -398,7 +399,7 @@ void ContactCallbackTracker2D::CompileAll(dynamic_array<Messages>& parts, bool t
     constexpr size_t kSmallestPart = 100;
     const Physics2DSettings* settings = GetPhysics2DSettings();
     const bool useJobs = settings && settings->GetJobOptions().useMultithreading;
-    parts.resize(useJobs ? (m_Pairs.size() + kSmallestPart - 1) / kSmallestPart : 1);
+    parts.resize(useJobs ? DivideUp(m_Pairs.size(), kSmallestPart) : 1);
     const auto compile = [&](size_t first, size_t end)
     {
         for (size_t part = first; part < end; ++part)

@@ -11,16 +11,11 @@ ScriptingClassPtr GetScriptingClassOf<ContactPoint2D>()
     return GetPhysics2DScriptingClasses().contactPoint2D;
 }
 
-static int32_t GetID(const Object* object)
-{
-    return object ? object->GetInstanceID() : 0;
-}
-
 CollisionIDs2D::CollisionIDs2D(const CollisionPair2D& pair, int side)
-    : collider(GetID(pair.colliders[1 - side]))
-    , otherCollider(GetID(pair.colliders[side]))
-    , rigidbody(GetID(pair.rigidbodies[1 - side]))
-    , otherRigidbody(GetID(pair.rigidbodies[side]))
+    : collider(Object::PointerToID(pair.colliders[1 - side]))
+    , otherCollider(Object::PointerToID(pair.colliders[side]))
+    , rigidbody(Object::PointerToID(pair.rigidbodies[1 - side]))
+    , otherRigidbody(Object::PointerToID(pair.rigidbodies[side]))
 {
 }
 

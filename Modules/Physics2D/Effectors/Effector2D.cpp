@@ -161,7 +161,7 @@ void Effector2D::SortContactsByBody()
     {
         const PhysicsFixture2D& other = contact.GetOther();
         const Rigidbody2D* body = other.body->rigidbody;
-        return std::tuple(body ? body->GetInstanceID() : 0, other.collider->GetInstanceID());
+        return std::tuple(Object::PointerToID(body), other.collider->GetInstanceID());
     };
     std::stable_sort(m_Contacts.begin(), m_Contacts.end(),
                      [&](const EffectorContact2D& a, const EffectorContact2D& b) { return getKey(a) < getKey(b); });

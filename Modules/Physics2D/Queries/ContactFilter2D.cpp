@@ -56,20 +56,29 @@ void ContactFilter2D::CheckConsistency()
     }
 }
 
+static bool IsOutside(const ContactFilter2D& filter, float angle)
+{
+    const float wrapped = angle - std::floor(angle / kAlmostWholeCircle) * kAlmostWholeCircle;
+    const auto [low, high] = std::minmax({std::clamp(filter.minNormalAngle, -kAlmostWholeCircle, kAlmostWholeCircle),
+                                          std::clamp(filter.maxNormalAngle, 0.0F, kAlmostWholeCircle)});
+    return low < 0 ? wrapped > high && wrapped < low + kWholeCircle : wrapped < low || wrapped > high;
+}
+
+/// A ramp that is just as steep as the range allows is in it, however its normal is rounded.
 bool ContactFilter2D::RejectsNormal(const Vector2f& normal) const
 {
-    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kRadiansToDegrees);
+    constexpr float kRounding = 0.001F;
+    if (!filterNormalAngle)
+        return false;
+    const float angle = std::atan2(normal.y, normal.x) * kRadiansToDegrees;
+    const bool isOutside =
+        IsOutside(*this, angle) && IsOutside(*this, angle - kRounding) && IsOutside(*this, angle + kRounding);
+    return isOutside != outsideNormalAngle;
 }
 
 bool ContactFilter2D::RejectsNormalAngle(float angle) const
 {
-    if (!filterNormalAngle)
-        return false;
-    const float wrapped = angle - std::floor(angle / kAlmostWholeCircle) * kAlmostWholeCircle;
-    const auto [low, high] = std::minmax({std::clamp(minNormalAngle, -kAlmostWholeCircle, kAlmostWholeCircle),
-                                          std::clamp(maxNormalAngle, 0.0F, kAlmostWholeCircle)});
-    const bool isOutside = low < 0 ? wrapped > high && wrapped < low + kWholeCircle : wrapped < low || wrapped > high;
-    return isOutside != outsideNormalAngle;
+    return filterNormalAngle && IsOutside(*this, angle) != outsideNormalAngle;
 }
 
 bool ContactFilter2D::Rejects(const Collider2D& collider) const

@@ -84,8 +84,7 @@ dynamic_array<Collider2D*> FindTouchingColliders(const Asked& asked, const Conta
                 {
                     Collider2D* other = pair.colliders[1 - side];
                     if (!filter.Rejects(*other) && (pair.isTrigger || !pair.entries.empty()) &&
-                        HasAcceptedContact(pair, side, filter) &&
-                        std::find(colliders.begin(), colliders.end(), other) == colliders.end())
+                        HasAcceptedContact(pair, side, filter) && !contains(colliders, other))
                         colliders.push_back(other);
                 });
     return colliders;

@@ -6,7 +6,6 @@
 #include "Modules/Physics2D/Solver/Collision/CircleShape2D.h"
 #include "Modules/Physics2D/Solver/Collision/TimeOfImpact2D.h"
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
-#include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/Angles.h"
 

@@ -366,7 +366,7 @@ Colliders OverlapBody(const Rigidbody2D& self, Filter filter)
     Colliders found(kMemTempAlloc);
     for (const Collider2D* collider : FindColliders(self))
         for (Collider2D* other : AskAround(self, filter).Ignore(collider, self.GetBody()).OverlapCollider(*collider))
-            if (std::find(found.begin(), found.end(), other) == found.end())
+            if (!contains(found, other))
                 found.push_back(other);
     return found;
 }

@@ -70,15 +70,10 @@ public:
             return false;
         if (!m_StartedIn)
             m_StartedIn = m_Query.OverlapPoint(m_Start);
-        return Has(*m_StartedIn, fixture) && Has(findBefore(), fixture);
+        return contains(*m_StartedIn, fixture.collider) && contains(findBefore(), fixture.collider);
     }
 
 private:
-    static bool Has(const SceneQuery2D::Colliders& colliders, const PhysicsFixture2D& fixture)
-    {
-        return std::find(colliders.begin(), colliders.end(), fixture.collider) != colliders.end();
-    }
-
     const SceneQuery2D& m_Query;
     const Vector2f m_Start;
     std::optional<SceneQuery2D::Colliders> m_StartedIn;

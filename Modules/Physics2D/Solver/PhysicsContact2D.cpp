@@ -1,6 +1,5 @@
 #include "Modules/Physics2D/Solver/PhysicsContact2D.h"
 
-#include "Modules/Physics2D/Solver/BlockAllocator2D.h"
 #include "Modules/Physics2D/Solver/Collision/Distance2D.h"
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 

@@ -16,11 +16,6 @@ constexpr float kSolverEpsilon = std::numeric_limits<float>::epsilon();
 constexpr float kLinearSlop = 0.005F;
 constexpr float kAngularSlop = 0.0349065885F;
 
-constexpr float Cross(const Vector2f& a, const Vector2f& b)
-{
-    return a.x * b.y - a.y * b.x;
-}
-
 /// The velocity of a point at `r` from the centre when the body turns by `w`.
 constexpr Vector2f Cross(float w, const Vector2f& r)
 {

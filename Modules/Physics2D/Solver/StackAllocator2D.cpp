@@ -1,12 +1,13 @@
 #include "Modules/Physics2D/Solver/StackAllocator2D.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
 void* StackAllocator2D::Allocate(size_t size)
 {
-    size = (size + 15) & ~size_t(15);
+    size = RoundUp(size, 16);
     Entry& entry = m_Entries[m_EntryCount++];
     entry.size = size;
     entry.isFromHeap = size > kSize - m_Index;

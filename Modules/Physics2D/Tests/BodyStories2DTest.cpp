@@ -70,7 +70,7 @@ public:
     using Touch = std::array<int32_t, 3>;
     static Touch GetTouch(const Component& receiver, const Collider2D* own, const Collider2D& other)
     {
-        return {receiver.GetGameObject().GetInstanceID(), own ? own->GetInstanceID() : 0, other.GetInstanceID()};
+        return {receiver.GetGameObject().GetInstanceID(), Object::PointerToID(own), other.GetInstanceID()};
     }
     static inline std::map<Touch, int> s_Touches;
     static inline std::string s_Fault;

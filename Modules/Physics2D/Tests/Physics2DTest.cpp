@@ -397,6 +397,13 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1F, 0),
                                              EulerToQuaternion({0, 0, 0.0005F * float(i)}));
         },
+        [](Transform& transform, int i)
+        { transform.GetGameObject().GetComponent<Rigidbody2D>()->SetRotation(float(i)); },
+        [](Transform& transform, int i)
+        {
+            auto& body = *transform.GetGameObject().GetComponent<Rigidbody2D>();
+            body.SetPosition({body.GetPosition().x, 0.01F * float(i % 2)});
+        },
         [](Transform& transform, int) // an animation changes its drag, say
         { transform.GetGameObject().GetComponent<Rigidbody2D>()->AwakeFromLoad(kAwakeAnimated); },
         [](Transform& transform, int) { transform.GetGameObject().GetComponent<Rigidbody2D>()->SetSimulated(true); },
@@ -423,6 +430,25 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
         EXPECT_NEAR(body.GetRotation(), GetAngle2D(transform.GetRotation()) * 180 / kPi, 0.01F);
         DestroyObjectImmediate(&body.GetGameObject());
     }
+}
+
+/// Clouds begin anew on the other side, and the wind drives them. Scripts do so in the step in which they move them on.
+TEST_F(Physics2DTest, MovesGoOnFromWhereScriptsPutTheTransform)
+{
+    constexpr float kWay = 0.1F, kPush = 0.01F;
+    auto& cloud = Add<Rigidbody2D>(MakeGameObject("Cloud", {}));
+    cloud.SetBodyType(kKinematicRigidbody);
+    cloud.SetInterpolation(kInterpolate2D);
+    Transform& transform = cloud.GetTransform();
+    for (const float distance : {0.0F, -40.0F, kPush})
+        for (int i = 0; i < 5; ++i)
+        {
+            const float from = cloud.GetPosition().x;
+            cloud.MovePosition({from + kWay, 0});
+            transform.SetPosition({from + distance, 0, 0});
+            Step();
+            EXPECT_NEAR(cloud.GetPosition().x, from + distance + kWay, 1e-4F) << distance << ' ' << i;
+        }
 }
 
 TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)

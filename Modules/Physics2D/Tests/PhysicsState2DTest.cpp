@@ -572,23 +572,26 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     }
     // The solver takes joints one after the other, and finds them by their bodies. Where several pull, it matters who
     // comes first, and copies have an order of their own.
-    static void ReorderBodies(const GameObject& root)
+    static void ReorderBodies(const GameObject& root, bool isReversed)
     {
-        for (uint32_t i = root.GetTransform()->GetChildCount(); i-- > 0;)
+        const uint32_t count = root.GetTransform()->GetChildCount();
+        for (uint32_t i = 0; i < count; ++i)
         {
-            GameObject& child = root.GetTransform()->GetChild(i).GetGameObject();
+            GameObject& child = root.GetTransform()->GetChild(isReversed ? count - 1 - i : i).GetGameObject();
             const bool isActive = child.IsSelfActive();
             child.SetActive(false);
             child.SetActive(isActive);
         }
     }
-    static void ReorderJoints(const GameObject& root)
+    static void ReorderJoints(const GameObject& root, bool isReversed)
     {
         std::vector<Joint2D*> joints;
         for (const Transform& child : root.GetTransform()->GetChildren())
             if (auto* joint = child.GetGameObject().GetComponent<Joint2D>())
                 if (joint->GetEnabled())
                     joints.push_back(joint);
+        if (isReversed)
+            std::ranges::reverse(joints);
         for (const bool isOn : {false, true})
             for (Joint2D* joint : joints)
                 joint->SetEnabled(isOn);
@@ -602,18 +605,25 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     }
     static std::string CompareWithCopyAfterSteps(GameObject& root)
     {
-        GameObject &copy = Copy(root), &byJoints = Copy(root), &byBodies = Copy(root);
-        ReorderBodies(byBodies);
-        for (const GameObject* const reordered : {&byJoints, &byBodies})
-            ReorderJoints(*reordered);
+        GameObject& copy = Copy(root);
+        std::vector<GameObject*> reordered;
+        for (const bool areBodiesReversed : {false, true})
+            for (const bool areJointsReversed : {false, true})
+            {
+                reordered.push_back(&Copy(root));
+                ReorderBodies(*reordered.back(), areBodiesReversed);
+                ReorderJoints(*reordered.back(), areJointsReversed);
+            }
         Step(5);
         const StateDescription end = DescribeAll(copy, Scope::kAll);
         std::string difference = DescribeAll(root, Scope::kAll).FindDifference(end);
-        for (GameObject* const reordered : {&byJoints, &byBodies})
-            if (!end.FindDifference(DescribeAll(*reordered, Scope::kAll)).empty())
+        for (GameObject* const each : reordered)
+        {
+            if (!end.FindDifference(DescribeAll(*each, Scope::kAll), 0.001f).empty())
                 difference.clear();
-        for (GameObject* const each : {&copy, &byJoints, &byBodies})
             DestroyObjectImmediate(each);
+        }
+        DestroyObjectImmediate(&copy);
         return difference.empty() ? "" : "a copy, later: " + difference;
     }
     static std::string CompareWithItselfAfterPause(GameObject& root)

@@ -14,6 +14,7 @@
 #include <chrono>
 #include <cmath>
 #include <limits>
+#include <set>
 #include <thread>
 
 namespace
@@ -227,6 +228,27 @@ TEST_F(SpriteShapeTest, StripsReachTheEndsOfTheirLines)
         for (uint32_t i = 0; i < mesh.vertices.GetVertexCount(); ++i)
             end = std::max(end, positions[i].x);
         EXPECT_NEAR(end, length, 1e-5F);
+    }
+}
+
+/// Also where two ranges of angles meet.
+TEST_F(SpriteShapeTest, SlopesThatAreAsSteepHaveOneSprite)
+{
+    const ShapeAngleRange ranges[] = {{-45, 45, 1}, {45, 135, 1}, {135, 225, 1}, {225, 315, 1}};
+    const ShapeSpriteInfo sprites[] = {m_RoadSprite, m_RoadSprite, m_RoadSprite, m_RoadSprite};
+    for (const Vector2f& way : {Vector2f(1, 1), Vector2f(1, -1), Vector2f(-1, -1), Vector2f(-1, 1)})
+    {
+        std::set<int32_t> buckets;
+        for (float x = 0; x < 100; x += 3.7F)
+        {
+            const ShapeBuildPoint line[] = {At(x, x / 2), At(x + way.x, x / 2 + way.y)};
+            SpriteShapeBuilder builder({}, line, ranges, sprites, {});
+            builder.Build();
+            SpriteRenderData data;
+            for (const int32_t bucket : builder.WriteMesh(data.UnshareMeshData()))
+                buckets.insert(bucket);
+        }
+        EXPECT_EQ(buckets.size(), 1U) << way.x << ' ' << way.y;
     }
 }
 

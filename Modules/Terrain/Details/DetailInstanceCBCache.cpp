@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <xxhash.h>
@@ -61,7 +62,7 @@ dynamic_array<DetailInstanceCBCache::Buffer> DetailInstanceCBCache::LookupOrAdd(
             entry->attributes = attributes;
             entry->light = isLit ? *light : InstanceLightProbe();
             entry->instancesPerBatch = count;
-            entry->batchSize = (batchSize + alignment - 1) / alignment * alignment;
+            entry->batchSize = RoundUp(batchSize, alignment);
         }
         entry->isWanted = true;
         if (entry->buffer)

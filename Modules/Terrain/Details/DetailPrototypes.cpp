@@ -173,7 +173,7 @@ void DetailDatabase::RefreshPrototypes()
     {
         dynamic_array<Texture2D*> preloaded(kMemTempAlloc);
         preloaded.assign(m_PreloadTextureAtlasData.begin(), m_PreloadTextureAtlasData.end());
-        if (std::ranges::find(preloaded, nullptr) == preloaded.end())
+        if (!contains(preloaded, nullptr))
             textures = preloaded;
     }
     m_PreloadTextureAtlasData.clear_dealloc();

@@ -14,7 +14,6 @@
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Jobs/JobFence.h"
-#include "Runtime/Math/Vector3fMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"

@@ -23,7 +23,7 @@ TerrainCulling::TerrainCulling(const SceneCullingParameters& parameters, const d
     SplatUpdateCache cache;
     dynamic_array<TerrainData*> allData(kMemTempAlloc);
     for (const SeenTerrain& seen : m_Terrains)
-        if (TerrainData* const data = seen.terrain->GetTerrainData(); std::ranges::find(allData, data) == allData.end())
+        if (TerrainData* const data = seen.terrain->GetTerrainData(); !contains(allData, data))
         {
             allData.push_back(data);
             data->GetSplatDatabase().UpdateSplatMaterials(cache);

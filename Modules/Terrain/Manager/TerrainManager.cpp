@@ -12,8 +12,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 
-#include <algorithm>
-
 // --- Active terrains ---
 
 TerrainManager& TerrainManager::Get()
@@ -24,7 +22,7 @@ TerrainManager& TerrainManager::Get()
 
 void TerrainManager::AddTerrain(Terrain& terrain)
 {
-    if (std::ranges::find(m_ActiveTerrains, &terrain) != m_ActiveTerrains.end())
+    if (contains(m_ActiveTerrains, &terrain))
         return;
     m_ActiveTerrains.push_back(&terrain);
     SetConnectivityDirty();

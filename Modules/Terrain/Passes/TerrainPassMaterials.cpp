@@ -32,11 +32,6 @@ struct TerrainPassMaterials::PassSource
     bool areHolesNew;
 };
 
-static int32_t GetID(const Texture* texture)
-{
-    return texture ? texture->GetInstanceID() : 0;
-}
-
 static const Texture* GetHolesTexture(Heightmap& heightmap)
 {
     if (!heightmap.HasHoles())
@@ -53,7 +48,7 @@ void TerrainPassMaterials::Update(const Material* source, const SplatMaterials& 
                              GetGraphicsCaps().IsFormatSupported(kFormatRG8_UNorm, kUsageRender);
     bool isOld = std::exchange(m_IsInstanced, isInstanced) != isInstanced;
     m_Heights = isInstanced ? data.GetHeightmap().GetHeightmapTexture() : nullptr;
-    isOld |= std::exchange(m_HeightsID, GetID(m_Heights)) != GetID(m_Heights);
+    isOld |= std::exchange(m_HeightsID, Object::PointerToID(m_Heights)) != Object::PointerToID(m_Heights);
     if (isInstanced)
         isOld |= UpdateNormalMap(neighborhood, data);
     else
@@ -62,7 +57,7 @@ void TerrainPassMaterials::Update(const Material* source, const SplatMaterials& 
         m_IsNormalMapOld = true;
     }
     m_Holes = GetHolesTexture(data.GetHeightmap());
-    const bool areHolesNew = std::exchange(m_HolesID, GetID(m_Holes)) != GetID(m_Holes);
+    const bool areHolesNew = std::exchange(m_HolesID, Object::PointerToID(m_Holes)) != Object::PointerToID(m_Holes);
 
     const TerrainShaderSet& shaders = splats.GetShaders();
     Shader* const mainShader = shaders.main;

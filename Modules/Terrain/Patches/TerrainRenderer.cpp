@@ -6,7 +6,6 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
-#include "Runtime/Player/TimeManager.h"
 
 #include <cmath>
 #include <utility>

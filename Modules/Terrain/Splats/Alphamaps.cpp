@@ -12,6 +12,7 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -49,7 +50,7 @@ Texture2D* SplatDatabase::CreateAlphamapTexture(uint32_t index) const
 /// Whether there are other textures now.
 bool SplatDatabase::SyncAlphamapTextureCount()
 {
-    const size_t count = (m_TerrainLayers.size() + 3) / 4;
+    const size_t count = DivideUp(m_TerrainLayers.size(), 4);
     if (m_AlphaTextures.size() == count)
         return false;
     while (m_AlphaTextures.size() < count)

@@ -3,6 +3,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Logging/LogStringOnce.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderTags.h"
@@ -58,7 +59,7 @@ uint32_t BaseMapGenPropertyCache::EnsureLayerCount(const Shader* shader)
     {
         const core::string text = GetShaderTagName(value);
         const auto wanted = uint32_t(std::clamp<long>(strtol(text.c_str(), nullptr, 10), 0, kMost));
-        count = std::max((wanted + 3) / 4 * 4, kLeast);
+        count = std::max(RoundUp(wanted, 4), kLeast);
         if (count != wanted)
             LogStringOnce(core::Format("BaseMapGen shader '%s': Invalid SplatCount value '%s'. Use '%d' instead.",
                                        shader->GetName(), text.c_str(), int32_t(count)),

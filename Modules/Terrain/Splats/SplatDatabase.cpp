@@ -80,7 +80,7 @@ static uint32_t ComputeMaterialHash(const Material* material)
 
 void SplatDatabase::AddSplatMaterial(const Material* material)
 {
-    if (SplatMaterialEntry* const known = FindEntry(material ? material->GetInstanceID() : 0))
+    if (SplatMaterialEntry* const known = FindEntry(Object::PointerToID(material)))
     {
         ++known->userCount;
         return;

@@ -49,7 +49,7 @@ struct TextFormatterTest : testing::Test, TextSystem
             for (; line < lines.size() && uint32_t(lines[line].firstCharacter) == i; ++line)
                 if (i != 0)
                     result += '|';
-            const bool isHidden = std::find(hidden.begin(), hidden.end(), i) != hidden.end();
+            const bool isHidden = contains(hidden, i);
             result += isHidden ? '-' : units.GetText()[i] < 128 ? char(units.GetText()[i]) : '?';
         }
         return result + " " + std::to_string(int(formatter->GetBounds().width)) + "x" +

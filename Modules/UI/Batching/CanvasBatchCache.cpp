@@ -1,5 +1,7 @@
 #include "Modules/UI/Batching/CanvasBatchCache.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -51,7 +53,7 @@ void CanvasBatchCache::NumberParts()
 {
     constexpr uint32_t kStep = 64, kLeastFree = 16;
     const auto getEnd = [](const Run& run, uint32_t firstPart)
-    { return (firstPart + uint32_t(run.block->parts.size()) + kLeastFree + kStep - 1) / kStep * kStep; };
+    { return RoundUp(firstPart + uint32_t(run.block->parts.size()) + kLeastFree, kStep); };
     uint32_t needed = 0;
     for (const Run& run : runs)
         needed = getEnd(run, needed);

@@ -9,7 +9,6 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Material.h"
 
-#include <algorithm>
 #include <new>
 
 static ProfilerMarker s_RenderSubBatch("Canvas.RenderSubBatch", kProfilerRender);
@@ -102,7 +101,7 @@ CanvasBatchIntermediateRenderer::CanvasBatchIntermediateRenderer(const RenderPar
                                                                  const CanvasBatchOutput& output, uint16_t order,
                                                                  const Matrix4x4f& matrix, const AABB& localBounds)
     : IntermediateRenderer(params, matrix, localBounds, TransformAABB(localBounds, matrix))
-    , m_CanvasID(canvas ? canvas->GetInstanceID() : 0)
+    , m_CanvasID(Object::PointerToID(canvas))
     , m_Order(order)
     , m_Buffers(output.buffers)
     , m_Layout(output.layout)

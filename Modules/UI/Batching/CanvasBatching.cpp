@@ -4,7 +4,6 @@
 #include "Modules/UI/Batching/PrepareCanvasBatches.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/SharedObject.h"
-#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 

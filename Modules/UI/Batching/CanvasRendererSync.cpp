@@ -7,7 +7,6 @@
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>

@@ -14,10 +14,6 @@ inline bool AreSamePoint(Vector2f a, Vector2f b)
 {
     return std::abs(a.x - b.x) <= kSamePoint && std::abs(a.y - b.y) <= kSamePoint;
 }
-inline float Cross(Vector2f a, Vector2f b)
-{
-    return a.x * b.y - a.y * b.x;
-}
 /// Turns the vector by a quarter.
 inline Vector2f GetNormal(Vector2f v)
 {

@@ -132,7 +132,7 @@ void RegisterIntermediateRenderer(Camera* camera, Material* material, const Matr
 {
     if (!camera)
         return;
-    const RenderParams params{.material = material ? material->GetInstanceID() : 0,
+    const RenderParams params{.material = Object::PointerToID(material),
                               .layer = uint32_t(layer),
                               .shadowCastingMode = uint32_t(shadowCastingMode),
                               .receivesShadows = receivesShadows};

@@ -3,6 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/AnimationCurve.h"
 #include "Runtime/Math/Gradient.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Math/Vector4f.h"
 
 class Texture2D;
@@ -55,7 +56,7 @@ private:
         dynamic_array<GradientRow> gradients{kMemTempJobAlloc};
     };
 
-    uint32_t GetCurveRowCount() const { return (m_ConstantCurves + m_Capacity * m_DynamicCurves + 3) / 4; }
+    uint32_t GetCurveRowCount() const { return DivideUp(m_ConstantCurves + m_Capacity * m_DynamicCurves, 4); }
     Vector4f MakeCurveBakeDescriptor(uint32_t number, const AnimationCurve& curve, float scale) const;
 
     const uint32_t m_ConstantCurves;

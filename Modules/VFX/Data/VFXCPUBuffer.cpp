@@ -1,6 +1,7 @@
 #include "Modules/VFX/Data/VFXCPUBuffer.h"
 
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -199,5 +200,5 @@ uint32_t GetRemappedLayoutSize(const VFXGPURemapper& remapper, uint32_t element,
     const VFXGPURemapper::Run& last = remapper.runs[remapper.last];
     const uint64_t alignment = last.count < 3 ? std::max(last.count, 1U) : 4;
     const uint64_t size = GetPlace(last.destination, element, capacity) + last.count;
-    return uint32_t(std::min<uint64_t>((size + alignment - 1) / alignment * alignment, kVFXNoIndex));
+    return uint32_t(std::min<uint64_t>(RoundUp(size, alignment), kVFXNoIndex));
 }

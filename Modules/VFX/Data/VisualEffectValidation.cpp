@@ -75,8 +75,7 @@ bool AreExpressions(const dynamic_array<VFXMapping>& values, size_t expressionCo
                [&](const VFXMapping& value)
                {
                    isPair |= value.name == firstPair;
-                   const bool isLiteral =
-                       std::find(std::begin(s_Literals), std::end(s_Literals), value.name) != std::end(s_Literals);
+                   const bool isLiteral = contains(s_Literals, value.name);
                    return isLiteral || IsOptionalIndex(value.index, expressionCount + isPair);
                });
 }

@@ -125,10 +125,7 @@ private:
     {
         m_Values.Set(GetResultIndex(), value);
     }
-    void SetObject(Object* object)
-    {
-        m_Values.SetObjectEntry(GetResultIndex(), {object, object ? object->GetInstanceID() : 0});
-    }
+    void SetObject(Object* object) { m_Values.SetObjectEntry(GetResultIndex(), {object, Object::PointerToID(object)}); }
     void SetBufferReference(const Object* owner, uint32_t kind)
     {
         uint32_t* const words = GetResult();

@@ -97,15 +97,10 @@ Vector4f VFXMeshFetchColor(const Mesh* mesh, uint32_t wordPosition, uint32_t cha
 
 // --- The device's buffers ---
 
-static GfxBufferID GetID(const GfxBuffer* buffer)
+/// Drops the caller's reference.
+static GfxBufferID TakeBufferID(GraphicsBuffer* buffer)
 {
-    return buffer ? buffer->GetDesc().id : kNoGfxBufferID;
-}
-
-/// Drops the buffer.
-static GfxBufferID GetID(GraphicsBuffer* buffer)
-{
-    const GfxBufferID id = buffer ? buffer->GetBufferID() : kNoGfxBufferID;
+    const GfxBufferID id = GetBufferID(buffer);
     if (buffer)
         buffer->Release();
     return id;
@@ -117,9 +112,9 @@ static GfxBufferID GetMeshBufferID(const Mesh* mesh, uint32_t kind)
         return kNoGfxBufferID;
     const SharedMeshRenderingData& buffers = mesh->GetSharedMeshRenderingData();
     if (kind == VFXValueContainer::kMeshIndices)
-        return GetID(buffers.indexBuffer);
+        return GetBufferID(buffers.indexBuffer);
     const uint32_t stream = kind - VFXValueContainer::kFirstMeshVertexStream;
-    return stream < SharedMeshRenderingData::kMaxStreams ? GetID(buffers.vertexBuffers[stream]) : kNoGfxBufferID;
+    return stream < SharedMeshRenderingData::kMaxStreams ? GetBufferID(buffers.vertexBuffers[stream]) : kNoGfxBufferID;
 }
 
 GfxBufferID GetVFXBufferSourceHandle(const VFXValueContainer& values, uint32_t valueIndex)
@@ -137,8 +132,8 @@ GfxBufferID GetVFXBufferSourceHandle(const VFXValueContainer& values, uint32_t v
         return kNoGfxBufferID;
     renderer->SkinForReaders(); // a ghost of particles may have a mesh that nobody sees
     const GfxBufferID moved =
-        GetID(kind == VFXValueContainer::kPreviousSkinnedVertices ? renderer->GetPreviousVertexBuffer()
-                                                                  : renderer->GetVertexBuffer());
+        TakeBufferID(kind == VFXValueContainer::kPreviousSkinnedVertices ? renderer->GetPreviousVertexBuffer()
+                                                                         : renderer->GetVertexBuffer());
     if (moved != kNoGfxBufferID)
         return moved;
     Object* const mesh = Object::IDToPointerThreadSafe(renderer->GetMesh().GetInstanceID());

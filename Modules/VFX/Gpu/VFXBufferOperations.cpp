@@ -5,6 +5,7 @@
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -60,7 +61,7 @@ std::pair<uint32_t, uint32_t> ComputeWholeDispatchSize(uint32_t count, uint32_t 
 
 std::pair<uint32_t, uint32_t> ComputeDispatchSize(uint32_t count, uint32_t threadsPerGroup)
 {
-    const uint32_t groups = uint32_t((uint64_t(count) + threadsPerGroup - 1) / threadsPerGroup);
+    const uint32_t groups = uint32_t(DivideUp(uint64_t(count), threadsPerGroup));
     const uint32_t y = groups / kMostGroups + 1;
     return {groups / y, y};
 }
@@ -185,7 +186,7 @@ void VFXBufferOperations::CopyBuffer(const GraphicsBuffer& destination, uint32_t
             .Set(s_Size, part)
             .Set(structured ? s_DstStructBuffer : s_DstBuffer, destination)
             .Set(structured ? s_SrcStructBufferUint : s_SrcBuffer, source)
-            .Run((part + kVFXThreadsPerGroup - 1) / kVFXThreadsPerGroup, 1);
+            .Run(DivideUp(part, kVFXThreadsPerGroup), 1);
         count -= part;
         destinationOffset += part;
         sourceOffset += part;
@@ -220,7 +221,7 @@ void VFXBufferOperations::FillIndirectRenderArgs(const VFXIndirectArgsBuilder& b
             .Set(s_InputCpuBuffer, *builder.GetCPUInput())
             .Set(s_InputGpuBuffer, *builder.GetGPUInput())
             .Set(s_OutputIndirectArgs, *builder.GetArguments())
-            .Run((count + kVFXThreadsPerGroup - 1) / kVFXThreadsPerGroup, 1);
+            .Run(DivideUp(count, kVFXThreadsPerGroup), 1);
     }
     m_Commands->AddEndSample(s_FillIndirectRenderArgs);
 }

@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Math/Rounding.h"
 
 GfxBufferID GetGraphicsBufferValueID(const VFXValueContainer& values, uint32_t valueIndex)
 {
@@ -21,7 +22,7 @@ Texture* GetTextureValue(const VFXValueContainer& values, uint32_t valueIndex, T
 
 void SetComputeTextureValue(const VFXComputeTarget& target, const Texture* texture)
 {
-    const RenderTargetIdentifier identifier = RenderTargetIdentifier::Of(texture ? texture->GetInstanceID() : 0);
+    const RenderTargetIdentifier identifier = RenderTargetIdentifier::Of(Object::PointerToID(texture));
     target.commands.AddSetComputeTextureParam(target.shader, target.kernel, target.name, identifier, 0,
                                               kRenderTextureDefault);
 }
@@ -35,5 +36,5 @@ void AppendConstantWords(dynamic_array<uint32_t>& buffer, const uint32_t* words,
 
 void PadConstantWords(dynamic_array<uint32_t>& buffer)
 {
-    buffer.resize((buffer.size() + 3) / 4 * 4);
+    buffer.resize(RoundUp(buffer.size(), 4));
 }

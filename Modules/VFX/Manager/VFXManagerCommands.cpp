@@ -236,7 +236,7 @@ void VFXManager::SetCameraBuffer(const Camera& camera, uint32_t type, const Text
     if (&camera != m_MainCamera.camera)
         return;
     if (const uint32_t index = VFXCameraRecord::GetBufferIndex(type); index < VFXCameraRecord::kBufferCount)
-        m_MainCamera.buffers[index] = texture ? texture->GetInstanceID() : 0;
+        m_MainCamera.buffers[index] = Object::PointerToID(texture);
     m_MainCamera.bufferArguments[0] = width;
     m_MainCamera.bufferArguments[1] = height;
 }

@@ -9,7 +9,6 @@
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
-#include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -221,7 +220,7 @@ void VFXManager::CollectEffects(Frame& frame)
         VFXBatchedEffect* const batched = effect->GetBatchedEffect();
         if (!effect->HasInstance())
             continue;
-        if (std::find(frame.batched.begin(), frame.batched.end(), batched) == frame.batched.end())
+        if (!contains(frame.batched, batched))
         {
             frame.batched.push_back(batched);
             batched->ClearTaskCaches();

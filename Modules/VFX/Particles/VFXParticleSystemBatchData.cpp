@@ -12,6 +12,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/Material.h"
 
 #include <algorithm>
@@ -203,8 +204,7 @@ void VFXParticleSystemBatchData::AddToGroups(Step& step, VisualEffect& effect, u
         group->places.push_back(uint32_t(step.slots.size() - 1));
         AppendSum(group->bounds, bound);
         AppendSum(group->spawns, spawnCount);
-        group->threadCount =
-            (group->threadCount + kVFXThreadsPerGroup - 1) / kVFXThreadsPerGroup * kVFXThreadsPerGroup + bound;
+        group->threadCount = RoundUp(group->threadCount, kVFXThreadsPerGroup) + bound;
     }
 }
 

@@ -13,6 +13,7 @@
 #include "Runtime/Graphics/Instancing/InstanceWriters.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -73,10 +74,10 @@ void VFXRenderer::SetRenderEntries(const dynamic_array<VFXSystem*>& systems)
     {
         constexpr size_t kAlignment = 16;
         const size_t size = entry.system->GetDrawDataSize(entry.taskIndex);
-        end += uint32_t((size + kAlignment - 1) & ~(kAlignment - 1));
+        end += uint32_t(AlignUp(size, kAlignment));
         m_DataEnds.push_back(end);
         const auto index = uint32_t(m_DrawnEntries.size());
-        SetMaterial(entry.material ? entry.material->GetInstanceID() : 0, int32_t(index));
+        SetMaterial(Object::PointerToID(entry.material), int32_t(index));
         m_DrawnEntries.push_back(index);
     }
 }
@@ -192,7 +193,7 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
 
     // Scripts may have destroyed meshes and textures since the update.
     m_Entries[0].system->GetOwner().GetValueStore().ResolveObjects();
-    const size_t recordsSize = (m_Entries.size() * sizeof(VFXDrawRecord) + 15) & ~size_t(15);
+    const size_t recordsSize = RoundUp(m_Entries.size() * sizeof(VFXDrawRecord), 16);
     const size_t size = recordsSize + m_DataEnds.back();
     auto* const block = static_cast<uint8_t*>(args.memory.Allocate(uint32_t(size)));
     if (!block)

@@ -10,7 +10,6 @@
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
-#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
 namespace

@@ -287,7 +287,7 @@ core::string VisualEffectAnimationBinding::PropertyPathToAttribute(Object& targe
                                  attribute = core::string(field.attribute) + entries[index].name.GetName();
                          });
         const core::string_ref last = path.substr(path.size() - 2);
-        if (!attribute.empty() && std::find(std::begin(kSuffixes), std::end(kSuffixes), last) != std::end(kSuffixes))
+        if (!attribute.empty() && contains(kSuffixes, last))
             attribute += last;
         return attribute;
     }

@@ -9,7 +9,6 @@
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"

@@ -104,7 +104,7 @@ bool VRSplashScreen::Update()
         return true;
     }
     if (!m_Showing)
-        return !HasFirstSceneBegun();
+        return !BeginFirstScene();
     if (now < m_FadeStartTime)
     {
         if (m_Settings.followsHead)
@@ -140,7 +140,8 @@ void VRSplashScreen::Start(double now)
     m_Started = true;
 }
 
-bool VRSplashScreen::HasFirstSceneBegun()
+/// Returns false while it is still being loaded.
+bool VRSplashScreen::BeginFirstScene()
 {
     if (m_FirstSceneLoad)
     {

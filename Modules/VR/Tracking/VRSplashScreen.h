@@ -48,7 +48,7 @@ private:
     void CreateQuad(Texture& texture, float width, float height);
     void SetVisibility(float visibility);
     void FollowHead(double now);
-    bool HasFirstSceneBegun();
+    bool BeginFirstScene();
     void LetGoOfFirstScene();
 
     VRDevice& m_Device;

@@ -114,7 +114,7 @@ VideoMediaKind DetectVideoMediaKind(const core::string& location)
     core::string_ref extension = GetPathNameExtension(location);
     extension = extension.substr(0, extension.rfind('?'));
     for (const auto& known : kKinds)
-        if (core::CompareStringRef(extension, known.extension, core::kCompareIgnoringCase) == 0)
+        if (core::EqualsIgnoringCase(extension, known.extension))
             return known.kind;
     const bool isInNetwork = core::HasURLScheme(location) && !core::BeginsWithCaseInsensitive(location, kFileScheme);
     return isInNetwork ? kVideoMediaPlatform : kVideoMediaUnknown;

@@ -393,7 +393,7 @@ void VideoMediaPlayback::Update()
     if (m_Seek && m_Seek->isScheduled && IsFenceDone(m_Seek->fence))
         CompleteSeek();
     m_Updated();
-    if (m_IsClosing || m_Seek || !IsAtEnd())
+    if (m_IsClosing || m_Seek || !TakeEnd())
         return;
     if (!m_Loop)
     {
@@ -408,7 +408,7 @@ void VideoMediaPlayback::Update()
 }
 
 /// Whether the film has come to its end, or started over, since the last call.
-bool VideoMediaPlayback::IsAtEnd()
+bool VideoMediaPlayback::TakeEnd()
 {
     if (IsSeeking() || (!m_SkipOnDrop && m_LastFrameIndex < 0))
         return false; // what was seen last tells nothing, or nothing has been seen yet

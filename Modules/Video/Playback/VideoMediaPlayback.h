@@ -99,7 +99,7 @@ private:
     void CompleteSeek();
     void ScheduleSeek(JobBatchDispatcher& dispatcher);
     void UpdateSourceRate();
-    bool IsAtEnd();
+    bool TakeEnd();
     bool FetchFrame(double time, Texture* target, int64_t& frameIndex);
     double GetLastFrameTime() const;
     void InvalidateJobs();

@@ -8,8 +8,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
 
-#include <algorithm>
-
 static constexpr int kMostPasses = 10000; // while players wait for frames that count
 
 static VideoManager* s_VideoManager = nullptr;
@@ -55,7 +53,7 @@ void VideoManager::ForEachPlayer(Function function)
 {
     const dynamic_array<VideoPlayer*> players(m_Players, kMemTempAlloc);
     for (VideoPlayer* player : players)
-        if (std::ranges::find(m_Players, player) != m_Players.end())
+        if (contains(m_Players, player))
             function(*player);
 }
 
@@ -91,7 +89,7 @@ void VideoManager::Update()
         ForEachPlayer(
             [&](VideoPlayer& player)
             {
-                if (std::ranges::find(again, &player) != again.end())
+                if (contains(again, &player))
                     update(player);
             });
     }

@@ -1,7 +1,6 @@
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
 #include "Modules/Video/Player/VideoManager.h"
 #include "Modules/Video/Player/VideoPlayer.h"
-#include "Runtime/Core/Format.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ScriptingInvocation.h"

@@ -370,18 +370,16 @@ FastPropertyName VideoPlayer::ResolveTargetTextureProperty(const Renderer& rende
         if (!material)
             continue;
         const dynamic_array<FastPropertyName> textures = material->GetTexturePropertyNames();
-        const auto isTexture = [&](FastPropertyName name)
-        { return std::ranges::find(textures, name) != textures.end(); };
         const FastPropertyName main = material->GetFirstPropertyNameByAttribute(SerializedProperty::kFlagMainTexture);
         if (main != FastPropertyName())
         {
-            if (isTexture(main))
+            if (contains(textures, main))
                 return main;
             warn(core::Format("Renderer \"%s\", targeted by VideoPlayer, uses material \"%s\" in which non-texture "
                               "property \"%s\" has the [MainTexture] attribute.",
                               renderer.GetName(), material->GetName(), main.GetName()));
         }
-        if (isTexture(s_MainTex))
+        if (contains(textures, s_MainTex))
             return s_MainTex;
         if (!firstMaterial && !textures.empty())
         {

@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -191,11 +192,6 @@ bool GraphineGfxDevice::UploadGPURectangles(const TileCopy* tiles, uint32_t coun
             {to, int(tile->x), int(tile->y)});
     }
     return true;
-}
-
-static uint32_t RoundUp(uint32_t size, uint32_t block)
-{
-    return (size + block - 1) / block * block;
 }
 
 bool GraphineGfxDevice::UploadTiledRectangles(const TileUpload* tiles, uint32_t count)

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -141,7 +142,7 @@ void TranslationTableGenerator::Replace(const dynamic_array<Replacement>& replac
     const uint32_t constants[4] = {uint32_t(replacements.size())};
     m_Kernels.GetReplaceKernel().Dispatch(constants, sizeof(constants),
                                           {.output = m_Entries->GetDesc().id, .input = id},
-                                          (constants[0] + kGroupSize - 1) / kGroupSize, 1);
+                                          DivideUp(constants[0], kGroupSize), 1);
 }
 
 /// Coarse levels first: finer ones show them where they have no tile.
@@ -161,7 +162,7 @@ void TranslationTableGenerator::Upsample()
         const auto getGroupCount = [&](uint32_t usedTexels)
         {
             const uint32_t tiles = (((usedTexels - 1) / inner) >> level) + 1;
-            return (tiles + kGroupEdge - 1) / kGroupEdge;
+            return DivideUp(tiles, kGroupEdge);
         };
         m_Kernels.GetUpsampleKernel(m_Desc.channelCount, level + 1 == m_Desc.levelCount, hasChanges)
             .Dispatch(&m_Constants, sizeof(m_Constants),

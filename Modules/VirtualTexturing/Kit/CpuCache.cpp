@@ -1,6 +1,6 @@
 #include "Modules/VirtualTexturing/Kit/CpuCache.h"
 
-#include "Runtime/Core/Format.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@ constexpr uint32_t kPageAlignment = 4096;
 
 Result FillCpuCacheParams(const TileSetInfo& info, uint64_t size, CpuCacheParams& params)
 {
-    const uint32_t pageSize = (info.GetTileDataSize() + kPageAlignment - 1) / kPageAlignment * kPageAlignment;
+    const uint32_t pageSize = RoundUp(info.GetTileDataSize(), kPageAlignment);
     if (pageSize == 0)
         return kInvalid;
     params = {.size = std::max<uint64_t>(size, pageSize), .pageSize = pageSize};

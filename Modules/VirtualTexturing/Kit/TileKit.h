@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Math/Rounding.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -90,11 +92,8 @@ struct TileBlocks
     uint32_t edge; ///< of a block, in texels
     uint32_t size; ///< in bytes; 0 for an unknown format
 
-    uint32_t GetRowBytes(uint32_t width) const { return (width + edge - 1) / edge * size; }
-    uint32_t GetSize(uint32_t width, uint32_t height) const
-    {
-        return GetRowBytes(width) * ((height + edge - 1) / edge);
-    }
+    uint32_t GetRowBytes(uint32_t width) const { return DivideUp(width, edge) * size; }
+    uint32_t GetSize(uint32_t width, uint32_t height) const { return GetRowBytes(width) * DivideUp(height, edge); }
 };
 TileBlocks GetTileBlocks(uint32_t tileFormat);
 

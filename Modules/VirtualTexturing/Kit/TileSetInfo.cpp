@@ -1,6 +1,7 @@
 #include "Modules/VirtualTexturing/Kit/TileSetInfo.h"
 
 #include "Modules/VirtualTexturing/Kit/VTPlatform.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <bit>
@@ -103,7 +104,7 @@ Result TileSetInfo::Finish()
         {
             const LayerData data = {m_TileDataSize, blocks.GetSize(edge, edge), blocks.GetRowBytes(edge)};
             constexpr uint32_t kAlignment = 16;
-            m_TileDataSize += (data.size + kAlignment - 1) / kAlignment * kAlignment;
+            m_TileDataSize += RoundUp(data.size, kAlignment);
             return data;
         };
         m_TileData[i] = add(tileSize);
@@ -157,7 +158,7 @@ TextureDesc TileSetInfo::GetTableTexture() const
 TextureDesc TileSetInfo::GetCopyCache(uint32_t layer) const
 {
     const auto columns = uint32_t(std::ceil(std::sqrt(float(m_Procedural.requestSlots))));
-    const uint32_t rows = (m_Procedural.requestSlots + columns - 1) / columns;
+    const uint32_t rows = DivideUp(m_Procedural.requestSlots, columns);
     return {.width = columns * m_Table.tileWidth,
             .height = rows * m_Table.tileHeight,
             .format = m_Layers[layer].GetPixelFormat(),

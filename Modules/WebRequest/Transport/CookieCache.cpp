@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/StringCompare.h"
 
-#include <algorithm>
 #include <array>
 
 static constexpr size_t kFieldCount = 7;
@@ -35,11 +34,6 @@ static bool IsSameCookie(core::string_ref a, core::string_ref b)
     return ours[kDomain] == theirs[kDomain] && ours[kPath] == theirs[kPath] && ours[kName] == theirs[kName];
 }
 
-static bool Contains(const dynamic_array<core::string>& lines, const core::string& line)
-{
-    return std::find(lines.begin(), lines.end(), line) != lines.end();
-}
-
 CookieCache& CookieCache::Get()
 {
     static CookieCache s_Cache;
@@ -58,9 +52,9 @@ void CookieCache::Merge(const Snapshot& before, const dynamic_array<core::string
     if (before.generation != m_Cookies.generation)
         return;
     erase_if(m_Cookies.lines,
-             [&](const core::string& line) { return Contains(before.lines, line) && !Contains(after, line); });
+             [&](const core::string& line) { return contains(before.lines, line) && !contains(after, line); });
     for (const core::string& line : after)
-        if (!Contains(before.lines, line))
+        if (!contains(before.lines, line))
         {
             erase_if(m_Cookies.lines, [&](const core::string& other) { return IsSameCookie(other, line); });
             m_Cookies.lines.push_back(line);

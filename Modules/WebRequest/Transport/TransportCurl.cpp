@@ -177,7 +177,7 @@ void TransportCurl::SetMethod(const TransportRequest& hop)
     const bool isForeign = IsForeignHost(hop.url);
     for (const WebHeaderList::Header& header : hop.headers)
     {
-        const auto is = [&](const char* name) { return core::StrICmp(header.name.c_str(), name) == 0; };
+        const auto is = [&](const char* name) { return core::EqualsIgnoringCase(header.name, name); };
         if (!isForeign || !(is("Authorization") || is("Cookie") || is("Host"))) // they are for the first one
             addHeader((header.name + ": " + header.value).c_str());
     }
@@ -197,7 +197,7 @@ bool TransportCurl::IsForeignHost(core::string_ref url)
     curl_url_cleanup(parts);
     if (m_FirstHost.empty())
         m_FirstHost = host;
-    return core::StrICmp(host.c_str(), m_FirstHost.c_str()) != 0;
+    return !core::EqualsIgnoringCase(host, m_FirstHost);
 }
 
 // --- Cookies ---

@@ -40,8 +40,7 @@ void XRDisplaySubsystemDescriptor::AddReservedMirrorBlitModes()
                      {"occlusionMeshSideBySide", kXRMirrorOcclusionMesh, "Occlusion Mesh"},
                      {"distort", kXRMirrorDistort, "Distortion"}};
     for (const auto& reserved : kReserved)
-        if (std::ranges::find(supportedMirrorBlitReservedModes, core::string_ref(reserved.name)) !=
-            supportedMirrorBlitReservedModes.end())
+        if (contains(supportedMirrorBlitReservedModes, core::string_ref(reserved.name)))
             mirrorBlitModes.push_back({reserved.mode, reserved.description});
     mirrorBlitModes.push_back({kXRMirrorNone, "None"});
 }
@@ -67,7 +66,7 @@ dynamic_array<core::string> XRDisplaySubsystemDescriptor::GetSupportedDevices()
 {
     dynamic_array<core::string> ids(kMemString);
     for (const SubsystemDescriptor* descriptor : SubsystemRegistry::Get().GetNativeDescriptors())
-        if (std::ranges::find(ids, descriptor->id) == ids.end())
+        if (!contains(ids, descriptor->id))
             ids.push_back(descriptor->id);
     return ids;
 }

@@ -1,5 +1,7 @@
 #include "Modules/XR/Input/XRInputDevice.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <cstring>
 #include <utility>
 
@@ -20,7 +22,7 @@ XRInputDeviceState::XRInputDeviceState(const dynamic_array<XRInputFeature>& feat
     {
         const uint32_t featureSize = GetFeatureSize(feature);
         if (featureSize >= 4)
-            size = (size + 3) & ~3U;
+            size = RoundUp(size, 4);
         m_Offsets.push_back(size);
         m_Sizes.push_back(featureSize);
         size += featureSize;

@@ -4,7 +4,6 @@
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
-#include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Matrix3x3f.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector4f.h"

@@ -162,9 +162,8 @@ static bool DrawsIntoSlices(const XRRenderPassDesc& pass)
 
 bool CanDrawBothEyesAtOnce()
 {
-    constexpr uint32_t kMultiview = 3;
     const GraphicsCaps& caps = GetGraphicsCaps();
-    return caps.m_HasRenderTargetArrayIndexFromVertexShader || caps.m_MultiviewKind == kMultiview;
+    return caps.m_HasRenderTargetArrayIndexFromVertexShader || caps.m_MultiviewKind == kSinglePassStereoMultiview;
 }
 
 constexpr int32_t kFirstEyeThatNamesItsPass = 2;

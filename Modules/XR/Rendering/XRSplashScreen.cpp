@@ -1,7 +1,6 @@
 #include "Modules/XR/Rendering/XRSplashScreen.h"
 
 #include "Modules/XR/Tracking/XRNodeTracker.h"
-#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"

@@ -111,7 +111,6 @@ void GfxDeviceMetalBase::WritePerDrawMatrix(BuiltinPerDrawMatrix matrix, const M
 /// The object's matrices are new for most draws, the camera's for few.
 void GfxDeviceMetalBase::WriteMatrices()
 {
-    constexpr uint32_t kViewChanged = 1, kProjectionChanged = 2;
     const auto& matrices = m_BuiltinParams.matrices;
     WritePerDrawMatrix(kShaderPerDrawObjectToWorld, m_WorldMatrix);
     const auto& inversePlaces = m_Context.state.matrices[kShaderPerDrawWorldToObject];

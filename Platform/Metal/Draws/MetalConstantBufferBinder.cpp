@@ -3,6 +3,7 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/Resources/ScratchBufferAllocator.h"
 #include "Runtime/GfxDevice/FastPropertyName.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <bit>
@@ -69,7 +70,7 @@ void MetalConstantBufferBinder::EnsureBlockSpace(Block& block)
     if (block.base + block.size <= block.slice.length)
         return;
     Flush(block);
-    block.slice = m_Scratch->AllocateScratch((block.size + kSliceSize - 1) / kSliceSize * kSliceSize);
+    block.slice = m_Scratch->AllocateScratch(RoundUp(block.size, kSliceSize));
     block.base = block.flushed = 0;
 }
 

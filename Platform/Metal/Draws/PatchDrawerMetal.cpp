@@ -8,6 +8,7 @@
 #include "Platform/Metal/Resources/MetalHeapManager.h"
 #include "Platform/Metal/Resources/ScratchBufferAllocator.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -25,11 +26,6 @@ constexpr uint32_t kSplitStreamBinding = 26;
 uint64_t GetTessellationFactorBytes(Gpu::PatchType type)
 {
     return type == Gpu::PatchType::Quad ? kQuadFactorBytes : kTriangleFactorBytes;
-}
-
-uint32_t DivideRoundingUp(uint32_t count, uint32_t divisor)
-{
-    return (count + divisor - 1) / divisor;
 }
 } // namespace
 
@@ -190,7 +186,7 @@ void PatchDrawerMetal::Draw(const DrawBuffersRange& range, uint32_t instanceCoun
 
 void PatchDrawerMetal::DrawWithSplitKernels(const Counts& counts, uint32_t instanceCount)
 {
-    const uint32_t groups = DivideRoundingUp(counts.total, m_PatchesPerGroup);
+    const uint32_t groups = DivideUp(counts.total, m_PatchesPerGroup);
     const uint64_t paddedTotal = uint64_t(groups) * m_PatchesPerGroup;
     const MetalProgramHeader& header = m_Program.GetHeader();
     const uint64_t factorBytes = GetTessellationFactorBytes(m_Tessellation.patchType);
@@ -216,7 +212,7 @@ void PatchDrawerMetal::DrawWithSplitKernels(const Counts& counts, uint32_t insta
     binder.ApplyBufferBindings(false, Gpu::Stage::Compute, Gpu::Stage::Fragment);
 
     m_Compute->SetComputePipelineState(m_VertexPipeline);
-    m_Compute->DispatchThreadgroups({DivideRoundingUp(counts.vertices, kVertexThreads), instanceCount, 1},
+    m_Compute->DispatchThreadgroups({DivideUp(counts.vertices, kVertexThreads), instanceCount, 1},
                                     {kVertexThreads, 1, 1});
     if (vertices.buffer && GetMetalCaps().systemVersionLevel >= kMetalSystem10_14)
     {
@@ -251,7 +247,7 @@ void PatchDrawerMetal::DrawWithSingleKernel(const Counts& counts, uint32_t insta
     binder.ApplyBufferBindings(false, Gpu::Stage::Compute, Gpu::Stage::Fragment);
 
     m_Compute->SetComputePipelineState(m_VertexPipeline);
-    m_Compute->DispatchThreadgroups({DivideRoundingUp(counts.patches, m_PatchesPerGroup), instanceCount, 1},
+    m_Compute->DispatchThreadgroups({DivideUp(counts.patches, m_PatchesPerGroup), instanceCount, 1},
                                     {m_PatchesPerGroup * controlPointCount, 1, 1});
     IssuePatches(factors, counts.total);
 }

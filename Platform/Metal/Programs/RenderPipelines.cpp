@@ -7,6 +7,7 @@
 #include "Platform/Metal/Resources/MetalFormats.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <bit>
@@ -145,10 +146,7 @@ struct StageInLayout
             vertices.layouts[buffer] = {stride, stepFunction, 1};
         return stride;
     }
-    static uint32_t Align(uint32_t offset, uint32_t size)
-    {
-        return size == 0 ? offset : (offset + size - 1) / size * size;
-    }
+    static uint32_t Align(uint32_t offset, uint32_t size) { return size == 0 ? offset : RoundUp(offset, size); }
 
     uint32_t end = 0;
     uint32_t largest = 0;

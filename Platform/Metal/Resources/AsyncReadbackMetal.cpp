@@ -4,7 +4,6 @@
 #include "Platform/Metal/Resources/GfxBufferMetal.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
 #include "Platform/Metal/Resources/MetalTextureCopies.h"
-#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/ReadbackDelivery.h"
 
 #include <algorithm>

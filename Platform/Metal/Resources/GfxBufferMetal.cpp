@@ -8,6 +8,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
@@ -183,7 +184,7 @@ Gpu::Ref<Gpu::Buffer> GfxBufferMetal::NewStorage(uint64_t length) const
 GfxBufferMetal::Version* GfxBufferMetal::AddVersion(const void* data)
 {
     const bool isPrivate = Gpu::GetStorageMode(m_Options) == Gpu::StorageMode::Private;
-    const uint64_t length = isPrivate ? (m_Desc.size + 3) / 4 * 4 : m_Desc.size; // copies take words
+    const uint64_t length = isPrivate ? RoundUp(m_Desc.size, 4) : m_Desc.size; // copies take words
     const MetalBufferSlice storage = {NewStorage(length), 0, length};
     if (!storage.buffer)
         return nullptr;

@@ -355,7 +355,7 @@ bool IsMetalFormatBlendable(Gpu::PixelFormat format)
         RGBA8Snorm,  BGRA8Unorm,   BGRA8Unorm_sRGB, RGB10A2Unorm, RG11B10Float,   RGB9E5Float,   RG32Float,
         RGBA16Unorm, RGBA16Float,  RGBA32Float,     BGRA10_XR,    BGRA10_XR_sRGB, BGR10_XR,      BGR10_XR_sRGB,
     };
-    return std::ranges::find(kBlendable, format) != std::end(kBlendable);
+    return contains(kBlendable, format);
 }
 
 bool MetalFormatHasStencil(Gpu::PixelFormat format)

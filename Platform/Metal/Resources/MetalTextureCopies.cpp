@@ -5,6 +5,7 @@
 #include "Platform/Metal/Resources/MetalFormats.h"
 #include "Platform/Metal/Resources/MetalTextureTable.h"
 #include "Platform/Metal/Resources/MetalTextureUpload.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 
@@ -24,7 +25,7 @@ Gpu::Extent Shift(const Gpu::Extent& size, uint32_t levels, uint32_t blockEdge)
 
 uint32_t CountBlocks(uint32_t pixels, uint32_t blockEdge)
 {
-    return (pixels + blockEdge - 1) / blockEdge;
+    return DivideUp(pixels, blockEdge);
 }
 
 template <class Function>

@@ -1,6 +1,7 @@
 #include "Platform/Metal/Resources/ScratchBufferAllocator.h"
 
 #include "Runtime/Core/Format.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <algorithm>
@@ -8,15 +9,10 @@
 #include <cmath>
 #include <utility>
 
-static uint64_t AlignUp(uint64_t value, uint64_t alignment)
-{
-    return alignment == 0 ? value : (value + alignment - 1) / alignment * alignment;
-}
-
 MetalBufferSlice ScratchBufferAllocator::AllocateScratch(uint64_t size, uint64_t alignment)
 {
     Mutex::AutoLock lock(m_Mutex);
-    uint64_t offset = m_Current ? AlignUp(m_Current->used, alignment) : 0;
+    uint64_t offset = m_Current ? RoundUp(m_Current->used, std::max<uint64_t>(alignment, 1)) : 0;
     if (!m_Current || m_Current->frame != GetCurrentFrame() || offset + size > m_Current->buffer->GetLength())
     {
         AcquireScratchBlock(size);
@@ -61,7 +57,7 @@ Gpu::Ref<Gpu::Buffer> ScratchBufferAllocator::NewScratchMetalBuffer(uint64_t siz
     constexpr uint64_t kLargestPowerOfTwo = 128 * kMiB;
     uint64_t length = m_Settings.blockSize;
     if (size > length)
-        length = size < kLargestPowerOfTwo ? std::bit_ceil(size) : AlignUp(size, kMiB);
+        length = size < kLargestPowerOfTwo ? std::bit_ceil(size) : RoundUp(size, kMiB);
     Gpu::Ref<Gpu::Buffer> buffer = GetMetalDevice()->NewBuffer(length, m_Settings.options);
     if (!buffer)
         return buffer;

@@ -2,6 +2,7 @@
 
 #include "Platform/Metal/MetalFrames.h"
 #include "Platform/Metal/Resources/MetalBufferSlice.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <deque>
@@ -12,7 +13,7 @@ constexpr uint32_t kGpuAlignment = 256;
 
 constexpr uint64_t RoundUpToGpuAlignment(uint64_t size)
 {
-    return (size + kGpuAlignment - 1) / kGpuAlignment * kGpuAlignment;
+    return RoundUp(size, kGpuAlignment);
 }
 
 /// Memory that only the current frame needs: for constants, and for data on their way to the GPU.

@@ -5,6 +5,7 @@
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/ScriptableRendering/Batches/ChunkedRowTable.h"
 
 #include <algorithm>
@@ -84,7 +85,7 @@ public:
     BatchDrawer(GfxDeviceGLES& device, const BatchedDraws& draws)
         : m_Device(device)
         , m_Draws(draws)
-        , m_RowStride((draws.rowStride + m_Alignment - 1) / m_Alignment * m_Alignment)
+        , m_RowStride(RoundUp(draws.rowStride, m_Alignment))
         , m_RowSize(std::max(draws.rowSize, draws.rowStride))
         , m_Rows(MakeRows(draws, m_RowStride, m_RowSize))
         , m_InstanceRows(MakeInstanceRows(draws, m_Alignment, m_InstancesPerDraw))
@@ -177,7 +178,7 @@ private:
         if (place < 0)
             return;
         if (instances.size == 0)
-            return m_Device.BindComputeBuffer(instances.buffer, place, -1, -1, true, false);
+            return m_Device.BindComputeBuffer(instances.buffer, place, BufferAccessGLES::Read);
         const BufferGLES* const buffer = m_Device.FindBuffer(instances.buffer);
         if (!buffer || !buffer->GetData() || instances.offset + uint64_t(instances.size) > buffer->GetDesc().size)
             return;

@@ -94,22 +94,21 @@ void GfxDeviceGLES::BindTypedBuffer(BufferGLES& buffer, uint32_t binding)
         m_State->SetTextureUnit(view->name, GL_TEXTURE_BUFFER, binding & GLBindingWord::kTextureUnitMask);
 }
 
-void GfxDeviceGLES::BindComputeBuffer(GfxBufferID id, int32_t place, int32_t counterBinding, int32_t counterOffset,
-                                      bool recordsUse, bool isWritten)
+void GfxDeviceGLES::BindComputeBuffer(GfxBufferID id, int32_t place, BufferAccessGLES access, CounterPlaceGLES counter)
 {
     BufferGLES* const buffer = FindBuffer(id);
     if (!buffer || !buffer->IsCompute() || !buffer->GetData())
-        return isWritten ? void() : BindEmptyBuffer(place);
+        return access == BufferAccessGLES::Write ? void() : BindEmptyBuffer(place);
     const uint32_t binding = uint32_t(place);
     if (binding & (GLBindingWord::kImageBuffer | GLBindingWord::kTextureBuffer) && binding != GLBindingWord::kNone &&
         place != -1)
         BindTypedBuffer(*buffer, binding);
     else if (binding != GLBindingWord::kNone && place != -1)
         m_Api.BindShaderStorageBuffer(binding, buffer->GetName());
-    if (recordsUse)
-        buffer->GetData()->RecordUse();
-    else
+    if (access == BufferAccessGLES::ReadByDraws)
         buffer->GetData()->RecordShaderRead();
+    else
+        buffer->GetData()->RecordUse();
 
     GLBarriers& barriers = m_State->barriers;
     const uint64_t written = buffer->compute.writeSequence;
@@ -123,13 +122,10 @@ void GfxDeviceGLES::BindComputeBuffer(GfxBufferID id, int32_t place, int32_t cou
         barriers.Require(kGLBarrierElementArray, written);
     if (target & kGfxBufferConstant)
         barriers.Require(kGLBarrierUniform, written);
-    if (isWritten)
-    {
+    if (access == BufferAccessGLES::Write)
         buffer->compute.writeSequence = barriers.GetWriteSequence();
-        buffer->GetData()->RecordUse();
-    }
-    if (counterBinding >= 0 && counterOffset >= 0)
-        BindCounter(*buffer, counterBinding, counterOffset);
+    if (counter.binding >= 0 && counter.offset >= 0)
+        BindCounter(*buffer, counter.binding, counter.offset);
 }
 
 void GfxDeviceGLES::BindEmptyBuffer(int32_t place)
@@ -275,8 +271,8 @@ void GfxDeviceGLES::FlushRandomWriteTargets()
         {
             for (const auto& buffer : m_State->program->GetParameters()->m_BufferParams)
                 if (buffer.index != -1 && int32_t(uint32_t(buffer.index) & GLBindingWord::kPlaceMask) == i)
-                    BindComputeBuffer(target.buffer, buffer.index, buffer.deviceWords[0], buffer.deviceWords[1], false,
-                                      true);
+                    BindComputeBuffer(target.buffer, buffer.index, BufferAccessGLES::Write,
+                                      {buffer.deviceWords[0], buffer.deviceWords[1]});
         }
     }
 }
@@ -540,14 +536,12 @@ void GfxDeviceGLES::UpdateComputeResources(const ComputeResourceBindings& bindin
         m_State->barriers.Require(kGLBarrierTextureFetch, texture->writeSequence);
         m_State->SetTextureUnit(texture->name, target, bindings.textures.bindings[i], bindings.textures.samplers[i]);
     }
-    const auto bindBuffer = [this](uint32_t buffer, uint32_t binding, uint64_t counter, bool isWritten)
-    {
-        BindComputeBuffer(GfxBufferID(buffer), int32_t(binding), int32_t(counter), int32_t(counter >> 32), !isWritten,
-                          isWritten);
+    const auto bindBuffer = [this](uint32_t buffer, uint32_t binding, uint64_t counter, BufferAccessGLES access) {
+        BindComputeBuffer(GfxBufferID(buffer), int32_t(binding), access, {int32_t(counter), int32_t(counter >> 32)});
     };
     const auto& buffers = bindings.buffers;
     for (uint32_t i = 0; i < buffers.count; ++i)
-        bindBuffer(buffers.buffers[i], buffers.bindings[i], buffers.counters[i], false);
+        bindBuffer(buffers.buffers[i], buffers.bindings[i], buffers.counters[i], BufferAccessGLES::Read);
     const auto& writes = bindings.randomWrites;
     for (uint32_t i = 0; i < writes.count; ++i)
     {
@@ -555,7 +549,7 @@ void GfxDeviceGLES::UpdateComputeResources(const ComputeResourceBindings& bindin
             BindImageTexture(TextureID(writes.textures[i]), writes.bindings[i] & ~GLBindingWord::kTexture,
                              writes.mips[i]);
         else
-            bindBuffer(writes.buffers[i], writes.bindings[i], writes.counters[i], true);
+            bindBuffer(writes.buffers[i], writes.bindings[i], writes.counters[i], BufferAccessGLES::Write);
     }
 }
 

@@ -73,7 +73,6 @@ void GfxDeviceGLES::ApplyMatrices()
         if (program.ReadsPerDrawMatrix(kShaderPerDrawWorldToObject))
             program.SetPerDrawMatrix(kShaderPerDrawWorldToObject, GetWorldToObject(m_WorldMatrix));
     }
-    constexpr uint32_t kViewChanged = 1, kProjectionChanged = 2;
     const uint32_t changed = std::exchange(m_TransformChangedFlags, 0);
     if (changed & kViewChanged)
     {

@@ -415,8 +415,8 @@ void GlslGpuProgramGLES::ApplyGpuProgram(const uint8_t* data, bool bindsBuffers)
         for (uint32_t count = image.Read<uint32_t>(); count > 0; --count)
             if (const GfxBufferID buffer = image.Read<GfxBufferID>(); buffer != GfxBufferID())
             {
-                m_Device.BindComputeBuffer(buffer, parameter.index, parameter.deviceWords[0], parameter.deviceWords[1],
-                                           false, false);
+                m_Device.BindComputeBuffer(buffer, parameter.index, BufferAccessGLES::ReadByDraws,
+                                           {parameter.deviceWords[0], parameter.deviceWords[1]});
                 isMissing = false;
             }
         if (isMissing)

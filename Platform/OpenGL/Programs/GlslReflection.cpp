@@ -1,10 +1,10 @@
 #include "Platform/OpenGL/Programs/GlslReflection.h"
 
-#include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ShaderSourceParsing.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,11 +30,6 @@ constexpr int32_t kTextureBufferBits = 0x40000000;
 constexpr int32_t kImageBufferBits = 0x20000000;
 constexpr int32_t kSignedBufferBits = 0x08000000;
 constexpr int32_t kUnsignedBufferBits = 0x10000000;
-
-constexpr uint32_t RoundUpTo16(GLint size)
-{
-    return (uint32_t(size) + 15) & ~15u;
-}
 
 /// ES 2 has none, and later devices may have them switched off.
 bool HasAtomicCounters()
@@ -99,7 +94,7 @@ bool IsMultisampled(GLenum samplerType)
                                  GL_SAMPLER_2D_MULTISAMPLE_ARRAY,
                                  GL_INT_SAMPLER_2D_MULTISAMPLE_ARRAY,
                                  GL_UNSIGNED_INT_SAMPLER_2D_MULTISAMPLE_ARRAY};
-    return std::find(std::begin(kTypes), std::end(kTypes), samplerType) != std::end(kTypes);
+    return contains(kTypes, samplerType);
 }
 
 /// Returns -1 for what is no image.
@@ -268,7 +263,7 @@ void Reflection::AddConstantBuffers()
         m_Api.glGetActiveUniformBlockiv(m_Program, i, GL_UNIFORM_BLOCK_DATA_SIZE, &size);
         Parameters::ConstantBufferParameter& buffer = m_Parameters.m_ConstantBuffers[m_BlockPlaces[i]];
         buffer.name = FastPropertyName(name);
-        buffer.size = RoundUpTo16(size);
+        buffer.size = RoundUp(uint32_t(size), 16);
         buffer.bindIndex = m_BlockPlaces[i];
         if (core::string_ref(name).starts_with("QuarnInstancing"))
             buffer.kind = Parameters::kConstantBufferPerInstance;
@@ -560,7 +555,7 @@ GlslUniformLocations::Matrix ResolveUniformByIndex(GLApi& api, GLuint program, G
         GLint size = 0;
         api.glGetActiveUniformBlockName(program, block, kLongestName, nullptr, blockName);
         api.glGetActiveUniformBlockiv(program, block, GL_UNIFORM_BLOCK_DATA_SIZE, &size);
-        place.constantBuffer = GetNamedConstantBuffer(PropertyNameToID(blockName), RoundUpTo16(size));
+        place.constantBuffer = GetNamedConstantBuffer(PropertyNameToID(blockName), RoundUp(uint32_t(size), 16));
     }
     return place;
 }

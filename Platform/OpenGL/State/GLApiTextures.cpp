@@ -288,7 +288,9 @@ void GLApi::UploadTextureImage(GLuint texture, GLenum target, int layer, Graphic
                          data);
         }
         else
-            UploadTextureSubImage(texture, target, format, mip, 0, 0, slice, width, height, depth, size, data);
+            UploadTextureSubImage(texture, target, format,
+                                  {.width = width, .height = height, .depth = depth, .mip = mip, .z = slice}, size,
+                                  data);
         return;
     }
 
@@ -310,9 +312,10 @@ void GLApi::UploadTextureImage(GLuint texture, GLenum target, int layer, Graphic
     }
 }
 
-void GLApi::UploadTextureSubImage(GLuint texture, GLenum target, GraphicsFormat format, int mip, int x, int y, int z,
-                                  int width, int height, int depth, size_t size, const void* data)
+void GLApi::UploadTextureSubImage(GLuint texture, GLenum target, GraphicsFormat format, const LevelPart& part,
+                                  size_t size, const void* data)
 {
+    const auto& [width, height, depth, mip, x, y, z] = part;
     const GLFormatDesc& desc = m_Tables.GetGLFormatDesc(format);
     const TextureDimension dimension = m_Tables.GetTextureDimensionForGLTarget(target);
     const bool hasSlices = dimension == kTexDim3D || IsLayered(dimension);

@@ -52,8 +52,7 @@ static bool HasEquations(const BlendStateGLES::Target& target)
 
 static bool IsAdvanced(GLenum equation)
 {
-    return std::find(std::begin(kAdvancedEquations), std::end(kAdvancedEquations), equation) !=
-           std::end(kAdvancedEquations);
+    return contains(kAdvancedEquations, equation);
 }
 
 RenderStateCacheGLES::RenderStateCacheGLES(GLApi& api) : m_Api(api)

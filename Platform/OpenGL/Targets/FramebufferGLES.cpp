@@ -567,9 +567,8 @@ void FramebufferGLES::DeleteFramebuffersOf(TextureID texture, GLuint renderbuffe
 static bool UsesSurface(const RenderTargetSetup& setup, const RenderSurfaceGLES& surface)
 {
     const FramebufferKey key(setup);
-    return setup.depth == &surface ||
-           std::find(std::begin(setup.color), std::end(setup.color), &surface) != std::end(setup.color) ||
-           key.Uses(surface.textureID) || key.Uses(surface.renderbuffer) || key.Uses(surface.stencilRenderbuffer);
+    return setup.depth == &surface || contains(setup.color, &surface) || key.Uses(surface.textureID) ||
+           key.Uses(surface.renderbuffer) || key.Uses(surface.stencilRenderbuffer);
 }
 
 void FramebufferGLES::ReleaseRenderSurface(RenderSurfaceGLES& surface)

@@ -219,8 +219,8 @@ void FramebufferGLES::GrabIntoTexture(RenderSurfaceGLES& destination, int x, int
         dynamic_array<uint8_t> pixels(size_t(width) * height * 4, kMemTempAlloc);
         m_Api.BindPixelPackBuffer(0);
         m_Api.glReadPixels(x, y, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-        m_Api.UploadTextureSubImage(texture->name, texture->target, kFormatRGBA8_UNorm, 0, 0, 0, 0, width, height, 1,
-                                    pixels.size(), pixels.data());
+        m_Api.UploadTextureSubImage(texture->name, texture->target, kFormatRGBA8_UNorm,
+                                    {.width = width, .height = height}, pixels.size(), pixels.data());
     }
     if (isResolved)
         ReleaseResolveSurface(resolved);

@@ -3,7 +3,6 @@
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/PluginTextures.h"
-#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/TextureImages.h"
 #include "Runtime/Logging/Console.h"
@@ -141,8 +140,8 @@ void GfxDeviceGLES::UploadTextureSubData2DImpl(TextureID id, const void* data, s
         data = converted.data();
         size = converted.size();
     }
-    m_Api.UploadTextureSubImage(texture->name, texture->target, uploadFormat, mip, x, y, 0, width, height, 1, size,
-                                data);
+    m_Api.UploadTextureSubImage(texture->name, texture->target, uploadFormat,
+                                {.width = width, .height = height, .mip = mip, .x = x, .y = y}, size, data);
 }
 
 // --- What draws see ---
@@ -258,8 +257,8 @@ void GfxDeviceGLES::IssuePluginCustomTextureUpdate(PluginDataCallback callback, 
     const auto upload = [this](TextureID id, const PluginTextureInfo& info, const void* pixels)
     {
         const GLTextureRecord& texture = *FindTextureRecord(id);
-        m_Api.UploadTextureSubImage(texture.name, texture.target, info.format, 0, 0, 0, 0, int(info.width),
-                                    int(info.height), 1,
+        m_Api.UploadTextureSubImage(texture.name, texture.target, info.format,
+                                    {.width = int(info.width), .height = int(info.height)},
                                     ComputeTextureSize(int(info.width), int(info.height), info.format), pixels);
     };
     UpdateTextureByPlugin(callback, record, {find, upload});
@@ -456,6 +455,6 @@ void GfxDeviceGLES::UploadSparseTextureTile(TextureID id, int tileX, int tileY, 
         m_Api.glTexPageCommitment(texture->target, mip, x, y, 0, width, height, 1, data ? GL_TRUE : GL_FALSE);
     }
     if (data)
-        m_Api.UploadTextureSubImage(texture->name, texture->target, texture->format, mip, x, y, 0, width, height, 1,
-                                    size_t(size), data);
+        m_Api.UploadTextureSubImage(texture->name, texture->target, texture->format,
+                                    {.width = width, .height = height, .mip = mip, .x = x, .y = y}, size_t(size), data);
 }

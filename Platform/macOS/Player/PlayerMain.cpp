@@ -19,6 +19,7 @@
 #include "Runtime/Player/PlayerLogSetup.h"
 #include "Runtime/Player/PlayerPrefs.h"
 
+#include <csignal>
 #include <cstdlib>
 #include <unistd.h>
 
@@ -41,6 +42,7 @@ static void ApplyAutomationCommandLine()
 int PlayerMain(int argumentCount, const char** arguments)
 {
     Host::CrashReporter::CatchCrashes();
+    signal(SIGPIPE, SIG_IGN); // the game goes on when nobody reads its output any more
     RaiseOpenFileLimit();
     InitCommandLineFlags(argumentCount, arguments);
     EngineStartupScopeBegin();

@@ -122,7 +122,7 @@ static void CollectChangedTransforms(ScriptingClassPtr scriptClass, TransformCha
                                                          : isScript
                                                              ? FindComponentOfScriptingClass(*gameObject, scriptClass)
                                                              : gameObject->QueryComponentByType(nativeType);
-                            changed.instanceIDs[i] = component ? component->GetInstanceID() : 0;
+                            changed.instanceIDs[i] = Object::PointerToID(component);
                         }
                     });
 
@@ -192,7 +192,7 @@ void DispatchTransformDataChangesAndClear(DispatchSystem* system, ScriptingClass
         {
             const TransformAccess& transform = changed.transforms[i];
             const Transform* parent = transform.hierarchy->transformPointers[transform.index]->GetParent();
-            parentIDs[i] = parent ? parent->GetInstanceID() : 0;
+            parentIDs[i] = Object::PointerToID(parent);
             if (matrixCount)
                 matrices[i] = transform.GetLocalToWorldMatrix();
             if (localCount)

@@ -54,7 +54,7 @@ void PassInputs::FindInputs(const ShaderPass& pass)
             const FastPropertyName name = m_Material->properties->GetProperty(index, type).name;
             if (name.IsBuiltinVector() || name.IsBuiltinMatrix())
                 continue; // the engine's own value counts
-            const bool isState = std::ranges::find(stateNames, name) != stateNames.end();
+            const bool isState = contains(stateNames, name);
             if (isState || IsRead(name))
                 m_Inputs.push_back({index, type, isState});
         }

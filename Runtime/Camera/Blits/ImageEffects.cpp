@@ -5,7 +5,6 @@
 #include "Runtime/Camera/CameraStack.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
-#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"

@@ -49,8 +49,8 @@ bool Camera::EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint3
     if (!(flags & kBothEyesAtOnce))
         return false;
     GfxDevice& device = *GetGfxDevice();
-    const auto preferred = SinglePassStereo(GetGraphicsCaps().m_MultiviewKind);
-    device.SetSinglePassStereo(flags & kRenderFlagStereoInstancing ? kSinglePassStereoInstancing : preferred);
+    device.SetSinglePassStereo(flags & kRenderFlagStereoInstancing ? kSinglePassStereoInstancing
+                                                                   : GetGraphicsCaps().m_MultiviewKind);
     shaderContext.keywords.Enable(GetStereoKeyword(flags));
     SetStereoDeviceMatrices(device, device.GetSinglePassStereo(), false);
     return true;

@@ -38,7 +38,7 @@ SavedCameraRenderState::SavedCameraRenderState(GfxDevice& device)
     , m_EyeMatrices(device)
 {
     const RenderTexture* active = RenderTexture::GetActive();
-    m_ActiveTexture = active ? active->GetInstanceID() : 0;
+    m_ActiveTexture = Object::PointerToID(active);
     device.SaveBuiltinParams(&m_BuiltinParams);
     m_StereoPause.emplace(device, GetGlobalShaderProperties());
 }

@@ -1,6 +1,7 @@
 #include "Runtime/Core/AlignedGrowableBuffer.h"
 #include "Runtime/Core/ChunkedStringBuilder.h"
 #include "Runtime/Core/MemoryPool.h"
+#include "Runtime/Math/Rounding.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>
@@ -71,3 +72,6 @@ TEST(MemoryPool, HandsOutWholePages)
     EXPECT_EQ(log.GetText(), "requested larger amount than block size! requested: 113, blocksize: 112\n");
     EXPECT_EQ(MemoryPool(kMemPoolAlloc, 3, 5000, 16).GetBlocksPerPage(), 1024u);
 }
+
+// An alignment of 32 bits doesn't cut what is beyond them.
+static_assert(AlignUp((uint64_t(1) << 40) + 1, 16U) == (uint64_t(1) << 40) + 16);

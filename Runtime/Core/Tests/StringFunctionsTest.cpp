@@ -64,6 +64,8 @@ TEST(StringCompare, Compares)
     EXPECT_NE(core::CompareStringRef("batchmode", "bat"), 0);
     EXPECT_NE(core::CompareStringRef("bat", "BAT"), 0);
     EXPECT_EQ(core::CompareStringRef("bat", "BAT", core::kCompareIgnoringCase), 0);
+    EXPECT_TRUE(core::EqualsIgnoringCase("bat", "BAT"));
+    EXPECT_FALSE(core::EqualsIgnoringCase("bat", "batchmode") || core::EqualsIgnoringCase("[", "{"));
     EXPECT_TRUE(core::BeginsWithCaseInsensitive("DataFolder", "data"));
     EXPECT_FALSE(core::EndsWithCaseInsensitive("s", "assets"));
     EXPECT_TRUE(core::EndsWithCaseInsensitive("level0.ASSETS", ".assets"));

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/File.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -142,11 +143,6 @@ uint64_t GetHighestRatio(uint32_t compression)
     }
 }
 
-uint64_t RoundUpTo16(uint64_t size)
-{
-    return (size + 15) & ~15ull;
-}
-
 ArchiveResult ReadHeader(ArchiveCursor& cursor, ArchiveHeader& header)
 {
     header.version = cursor.U32();
@@ -215,7 +211,7 @@ ArchiveResult ReadQuarnFS(File& file, uint64_t base, ArchiveCursor& cursor, Arch
 
     description.hasDirectory = true;
     description.dataOffset = base + (isAtEnd                             ? headerSize
-                                     : header.flags & kArchiveInfoPadded ? RoundUpTo16(headerSize + infoSize)
+                                     : header.flags & kArchiveInfoPadded ? RoundUp(headerSize + infoSize, 16)
                                                                          : headerSize + infoSize);
     return ReadBlocksInfo(info.data(), info.size(), description);
 }
@@ -317,7 +313,7 @@ uint64_t GetArchiveHeaderSize(const ArchiveHeader& header)
     const uint64_t signatureSize = header.flags & kArchiveWebSignature ? 10 : header.signature.size() + 1;
     const uint64_t size =
         signatureSize + 4 + header.engineVersion.size() + 1 + header.revision.size() + 1 + 8 + 4 + 4 + 4;
-    return header.version >= kFirstPaddedVersion ? RoundUpTo16(size) : size;
+    return header.version >= kFirstPaddedVersion ? RoundUp(size, 16) : size;
 }
 
 namespace

@@ -1,6 +1,5 @@
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -69,13 +68,17 @@ void ArchiveStorage::Release()
 
 // --- The file ---
 
-ArchiveResult ArchiveStorage::Open(const FileSystemEntry& entry, uint64_t base, bool closeWhenUnused, bool reportErrors)
+ArchiveResult ArchiveStorage::Open(const FileSystemEntry& entry, uint64_t base, bool reportErrors)
 {
     m_Entry = entry;
-    m_LastModified = m_Entry.GetLastModified();
-    m_CloseWhenUnused = closeWhenUnused;
-    if (!EnsureOpen(reportErrors))
+    m_OpenCount = 1;
+    if (!m_File.Open(m_Entry, kFileModeRead))
+    {
+        if (reportErrors)
+            LogError("Unable to open archive file: %s", m_Entry.Path());
         return kArchiveUnsupported;
+    }
+    m_LastModified = m_File.GetEntry().GetLastModified();
 
     ArchiveResult result = ReadArchiveDescription(m_File, base, m_Description);
     uint64_t uncompressed = 0, compressed = 0;
@@ -103,13 +106,7 @@ bool ArchiveStorage::EnsureOpen(bool reportErrors)
 {
     Mutex::AutoLock lock(m_FileMutex);
     ++m_OpenCount; // a failed opening is closed, too
-    if (!m_File.IsOpen() && !m_File.Open(m_Entry, kFileModeRead))
-    {
-        if (reportErrors)
-            LogError("Unable to open archive file: %s", m_Entry.Path());
-        return false;
-    }
-    if (m_Entry.GetLastModified() == m_LastModified)
+    if (m_File.IsOpen() && m_File.GetEntry().GetLastModified() == m_LastModified)
         return true;
     if (reportErrors)
         LogError("Archive file was modified while it was opened, and can no longer be accessed: %s", m_Entry.Path());
@@ -119,9 +116,8 @@ bool ArchiveStorage::EnsureOpen(bool reportErrors)
 void ArchiveStorage::Close()
 {
     Mutex::AutoLock lock(m_FileMutex);
-    if (--m_OpenCount > 0 || !m_CloseWhenUnused)
+    if (--m_OpenCount > 0)
         return;
-    m_File.Close();
     Mutex::AutoLock cacheLock(m_CacheMutex);
     m_Cache.clear();
 }

@@ -21,8 +21,9 @@ struct ArchiveSource
 ///     if (storage->Open(FileSystemEntry("data.quarn3d")) == kArchiveOK)
 ///         storage->Read(node.offset, node.size, buffer, bytesRead);
 ///
-/// Blocks are decoded when they are needed, and kept for the next reader. The file itself may be closed while nobody
-/// reads: readers bracket their use with EnsureOpen and Close. Counted by references; it starts with one.
+/// Blocks are decoded when they are needed, and kept for the next reader, until nobody reads: readers bracket their use
+/// with EnsureOpen and Close. The file itself stays open: whoever deletes or replaces it meanwhile takes nothing from
+/// the game. Counted by references; it starts with one.
 class ArchiveStorage
 {
 public:
@@ -32,9 +33,8 @@ public:
     void Retain() { m_References.fetch_add(1, std::memory_order_relaxed); }
     void Release();
 
-    ArchiveResult Open(const FileSystemEntry& entry, uint64_t base = 0, bool closeWhenUnused = true,
-                       bool reportErrors = true);
-    /// Call it once for each Close. Returns false when the file cannot be opened, or is not the one it was.
+    ArchiveResult Open(const FileSystemEntry& entry, uint64_t base = 0, bool reportErrors = true);
+    /// Call it once for each Close. Returns false when somebody has written into the file.
     bool EnsureOpen(bool reportErrors);
     void Close();
 
@@ -104,7 +104,6 @@ private:
     File m_File;
     uint32_t m_OpenCount = 0;
     DateTime m_LastModified;
-    bool m_CloseWhenUnused = true;
     std::atomic<bool> m_IsDamaged{false}; // as far as somebody has noticed
 
     Mutex m_CacheMutex; // guards the list, and who uses what

@@ -7,7 +7,6 @@
 #include "Runtime/Files/ApplicationPaths.h"
 #include "Runtime/Files/BundleCache/CacheFolders.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
-#include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 
@@ -112,8 +111,7 @@ void CachingManager::MoveCache(Cache* cache, Cache* other, size_t distance)
 {
     Mutex::AutoLock lock(m_Mutex);
     const auto from = std::find(m_Caches.begin(), m_Caches.end(), cache);
-    if (cache == other || from == m_Caches.end() ||
-        std::find(m_Caches.begin(), m_Caches.end(), other) == m_Caches.end())
+    if (cache == other || from == m_Caches.end() || !contains(m_Caches, other))
         return;
     m_Caches.erase(from);
     m_Caches.insert(std::find(m_Caches.begin(), m_Caches.end(), other) + distance, cache);
@@ -162,7 +160,7 @@ Cache* CachingManager::GetCacheByPath(string_ref path) const
     Mutex::AutoLock lock(m_Mutex);
     const auto found =
         std::find_if(m_Caches.begin(), m_Caches.end(),
-                     [&](const Cache* cache) { return core::StrICmp(cache->GetPath().c_str(), wanted.c_str()) == 0; });
+                     [&](const Cache* cache) { return core::EqualsIgnoringCase(cache->GetPath(), wanted); });
     return found == m_Caches.end() ? nullptr : *found;
 }
 

@@ -89,6 +89,25 @@ TEST_F(FileOperationsTest, Moves)
     EXPECT_TRUE(MoveFileOrDirectory("folder", "Folder"));
 }
 
+TEST_F(FileOperationsTest, MovesAreTriedAgainOnlyIfTimeMayHelp)
+{
+    struct CountingFileSystem : LocalFileSystem
+    {
+        bool Move(FileSystemEntry& source, FileSystemEntry&) override
+        {
+            source.error = ++moves == 2 ? kFileErrorAccessDenied : kFileErrorUnknown;
+            return false;
+        }
+        int moves = 0;
+    };
+    auto* disk = NewWithLabel<CountingFileSystem>(kMemFile);
+    VirtualFileSystem fileSystem(disk);
+    SetFileSystem(&fileSystem);
+    EXPECT_FALSE(MoveFileReplacing("/from", "/to"));
+    EXPECT_EQ(disk->moves, 2);
+    SetFileSystem(&m_FileSystem);
+}
+
 TEST_F(FileOperationsTest, ListsFolders)
 {
     CreateDirectoryRecursive("data/sub");

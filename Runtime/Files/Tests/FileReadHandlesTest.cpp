@@ -1,4 +1,5 @@
 #include "Runtime/Files/FileReadHandles.h"
+#include "Runtime/Files/FileOperations.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/LoadingSystem.h"
@@ -44,6 +45,21 @@ TEST_F(FileReadHandlesTest, ReadsByPath)
     EXPECT_EQ(info.fileState, 1u);
     FileReads::Release(question);
     WaitForFence(FileReads::CloseCachedFileAsync("digits", JobFence()));
+}
+
+TEST_F(FileReadHandlesTest, ReadsWhatWasSavedLast)
+{
+    for (const char saved : {'1', '2', '3'})
+    {
+        folder.Write("save.new", std::string(1, saved));
+        MoveFileReplacing("save.new", "save");
+        char digit = 0;
+        const ReadHandle read = FileReads::Read("save", {{ReadCommand{&digit, 0, 1}}});
+        EXPECT_EQ(Wait(read), kReadComplete);
+        EXPECT_EQ(digit, saved);
+        FileReads::Release(read);
+    }
+    WaitForFence(FileReads::CloseCachedFileAsync("save", JobFence()));
 }
 
 TEST_F(FileReadHandlesTest, ReadsNothingForNegativeNumbers)

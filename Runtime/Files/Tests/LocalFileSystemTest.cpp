@@ -70,6 +70,18 @@ TEST_F(LocalFileSystemTest, OpensInEveryMode)
     EXPECT_EQ(count, 0u);
 }
 
+TEST_F(LocalFileSystemTest, OpenFilesKeepTheirSizeWhenOthersTakeTheirPlace)
+{
+    Write("a", "0123456789");
+    Write("b", "new");
+    File file;
+    ASSERT_TRUE(file.Open(Path("a"), kFileModeRead));
+    FileSystemEntry next(Path("b")), place(Path("a"));
+    ASSERT_TRUE(next.Move(place));
+    EXPECT_EQ(file.GetSize(), 10u);
+    EXPECT_EQ(place.GetSize(), 3u);
+}
+
 TEST_F(LocalFileSystemTest, MakesListsAndDeletesFolders)
 {
     EXPECT_TRUE(m_FileSystem.CreateDirectoryRecursive(Path("x/y/z")));

@@ -76,6 +76,24 @@ TEST_F(DelayedCallManagerTest, CallsRunWhenTheyAreDue)
     EXPECT_EQ(s_Trace, "~?");
 }
 
+/// Five frames of 0.02 seconds are 0.1, however the numbers are rounded.
+TEST_F(DelayedCallManagerTest, WaitsThatEndWithAFrameTakeNoOtherOne)
+{
+    for (const int rate : {100, 60, 50, 30, 20, 10})
+    {
+        GetTimeManager().SetCaptureDeltaTime(1 / float(rate));
+        for (const int tenths : {1, 2, 3, 6, 7, 11})
+            for (int i = 0; i < 100; ++i)
+            {
+                Call("c", kRunDynamicFrameRate, float(tenths) / 10);
+                int frameCount = 1;
+                while (Frame().empty())
+                    ++frameCount;
+                ASSERT_EQ(frameCount, rate * tenths / 10) << rate << ' ' << tenths << ' ' << i;
+            }
+    }
+}
+
 TEST_F(DelayedCallManagerTest, CallbacksMayChangeTheCalls)
 {
     calls.CallDelayed(&CancelB, target->GetInstanceID(), nullptr, nullptr, kRunDynamicFrameRate, 0);

@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
 #include "Runtime/GfxDevice/RenderThread/ClientRecords.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Threads/ThreadedStreamBuffer.h"
 
 #include <algorithm>
@@ -274,17 +275,12 @@ constexpr uint32_t kPayloadAlignment = std::clamp<uint32_t>(alignof(T), 4, 8);
 template <class T>
 constexpr bool kIsPayloadByte = std::is_same_v<T, bool> || std::is_same_v<T, uint8_t>;
 
-constexpr uint32_t AlignPayload(uint32_t position, uint32_t alignment)
-{
-    return (position + alignment - 1) & ~(alignment - 1);
-}
-
 template <class... T>
 constexpr uint32_t GetPayloadRecordSize()
 {
     uint32_t end = 0;
-    ((end = AlignPayload(end, std::min<uint32_t>(alignof(T), 8)) + sizeof(T)), ...);
-    return AlignPayload(end, std::max({kPayloadAlignment<T>...}));
+    ((end = AlignUp(end, std::min<uint32_t>(alignof(T), 8)) + sizeof(T)), ...);
+    return AlignUp(end, std::max({kPayloadAlignment<T>...}));
 }
 
 /// Calls the function with each field and its place in the record.
@@ -292,8 +288,7 @@ template <class Function, class... T>
 void VisitPayloadRecord(Function function, T&... fields)
 {
     uint32_t place = 0;
-    ((place = AlignPayload(place, std::min<uint32_t>(alignof(T), 8)), function(fields, place), place += sizeof(T)),
-     ...);
+    ((place = AlignUp(place, std::min<uint32_t>(alignof(T), 8)), function(fields, place), place += sizeof(T)), ...);
 }
 
 /// Records the arguments of a command in the stream, from which a GfxPayloadReader takes them in the same order.
@@ -507,7 +502,7 @@ private:
         if (size > sizeof(m_Copies) - m_CopiesSize)
             return m_LargeCopies.emplace_back(AllocateWithLabel(size, 16, kMemTempAlloc));
         void* const place = m_Copies + m_CopiesSize;
-        m_CopiesSize = std::min((m_CopiesSize + size + 15) & ~size_t(15), sizeof(m_Copies));
+        m_CopiesSize = std::min(RoundUp(m_CopiesSize + size, 16), sizeof(m_Copies));
         return place;
     }
 

@@ -465,6 +465,9 @@ public:
     void WaitForRenderJobs() override;
     /// Whether jobs were handed out that nobody has waited for.
     bool HasUnfinishedJobs() const { return m_HasUnfinishedJobs; }
+    /// Waits until the jobs read nothing any more that the main thread may change. The render thread may still be busy
+    /// with what they have recorded.
+    void WaitForReadingJobs();
     void ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
                            SharedObject* sharedData, JobFence* fence) override;
     bool IsThreadedClient() override { return m_Serialize && !m_IsDeferred; }

@@ -1,4 +1,3 @@
-#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/RenderThread/ClientDynamicVBO.h"
 #include "Runtime/GfxDevice/RenderThread/GfxCommandBlockPool.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
@@ -177,6 +176,15 @@ void GfxDeviceClient::WaitForRenderJobs()
         if (m_Serialize)
             WaitOnCPUFence(InsertCPUFence());
     }
+    m_HasUnfinishedJobs = false;
+    InvokeRenderJobsDoneCallbacks();
+}
+
+void GfxDeviceClient::WaitForReadingJobs()
+{
+    if (AreNativeGraphicsJobsActive()) // the render thread hands them out
+        return WaitForRenderJobs();
+    SyncPendingRenderJobs();
     m_HasUnfinishedJobs = false;
     InvokeRenderJobsDoneCallbacks();
 }

@@ -2,7 +2,6 @@
 
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/IsFinite.h"
 

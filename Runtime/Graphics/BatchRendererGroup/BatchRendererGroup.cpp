@@ -242,7 +242,7 @@ const BRGBatch* BatchRendererGroup::FindBatch(uint32_t id) const
 void BatchRendererGroup::RemoveDrawCommandBatch(uint32_t batch)
 {
     const ReadWriteLock::AutoWriteLock lock(s_Lock);
-    if (FindBatch(batch) && std::ranges::find(m_RemovedBatches, batch) == m_RemovedBatches.end())
+    if (FindBatch(batch) && !contains(m_RemovedBatches, batch))
         m_RemovedBatches.push_back(batch);
 }
 

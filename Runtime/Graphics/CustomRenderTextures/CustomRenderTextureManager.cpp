@@ -11,7 +11,6 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
@@ -69,11 +68,6 @@ void SetPlace(Material& material, const CustomRenderTexture& texture, int32_t in
 
 using TextureList = dynamic_array<CustomRenderTexture*>;
 
-bool Contains(const TextureList& list, const CustomRenderTexture* texture)
-{
-    return std::ranges::find(list, texture) != list.end();
-}
-
 /// Puts textures behind those that they read, and the others into the order of their numbers.
 class DependencyOrder
 {
@@ -97,15 +91,15 @@ private:
     {
         const auto open = std::ranges::find(m_Path, texture);
         if (open != m_Path.end())
-            m_HasCycle |= std::all_of(open, m_Path.end(), [&](auto* member) { return Contains(m_Textures, member); });
-        if (Contains(m_Visited, texture))
+            m_HasCycle |= std::all_of(open, m_Path.end(), [&](auto* member) { return contains(m_Textures, member); });
+        if (contains(m_Visited, texture))
             return;
         m_Visited.push_back(texture);
         m_Path.push_back(texture);
         for (CustomRenderTexture* dependency : texture->GetDependencies())
             Visit(dependency);
         m_Path.pop_back();
-        if (Contains(m_Textures, texture))
+        if (contains(m_Textures, texture))
             m_Sorted.push_back(texture);
     }
 
@@ -155,7 +149,7 @@ void ForEachImage(const CustomRenderTexture& texture, RenderTexture* target, Fun
 
 void CustomRenderTextureManager::Register(CustomRenderTexture& texture)
 {
-    if (!Contains(m_NewTextures, &texture))
+    if (!contains(m_NewTextures, &texture))
         m_NewTextures.push_back(&texture);
 }
 
@@ -169,7 +163,7 @@ void CustomRenderTextureManager::Unregister(CustomRenderTexture& texture)
 
 void CustomRenderTextureManager::Activate(CustomRenderTexture& texture)
 {
-    if (Contains(m_Textures, &texture))
+    if (contains(m_Textures, &texture))
         return;
     const Material* material = texture.GetMaterial();
     const Material* initMaterial = texture.GetInitializationMaterial();

@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/Image/PixelAccess.h"
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/Blitter/PixelLayouts.h"
@@ -304,7 +305,7 @@ bool SetImagePixel3D(const VolumeReference& volume, int x, int y, int z, const C
         kFormatR8_UNorm,      kFormatRGB8_UNorm,    kFormatRGBA8_UNorm, kFormatR16_SFloat,    kFormatRG16_SFloat,
         kFormatRGBA16_SFloat, kFormatR32_SFloat,    kFormatRG32_SFloat, kFormatRGBA32_SFloat, kFormatAlpha8_UNorm,
         kFormatB5G6B5_UNorm,  kFormatRGB9E5_UFloat, kFormatARGB8_UNorm};
-    if (std::find(std::begin(kWritable), std::end(kWritable), format) == std::end(kWritable))
+    if (!contains(kWritable, format))
     {
         LogUnsupported(format, "SetPixel");
         return false;

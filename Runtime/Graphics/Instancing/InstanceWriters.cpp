@@ -220,8 +220,7 @@ bool IsSupported(const Target& target)
 {
     constexpr uint32_t kLargeCounts[] = {6, 8, 12, 16, 32}; // matrices and groups
     return (target.components >= 1 && target.components <= 4) ||
-           (target.entry.GetFormat() != Layout::kInt32 &&
-            std::find(std::begin(kLargeCounts), std::end(kLargeCounts), target.components) != std::end(kLargeCounts));
+           (target.entry.GetFormat() != Layout::kInt32 && contains(kLargeCounts, target.components));
 }
 
 /// `write` fills a target for all instances, or returns false when it doesn't know how.

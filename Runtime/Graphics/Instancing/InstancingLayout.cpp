@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 
 #include <algorithm>
@@ -15,11 +16,6 @@ namespace
 uint32_t GetValueSize(const Attribute& attribute)
 {
     return attribute.dimension * (attribute.GetFormat() == InstancedAttributeLayout::kFloat16 ? 2 : 4);
-}
-
-constexpr uint32_t RoundUp(uint32_t value, uint32_t step)
-{
-    return (value + step - 1) / step * step;
 }
 } // namespace
 

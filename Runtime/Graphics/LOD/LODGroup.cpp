@@ -261,8 +261,7 @@ uint32_t LODGroup::GetLODGroupIndexAndMask(const Renderer& renderer, uint8_t& le
     const PPtr<Renderer> wanted(renderer.GetInstanceID());
     levels = 0;
     for (size_t i = 0; i < m_LODs.size(); ++i)
-        if (const auto& renderers = m_LODs[i].renderers;
-            std::find(renderers.begin(), renderers.end(), wanted) != renderers.end())
+        if (const auto& renderers = m_LODs[i].renderers; contains(renderers, wanted))
             levels |= uint8_t(1U << i);
     return m_ManagerIndex;
 }

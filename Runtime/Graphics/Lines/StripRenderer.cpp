@@ -324,14 +324,11 @@ void StripRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransform)
     if (points.positions.size() < 2)
         return;
     points.distanceOffset = 0;
-    Matrix4x4f pointMatrix = Matrix4x4f::identity;
-    if (useTransform)
-    {
-        pointMatrix = m_Data.worldMatrix;
-        pointMatrix.SetPosition(Vector3f::kZero);
-    }
+    const Matrix4x4f& pointMatrix = useTransform ? m_Data.worldMatrix : Matrix4x4f::identity;
     LineStrip strip;
     FillStrip(strip, points, View(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())), pointMatrix);
+    if (points.isLocal) // the camera sees it in its place, but the mesh is without
+        strip.fromRibbon.SetPosition(strip.fromRibbon.GetPosition() - pointMatrix.GetPosition());
     const LineStripSize size(*m_Parameters, strip.GetPointCount(), strip.isLoop);
     dynamic_array<uint8_t> vertices(kMemTempAlloc);
     dynamic_array<uint32_t> indices(kMemTempAlloc);

@@ -1,7 +1,6 @@
 // The layout of a mesh's vertices, and what follows from its triangles.
 
 #include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Graphics/Mesh/VertexNormals.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -1,6 +1,5 @@
 // A mesh as files hold it.
 
-#include "Runtime/GameCode/Component.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/CompressedMesh.h"
 #include "Runtime/Graphics/Mesh/SubMeshParams.h"

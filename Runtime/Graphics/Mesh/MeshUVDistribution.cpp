@@ -82,7 +82,7 @@ float ComputeMeshUVDistributionMetric(const Mesh& mesh, uint32_t uvSet, float le
     {
         const uint32_t* corner = &indices[i * 3];
         const Vector2f u = texCoords[corner[1]] - texCoords[corner[0]], v = texCoords[corner[2]] - texCoords[corner[0]];
-        const float textureArea = std::abs(u.x * v.y - u.y * v.x) * 0.5F;
+        const float textureArea = std::abs(Cross(u, v)) * 0.5F;
         if (areas[i] < leastArea || textureArea < leastTextureArea ||
             !HasSoundShape(positions[corner[0]], positions[corner[1]], positions[corner[2]]))
             continue;

@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -41,12 +42,7 @@ uint32_t GetIndexTarget(const SharedMeshData& data)
 /// Compute shaders read words.
 size_t RoundForCompute(size_t size, uint32_t target)
 {
-    return target & kGfxBufferComputeMask ? (size + 3) / 4 * 4 : size;
-}
-
-GfxBufferID GetID(const GfxBuffer* buffer)
-{
-    return buffer ? buffer->GetDesc().id : kNoGfxBufferID;
+    return target & kGfxBufferComputeMask ? RoundUp(size, 4) : size;
 }
 } // namespace
 
@@ -101,7 +97,7 @@ void Mesh::UploadBuffers(GfxDevice& device)
     if (indexSize != 0)
     {
         indices.desc = {RoundForCompute(indexSize, indexTarget), data.GetIndexSize(), indexTarget, mode};
-        indices.desc.id = GetID(m_RenderingData->indexBuffer);
+        indices.desc.id = GetBufferID(m_RenderingData->indexBuffer);
         indices.data = ownIndices.empty() ? data.indices.data() : ownIndices.data();
         indices.flags = ownIndices.empty() ? uint32_t(kUploadTakeOverData) : 0;
     }
@@ -115,7 +111,7 @@ void Mesh::UploadBuffers(GfxDevice& device)
             const uint32_t target = GetVertexTarget(data, stream);
             const size_t size = size_t(data.vertices.GetVertexCount()) * stream.stride;
             vertices[i].desc = {RoundForCompute(size, target), stream.stride, target, mode};
-            vertices[i].desc.id = GetID(m_RenderingData->vertexBuffers[i]);
+            vertices[i].desc.id = GetBufferID(m_RenderingData->vertexBuffers[i]);
             vertices[i].data = data.vertices.GetData() + stream.offset;
             vertices[i].flags = kUploadTakeOverData;
             canReuse = canReuse && m_RenderingData->CanReuseVertexBuffer(vertices[i].desc, i);

@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <array>
@@ -311,7 +312,7 @@ void OptimizeIndexBuffers(Mesh& mesh)
             continue;
         mesh.GetIndices(indices[i], i, true);
         const auto polygonCount = uint32_t(indices[i].size() / corners);
-        const uint32_t jobCount = (polygonCount + kPolygonsPerJob - 1) / kPolygonsPerJob;
+        const uint32_t jobCount = DivideUp(polygonCount, kPolygonsPerJob);
         for (uint32_t job = 0; job < jobCount; ++job)
         {
             const uint32_t size = polygonCount / jobCount, first = size * job;

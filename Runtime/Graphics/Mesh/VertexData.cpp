@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <bit>
@@ -89,7 +90,7 @@ void VertexDataLayout::UpdateStreams()
     {
         if (stream.stride == 0)
             continue;
-        stream.offset = (m_DataSize + 15) / 16 * 16;
+        stream.offset = RoundUp(m_DataSize, 16);
         m_DataSize = stream.offset + size_t(m_VertexCount) * stream.stride;
     }
     m_HasStandardLayout = HasStandardSurface(m_Channels) && HasStandardColors(m_Channels);

@@ -1,5 +1,7 @@
 #include "Runtime/Graphics/Packing/AtlasPage.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -10,7 +12,7 @@ constexpr float kTolerance = 0.5F; // by which images may be too large
 
 float AlignToBlock(float size)
 {
-    return float((int(size) + 3) & ~3);
+    return float(RoundUp(int(size), 4));
 }
 } // namespace
 

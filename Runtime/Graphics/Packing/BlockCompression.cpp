@@ -1,7 +1,5 @@
 #include "Runtime/Graphics/Packing/BlockCompression.h"
 
-#include "Runtime/GfxDevice/MipChain.h"
-
 #include <algorithm>
 #include <cstring>
 

@@ -67,7 +67,7 @@ TextureFormat GetFormatOf(const Texture2D& texture)
 TextureFormat CombineFormats(TextureFormat atlas, TextureFormat texture)
 {
     const auto isAnyOf = [](TextureFormat format, std::initializer_list<TextureFormat> formats)
-    { return std::find(formats.begin(), formats.end(), format) != formats.end(); };
+    { return contains(formats, format); };
     // From each format, those that come later can take what is in it.
     for (const std::initializer_list<TextureFormat> family :
          {std::initializer_list<TextureFormat>{kTextureFormatDXT1, kTextureFormatDXT5},

@@ -9,7 +9,7 @@
 template <class... Arguments>
 bool RefuseTextureCopy(const Texture* texture, const char* format, Arguments... arguments)
 {
-    LogErrorObject(texture ? texture->GetInstanceID() : 0, format, arguments...);
+    LogErrorObject(Object::PointerToID(texture), format, arguments...);
     return false;
 }
 

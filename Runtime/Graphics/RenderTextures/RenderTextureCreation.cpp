@@ -208,7 +208,7 @@ void RenderTexture::ActivateBackBufferIfBound()
     ForEachSurface(
         [&](RenderSurfaceHandle surface)
         {
-            isColorBound |= std::find(std::begin(colors), std::end(colors), surface) != std::end(colors);
+            isColorBound |= contains(colors, surface);
             isDepthBound |= depth == surface;
         });
 

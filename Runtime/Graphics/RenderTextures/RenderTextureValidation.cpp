@@ -18,11 +18,6 @@ core::string Describe(GraphicsFormat format)
     return core::Format("%s (%d)", GetFormatString(format).c_str(), int(format));
 }
 
-int32_t GetID(const RenderTexture* texture)
-{
-    return texture ? texture->GetInstanceID() : 0;
-}
-
 bool IsSupported(GraphicsFormat format, FormatUsage usage)
 {
     return GetGraphicsCaps().IsFormatSupported(format, usage);
@@ -166,7 +161,7 @@ void RenderTexture::UpgradeAutoDepthFormats(RenderTextureDesc& desc, const Rende
         return;
     if (desc.depthStencilFormat == kFormatNone)
     {
-        LogWarningObject(GetID(texture),
+        LogWarningObject(Object::PointerToID(texture),
                          "AutoDepth|AutoShadowMap RenderTexture requested without a depth buffer. Changing to a 16 bit "
                          "depth buffer. To resolve this warning, please specify the desired number of depth bits when "
                          "creating the render texture.");
@@ -295,7 +290,8 @@ bool RenderTexture::ValidateDesc(RenderTextureDesc& desc, const RenderTexture* t
     const auto passes = [texture](const core::string& fault)
     {
         if (!fault.empty())
-            LogErrorObject(GetID(texture), "RenderTexture.Create%s%s", fault[0] == ':' ? "" : " ", fault.c_str());
+            LogErrorObject(Object::PointerToID(texture), "RenderTexture.Create%s%s", fault[0] == ':' ? "" : " ",
+                           fault.c_str());
         return fault.empty();
     };
     if (desc.width < 1 || desc.height < 1)
@@ -312,7 +308,7 @@ bool RenderTexture::ValidateDesc(RenderTextureDesc& desc, const RenderTexture* t
     if (!passes(CheckFormats(desc, color, depth)) || !passes(CheckDimension(desc)))
         return false;
     if (desc.HasFlag(kRTFlagEnableRandomWrite) && (desc.memorylessMode & kRTMemorylessColor))
-        LogWarningObject(GetID(texture),
+        LogWarningObject(Object::PointerToID(texture),
                          "RenderTexture.Create: enableRandomWrite and RenderTextureMemoryless.Color are not "
                          "compatible, excluding RenderTextureMemoryles.Color.");
     if (desc.HasFlag(kRTFlagBindMS) && desc.antiAliasing < 2)

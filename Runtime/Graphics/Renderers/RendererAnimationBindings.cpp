@@ -1,6 +1,5 @@
 #include "Runtime/Graphics/Renderers/RendererAnimationBindings.h"
 
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/GfxDevice/AnimatedPropertyName.h"

@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -16,13 +17,13 @@ static constexpr float kTiny = 1e-6F;
 
 // --- Results ---
 
-void StreamingViews::Resize(size_t count, uint8_t level)
+void StreamingViews::Resize(size_t count, float level)
 {
     sqrDistances.resize(count, kFarAway);
     levels.resize(count, level);
 }
 
-void StreamingViews::Reset(size_t count, uint8_t level)
+void StreamingViews::Reset(size_t count, float level)
 {
     sqrDistances.assign(count, kFarAway);
     levels.assign(count, level);
@@ -39,12 +40,14 @@ void StreamingViews::Merge(const StreamingViews& other)
 
 void TextureStreamingResults::Resize(size_t textureCount, size_t rendererCount, uint8_t unseenLevel)
 {
-    slices.resize(std::max<size_t>((rendererCount + renderersPerSlice - 1) / renderersPerSlice, 1));
+    slices.resize(std::max<size_t>(DivideUp(rendererCount, renderersPerSlice), 1));
     for (StreamingViews& slice : slices)
         slice.Resize(textureCount, unseenLevel);
     views.Resize(textureCount, unseenLevel);
+    settledLevels.resize(textureCount, unseenLevel);
     desiredLevels.resize(textureCount, unseenLevel);
     targetLevels.resize(textureCount, unseenLevel);
+    lostLevels.resize(textureCount, 0);
 }
 
 void TextureStreamingResults::SetRenderersPerSlice(uint32_t count, size_t rendererCount, uint8_t unseenLevel)
@@ -117,7 +120,7 @@ void TextureStreamingJobData::UpdateSlice()
                     level = 0.5F * std::log2(sqrTexelsPerPixel) + camera.mipBias;
                 }
                 // NaN, as for a camera without height, asks for nothing.
-                const uint8_t needed = level < maxLevelReduction ? uint8_t(std::max(level, 0.0F)) : maxLevelReduction;
+                const float needed = level < maxLevelReduction ? std::max(level, 0.0F) : maxLevelReduction;
                 views.levels[link.texture] = std::min(views.levels[link.texture], needed);
                 views.sqrDistances[link.texture] = std::min(views.sqrDistances[link.texture], sqrDistance);
             }
@@ -127,6 +130,7 @@ void TextureStreamingJobData::UpdateSlice()
 
 void TextureStreamingJobData::MergeSlices()
 {
+    constexpr float kHardlyMoved = 0.1F; // 7% nearer or farther
     results->views.Reset(data->textures.size(), maxLevelReduction);
     for (const StreamingViews& other : results->slices)
         results->views.Merge(other);
@@ -134,12 +138,17 @@ void TextureStreamingJobData::MergeSlices()
     for (size_t i = 0; i < data->textures.size(); ++i)
     {
         const StreamingTextureRecord& texture = data->textures[i];
-        int level = std::min<int>(texture.minimumLevel, results->views.levels[i]);
+        float& settled = results->settledLevels[i];
+        if (std::abs(results->views.levels[i] - settled) > kHardlyMoved)
+            settled = results->views.levels[i];
+        int level = std::min<int>(texture.minimumLevel, int(settled));
         if (texture.loadsAllMips)
             level = 0;
         else if (texture.requestedLevel != StreamingTextureRecord::kNoLevel)
             level = std::min<int>(texture.requestedLevel, maxLevelReduction);
-        results->desiredLevels[i] = results->targetLevels[i] = uint8_t(std::max<int>(level, texture.mipmapLimit));
+        uint8_t &desired = results->desiredLevels[i], &target = results->targetLevels[i];
+        results->lostLevels[i] = uint8_t(std::max(target - desired, 0));
+        desired = target = uint8_t(std::max<int>(level, texture.mipmapLimit));
     }
 }
 
@@ -166,10 +175,13 @@ void TextureStreamingJobData::MemoryBudget()
         KeepLoadedLevels();
 }
 
-/// Sorts by priority, then by distance. It is a radix sort, since comparing them would take most of the job's time.
+/// Sorts by priority, then by distance. What has lost levels to the budget counts as a little farther: else two
+/// textures that are about as far away would take turns. It is a radix sort, since comparing them would take most of
+/// the job's time.
 void TextureStreamingJobData::SortByImportance()
 {
-    constexpr float kFarthest = 16777215; // what is left besides the priority
+    constexpr float kFarthest = 16777215;    // what is left besides the priority
+    constexpr float kFartherPerLevel = 0.2F; // of the squared distance
     constexpr int kDigitBits = 11;
     constexpr uint32_t kDigits = 1 << kDigitBits;
 
@@ -177,7 +189,8 @@ void TextureStreamingJobData::SortByImportance()
     order.resize_uninitialized(data->textures.size());
     for (size_t i = 0; i < order.size(); ++i)
     {
-        const auto distance = uint32_t(std::min(results->views.sqrDistances[i], kFarthest));
+        const float farther = 1 + kFartherPerLevel * float(results->lostLevels[i]);
+        const auto distance = uint32_t(std::min(results->views.sqrDistances[i] * farther, kFarthest));
         const auto unimportance = uint32_t(INT8_MAX - data->textures[i].priority);
         order[i] = uint64_t(unimportance << 24 | distance) << 32 | i;
     }

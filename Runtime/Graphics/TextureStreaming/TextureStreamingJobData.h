@@ -24,13 +24,13 @@ struct TextureStreamingMemory
 /// How the textures are seen, by their slots: from how near, and which level is large enough.
 struct StreamingViews
 {
-    void Resize(size_t count, uint8_t level);
-    void Reset(size_t count, uint8_t level);
+    void Resize(size_t count, float level);
+    void Reset(size_t count, float level);
     /// Of two values, the nearer or larger one counts.
     void Merge(const StreamingViews& other);
 
     dynamic_array<float> sqrDistances{kMemTextureStreaming};
-    dynamic_array<uint8_t> levels{kMemTextureStreaming};
+    dynamic_array<float> levels{kMemTextureStreaming}; ///< the whole part is the level
 };
 
 /// The results of the jobs, each of which works on those before it. A job looks at one slice of the renderers; the
@@ -46,8 +46,11 @@ struct TextureStreamingResults
     uint32_t renderersPerSlice = 512;
     dynamic_array<StreamingViews> slices{kMemTextureStreaming};
     StreamingViews views; ///< of all slices
+    /// The levels by which textures were last chosen: a player who stands and breathes changes nothing.
+    dynamic_array<float> settledLevels{kMemTextureStreaming};
     dynamic_array<uint8_t> desiredLevels{kMemTextureStreaming};
     dynamic_array<uint8_t> targetLevels{kMemTextureStreaming}; ///< those that the budget allows
+    dynamic_array<uint8_t> lostLevels{kMemTextureStreaming};   ///< how many it took the last time
     /// The most important texture first: its slot in the low half, what it is sorted by in the high one.
     dynamic_array<uint64_t> order{kMemTextureStreaming};
     dynamic_array<uint32_t> loadList{kMemTextureStreaming}; ///< those whose level should change next

@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/TransferColorSpaceAndFormat.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
@@ -91,8 +92,7 @@ SparseTexture::TileSize SparseTexture::GetTileSize(int mip) const
 
 bool SparseTexture::IsValidTile(int x, int y, int mip) const
 {
-    const auto isInside = [](int tile, int size, int tileSize)
-    { return tile >= 0 && tile < (size + tileSize - 1) / tileSize; };
+    const auto isInside = [](int tile, int size, int tileSize) { return tile >= 0 && tile < DivideUp(size, tileSize); };
     if (!HasSparseTextures())
         return false;
     if (!m_IsUploaded)

@@ -3,6 +3,7 @@
 #include "Runtime/Core/StringRef.h"
 #include "Runtime/Jobs/JobDescription.h"
 #include "Runtime/Jobs/Scheduler/JobThreadContext.h"
+#include "Runtime/Math/Rounding.h"
 
 /// The engine under a JobQueue: fixed tables of jobs and ready jobs, and the worker threads. Nothing here takes a lock,
 /// and nothing but the ranges of a parallel-for is allocated while jobs run.
@@ -131,7 +132,7 @@ private:
     std::atomic<bool> m_ShuttingDown{false};
     std::atomic<uint32_t> m_ActiveWorkerCount;
 
-    alignas(64) std::atomic<uint64_t> m_SleepingWorkers[(kMaximumWorkerCount + 63) / 64] = {}; // a bit for each
+    alignas(64) std::atomic<uint64_t> m_SleepingWorkers[DivideUp(kMaximumWorkerCount, 64)] = {}; // a bit for each
     std::atomic<int32_t> m_SearchingWorkerCount{0};
     alignas(64) std::atomic<uint64_t> m_MainWaitGroup{0}; // what the main thread sleeps for; 0 while it is awake
     alignas(64) std::atomic<uint64_t> m_FreeForeignSlots{(1 << kForeignContextCount) - 1};

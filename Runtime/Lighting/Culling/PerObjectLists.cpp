@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
@@ -37,7 +38,7 @@ template <class Culling>
 static void Schedule(Culling* culling, JobForEachFunction function, size_t candidateCount, size_t pairsPerJob)
 {
     const size_t nodeCount = culling->scene.renderNodes.GetRendererNodeCount();
-    const size_t jobCount = (nodeCount * candidateCount + pairsPerJob - 1) / pairsPerJob;
+    const size_t jobCount = DivideUp(nodeCount * candidateCount, pairsPerJob);
     const size_t blockCount = SplitIntoJobBlocks(culling->blocks, nodeCount, std::max<size_t>(nodeCount / jobCount, 1));
     culling->output.offsets.resize_uninitialized(nodeCount + 1);
     ScheduleJobForEach(culling->output.fence, function, culling, uint32_t(blockCount),

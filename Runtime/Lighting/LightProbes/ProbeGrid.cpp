@@ -3,6 +3,7 @@
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/HalfFloat.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -79,7 +80,7 @@ bool FillProbeGrid(const ProbeGrid& grid, const LightProbeContext& probes)
     GridAndProbes work = {grid, probes};
     JobFence fence;
     ScheduleJobForEach(fence, grid.hasHalfFloats ? &BlendLightProbes<uint16_t> : &BlendLightProbes<float>, &work,
-                       (grid.GetCount() + kBatchSize - 1) / kBatchSize);
+                       DivideUp(grid.GetCount(), kBatchSize));
     SyncFence(fence);
     return work.hasAmbientLight;
 }

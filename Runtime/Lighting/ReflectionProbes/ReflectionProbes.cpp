@@ -71,7 +71,7 @@ static void TellScripts(const ReflectionProbe& probe, bool isAdded)
 
 bool ReflectionProbes::Contains(const ReflectionProbe& probe) const
 {
-    return std::find(m_Probes.begin(), m_Probes.end(), &probe) != m_Probes.end();
+    return contains(m_Probes, &probe);
 }
 
 void ReflectionProbes::AddProbe(ReflectionProbe& probe)
@@ -147,7 +147,7 @@ void ReflectionProbes::UpdateProbeData(const ReflectionProbe& probe)
         .blendDistance = probe.m_BlendDistance,
         .localToWorld = transform.GetLocalToWorldMatrixNoScale(),
         .importance = probe.m_Importance,
-        .textureInstanceID = texture ? texture->GetInstanceID() : 0,
+        .textureInstanceID = Object::PointerToID(texture),
         .hasBoxProjection = probe.m_BoxProjection,
         .isAnchor = ReflectionProbeAnchorManager::IsAnchor(transform),
         .probeInstanceID = probe.GetInstanceID(),

@@ -9,7 +9,6 @@
 #include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
@@ -99,8 +98,9 @@ SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const Cu
         dispatcher);
     if (!EndRenderQueueExtraction(extraction, dispatcher) && map->m_TerrainCasters.size == 0)
         return {};
-    ScheduleJob(
-        map->m_Prepared, [](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, map.Get());
+    const JobFunctionAndData jobs[] = {{[](void* self) { static_cast<ShadowMap*>(self)->FindPasses(); }, map.Get()},
+                                       {[](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, map.Get()}};
+    ScheduleDifferentJobsConcurrent(map->m_Prepared, jobs, std::size(jobs));
     return map;
 }
 
@@ -156,11 +156,16 @@ static Matrix4x4f GetClipToTexture(const RectInt& viewport, float width, float h
     return matrix;
 }
 
-void ShadowMap::FindParts()
+void ShadowMap::FindPasses()
 {
     const ProfilerMarker::AutoSample sample(s_PrepareJob);
     AddNodePasses(m_Nodes, m_Replacement, kPassesForShadows, m_Passes);
     SortNodePasses(m_Nodes, m_View.cameraWorldToClip, m_Passes);
+}
+
+void ShadowMap::FindParts()
+{
+    const ProfilerMarker::AutoSample sample(s_PrepareJob);
     m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), 0xFF);
     dynamic_array<AABB> casters(kMemTempAlloc);
     for (uint32_t i = 0; i < m_Nodes.GetNodeCount(); ++i)

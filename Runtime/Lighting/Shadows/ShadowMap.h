@@ -57,7 +57,8 @@ private:
 
     ~ShadowMap() override;
 
-    // These run on a job.
+    // These run on jobs, the first two at once.
+    void FindPasses();
     void FindParts();
     void FitDirectionalLight(dynamic_array<AABB>& casters);
     void FitPointLight(dynamic_array<AABB>& casters);

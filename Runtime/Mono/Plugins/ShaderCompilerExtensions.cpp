@@ -3,8 +3,6 @@
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Threads/Mutex.h"
 
-#include <algorithm>
-
 namespace
 {
 /// Plug-ins call its functions through the object: their order is fixed, and the destructor comes first.
@@ -15,7 +13,7 @@ public:
 
     virtual void AddKeyword(const char* keyword)
     {
-        if (std::find(keywords.begin(), keywords.end(), core::string_ref(keyword)) == keywords.end())
+        if (!contains(keywords, core::string_ref(keyword)))
             keywords.emplace_back(keyword);
     }
     virtual void AddGpuProgramTypeMask(uint32_t mask) { gpuProgramTypes |= mask; }

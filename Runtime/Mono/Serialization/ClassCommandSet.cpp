@@ -38,7 +38,7 @@ void Report(const TransferCommandProblems& problems)
         return;
     const MonoScript* script =
         CurrentThread::IsMainThread() ? GetMonoScriptManager().FindMonoScriptForClass(problems.classTooDeep) : nullptr;
-    LogWarningObject(script ? script->GetInstanceID() : 0, "%s", problems.depthWarning.c_str());
+    LogWarningObject(Object::PointerToID(script), "%s", problems.depthWarning.c_str());
 }
 } // namespace
 

@@ -12,7 +12,6 @@
 #include "Runtime/Serialize/ConcurrentValueCache.h"
 #include "Runtime/Threads/Mutex.h"
 
-#include <algorithm>
 #include <memory>
 
 namespace
@@ -117,7 +116,7 @@ ScriptingClassPtr FollowObsoleteRedirection(ScriptingClassPtr scriptClass, Scrip
         successor = FindClass(name);
     if (successor != scriptClass)
     {
-        if (std::find(visited.begin(), visited.end(), successor) != visited.end())
+        if (contains(visited, successor))
         {
             LogError("[Obsolete] attribute redirection chain contains a loop with already visited type: %s",
                      scripting_class_get_name(successor));

@@ -3,7 +3,6 @@
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/GameCode/GameObject.h"
 
-#include <algorithm>
 #include <initializer_list>
 #include <string_view>
 
@@ -19,7 +18,7 @@ static bool IsAssetOfAny(const NativeTypeRecord& type, std::initializer_list<std
     if (!IsPlainAssetType(type)) // like nearly all that a scene has
         return false;
     for (const NativeTypeRecord* base = &type; base; base = base->base)
-        if (std::ranges::find(classNames, base->className) != classNames.end())
+        if (contains(classNames, base->className))
             return true;
     return false;
 }

@@ -4,7 +4,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Screens/DisplayList.h"

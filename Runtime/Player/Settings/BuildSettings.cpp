@@ -18,11 +18,6 @@ namespace
 {
 constexpr char kSceneExtension[] = ".quarn";
 
-bool IsSameIgnoringCase(core::string_ref a, core::string_ref b)
-{
-    return a.size() == b.size() && core::BeginsWithCaseInsensitive(a, b);
-}
-
 void ExitIfTooOld(const core::string& dataVersion)
 {
     VersionNumber version, oldest;
@@ -93,7 +88,7 @@ int32_t BuildSettings::GetSceneBuildIndex(core::string_ref name) const
     const auto find = [&](auto getName) -> int32_t
     {
         for (size_t i = 0; i < scenes.size(); ++i)
-            if (IsSameIgnoringCase(name, getName(scenes[i])))
+            if (core::EqualsIgnoringCase(name, getName(scenes[i])))
                 return i;
         return -1;
     };

@@ -2,7 +2,6 @@
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <span>
 
@@ -26,7 +27,7 @@ void FillChunkedRowTable(std::span<const DrawBatchInstances> batches, uint32_t m
 constexpr uint32_t GetChunkStride(uint32_t rowCount, uint32_t alignment)
 {
     const uint32_t size = rowCount * uint32_t(sizeof(InstanceRow));
-    return (size + alignment - 1) / alignment * alignment;
+    return RoundUp(size, alignment);
 }
 
 // They also need one with a row for each batch.

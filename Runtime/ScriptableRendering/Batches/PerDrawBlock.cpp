@@ -6,6 +6,7 @@
 #include "Runtime/Math/Float4.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/JacobiSVD3x3.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
@@ -97,7 +98,7 @@ void PerDrawBlockWriter::BeginPass(const PerDrawLayout& layout, const BatchBindi
     m_Bindings = &bindings;
     m_Groups = layout.GetGroupMask() & GetWantedGroups(m_Source.settings);
     const uint32_t size = layout.GetRequiredSize(m_Groups);
-    m_BlockSize = (size + kVectorSize - 1) / kVectorSize * kVectorSize;
+    m_BlockSize = RoundUp(size, kVectorSize);
     int32_t used = 0;
     for (uint32_t group = 0; group < kPerDrawGroupCount; ++group)
         used += Wants(PerDrawGroup(group)) ? layout.groups[group].size : 0;

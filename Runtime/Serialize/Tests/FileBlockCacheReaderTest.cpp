@@ -88,3 +88,15 @@ TEST_F(FileBlockCacheReaderTest, BytesThatCannotBeReadAreZerosAndMarkTheReader)
     EXPECT_TRUE(reader.IsOutOfBounds());
     EXPECT_NE(log.GetText().find("data' is corrupted!"), std::string::npos);
 }
+
+TEST_F(FileBlockCacheReaderTest, ReadsWhatHasTakenTheFilesPlace)
+{
+    uint8_t first = 0;
+    FileBlockCacheReader(kMemTempAlloc, "data", 256, false).DirectRead(&first, 0, 1);
+    EXPECT_EQ(first, m_Bytes[0]);
+    const uint8_t changed = uint8_t(first + 1);
+    WriteBytesToFile(&changed, 1, "new");
+    MoveFileReplacing("new", "data");
+    FileBlockCacheReader(kMemTempAlloc, "data", 256, false).DirectRead(&first, 0, 1);
+    EXPECT_EQ(first, changed);
+}

@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/Compute/ComputeConstants.h"
 
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <algorithm>
@@ -86,7 +87,7 @@ void WriteComputeParam(const ComputeShaderParam& param, const ComputeValue& valu
         width = kVector;
     else if (value.type == ComputeValue::kMatrix)
         width = kVector * param.rowCount;
-    const uint32_t padded = isArray ? (width + kVector - 1) / kVector * kVector : width;
+    const uint32_t padded = isArray ? RoundUp(width, kVector) : width;
     const uint32_t inStride = value.type == ComputeValue::kMatrix ? kMatrix : padded;
     const uint32_t outStride = value.type == ComputeValue::kMatrix && !isArray ? kMatrix : padded;
 

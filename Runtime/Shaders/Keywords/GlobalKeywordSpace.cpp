@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Shader.h"
@@ -20,7 +21,7 @@ GlobalKeywordState::GlobalKeywordState(MemLabelId label) : m_Words(label)
 
 void GlobalKeywordState::Resize(uint32_t keywordCount)
 {
-    m_Words.resize((keywordCount + 63) / 64);
+    m_Words.resize(DivideUp(keywordCount, 64));
     m_KeywordCount = keywordCount;
     if (keywordCount % 64)
         m_Words.back() &= (uint64_t(1) << keywordCount % 64) - 1;

@@ -4,6 +4,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Hash.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/Keywords/KeywordBits.h"
 
 class LocalKeywordSpace;
@@ -109,7 +110,7 @@ private:
     static constexpr size_t kInlineWords = 2;
 
     static uint64_t BitOf(uint32_t keyword) { return uint64_t(1) << keyword % 64; }
-    static size_t WordsFor(size_t bitCount) { return (bitCount + 63) / 64; }
+    static size_t WordsFor(size_t bitCount) { return DivideUp(bitCount, 64); }
     size_t GetWordCount() const { return WordsFor(m_BitCount); }
     bool HasHeapWords() const { return m_BitCount > kInlineWords * 64; }
     uint64_t* GetWords() { return HasHeapWords() ? m_HeapWords : m_Words; }

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderDeviceWorkQueue.h"
 #include "Runtime/Shaders/Serialize/SerializedProgram.h"
 #include "Runtime/Shaders/Shader.h"
@@ -113,7 +114,7 @@ private:
                     return false;
                 buffer = &m_Parameters.m_ConstantBuffers.emplace_back();
                 buffer->name.SetName(stored.m_Name.c_str());
-                buffer->size = (uint32_t(stored.m_Size) + 15) & ~15U;
+                buffer->size = RoundUp(uint32_t(stored.m_Size), 16);
                 buffer->kind = GetKind(stored, buffer->size, m_Owner);
                 ShaderDeviceWorkQueue::RegisterConstantBuffer(buffer->name, buffer->size);
             }
@@ -141,14 +142,14 @@ private:
         constexpr uint8_t kColumns = 4;
         for (const VectorParameter& vector : vectors)
         {
-            if (!IsValueFine(vector.m_ArraySize, vector.m_Dim))
+            if (!CountValue(vector.m_ArraySize, vector.m_Dim))
                 return false;
             m_Parameters.AddVectorParam(vector.m_Name.c_str(), vector.m_Index, vector.m_ArraySize, vector.m_Type,
                                         vector.m_Dim, constantBuffer, structure, &m_UsedProperties);
         }
         for (const MatrixParameter& matrix : matrices)
         {
-            if (!IsValueFine(matrix.m_ArraySize, matrix.m_RowCount))
+            if (!CountValue(matrix.m_ArraySize, matrix.m_RowCount))
                 return false;
             m_Parameters.AddMatrixParam(matrix.m_Name.c_str(), matrix.m_Index, matrix.m_ArraySize, matrix.m_Type,
                                         matrix.m_RowCount, kColumns, constantBuffer, structure,
@@ -157,8 +158,8 @@ private:
         return true;
     }
 
-    /// Devices count on it. Only damaged shaders have others.
-    bool IsValueFine(int32_t arraySize, int32_t components)
+    /// Returns false when a value is too large, or there are too many. Only damaged shaders have such.
+    bool CountValue(int32_t arraySize, int32_t components)
     {
         constexpr uint32_t kMostComponents = 4;
         m_ValueBytes += sizeof(Matrix4x4f) * size_t(std::max(arraySize, 1));

@@ -95,7 +95,7 @@ ShaderSubProgram* ShaderProgram::FindExactVariant(const ShaderKeywordSet& keywor
 /// The caller holds the lock.
 bool ShaderProgram::HasFailed(const ShaderKeywordSet& keywords) const
 {
-    return std::find(m_FailedKeywords.begin(), m_FailedKeywords.end(), keywords) != m_FailedKeywords.end();
+    return contains(m_FailedKeywords, keywords);
 }
 
 void ShaderProgram::MarkVariantFailed(const ShaderKeywordSet& keywords)

@@ -41,7 +41,7 @@ int32_t GetRenderQueueFromTags(const ShaderTagMap& tags, int32_t missing, const 
     const core::string value = GetShaderTagName(tags.Get(kShaderTagQueue));
     int32_t queue = missing;
     if (!ParseRenderQueue(value, queue))
-        LogErrorObject(shader ? shader->GetInstanceID() : 0, "Shader %s uses undefined Queue: '%s'",
+        LogErrorObject(Object::PointerToID(shader), "Shader %s uses undefined Queue: '%s'",
                        shader ? shader->GetName() : "Unknown", value.c_str());
     return queue;
 }

@@ -78,7 +78,7 @@ void ShaderPass::CreatePrograms(const SerializedPass& source)
 
 bool ShaderPass::HasName(core::string_ref name) const
 {
-    return name.size() == m_Name.size() && core::StrNICmp(name.data(), m_Name.data(), name.size()) == 0;
+    return core::EqualsIgnoringCase(name, m_Name);
 }
 
 void ShaderPass::ForgetOwner()

@@ -220,7 +220,7 @@ void ShaderState::CollectPropertyIDs(const ShaderPropertySheet& defaults,
 {
     const auto addTo = [](dynamic_array<FastPropertyName>& names, FastPropertyName name)
     {
-        if (std::find(names.begin(), names.end(), name) == names.end())
+        if (!contains(names, name))
             names.push_back(name);
     };
     m_PropertyIDs.clear();

@@ -1,6 +1,5 @@
 #include "Runtime/Shaders/RuntimeShader/SubShader.h"
 
-#include "Runtime/Core/StringSplit.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"

@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/Serialize/GpuProgramData.h"
 
+#include "Runtime/Math/Rounding.h"
 #include "Runtime/Serialize/StoredInput.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
 #include "Runtime/Shaders/Serialize/SerializedProgram.h"
@@ -26,7 +27,7 @@ public:
     core::string_ref ReadText()
     {
         const uint32_t size = ReadWord();
-        const uint8_t* bytes = ReadBytes((uint64_t(size) + 3) & ~uint64_t(3));
+        const uint8_t* bytes = ReadBytes(RoundUp(uint64_t(size), 4));
         return {reinterpret_cast<const char*>(bytes), bytes ? size : 0};
     }
 

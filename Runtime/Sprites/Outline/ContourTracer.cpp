@@ -1,5 +1,7 @@
 #include "Runtime/Sprites/Outline/ContourTracer.h"
 
+#include "Runtime/Math/Rounding.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -8,7 +10,7 @@
 // --- The grid ---
 
 ContourTracer::Grid::Grid(int32_t width, int32_t inHeight)
-    : rowSize((uint32_t(width) + 2 + 63) / 64 + 1) // GetThree reads a word from any byte on
+    : rowSize(DivideUp(uint32_t(width) + 2, 64) + 1) // GetThree reads a word from any byte on
     , height(inHeight)
 {
     m_Words.resize(size_t(rowSize) * (uint32_t(height) + 2));

@@ -6,11 +6,6 @@
 #include <bit>
 #include <cmath>
 
-static float Cross(const Vector2f& a, const Vector2f& b)
-{
-    return a.x * b.y - a.y * b.x;
-}
-
 Vector2f ComputeOutlineNormal(const Vector2f& before, const Vector2f& vertex, const Vector2f& after)
 {
     const auto normalize = [](const Vector2f& v)

@@ -4,7 +4,6 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"

@@ -1,7 +1,5 @@
 #include "Tests/Support/GameData/Physics2DComponents.h"
 
-#include "Tests/Support/GameData/EngineValues.h"
-
 #include <iterator>
 
 namespace GameData

@@ -1,7 +1,6 @@
 #include "Tests/Support/GameData/Terrain.h"
 
 #include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
 
 #include <cmath>
 #include <stdexcept>

@@ -77,6 +77,13 @@ void CheckOtherModules()
     Expect(data.GetMode(1) == 2 && data.GetVector(1, 3).constantMax == 5);
     ExpectThrows<System::IndexOutOfRangeException>([&] { data.GetVector(1, 4); });
     ExpectThrows<System::IndexOutOfRangeException>([&] { data.SetMode(-1, 0); });
+
+    auto* const renderer = system->GetComponent<ParticleSystemRenderer>();
+    CallEngine<"QuarnEngine.ParticleSystemRenderer::set_maxParticleSize">(renderer, -0.1F); // counted down too far
+    Expect(CallEngine<"QuarnEngine.ParticleSystemRenderer::get_maxParticleSize", float>(renderer) == 0);
+    const auto* const mud = New<GameObject>("mud")->AddComponent<ParticleSystemForceField>();
+    CallEngine<"QuarnEngine.ParticleSystemForceField::set_drag_Injected">(mud, Curve(-1));
+    Expect(CallEngine<"QuarnEngine.ParticleSystemForceField::get_drag_Injected", Curve>(mud).constantMax == 0);
 }
 
 void CheckMainModule()

@@ -2,6 +2,7 @@
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -129,6 +130,30 @@ TEST_F(NavMeshBuilderTest, ShapesMakeTheirGround)
         "RuntimeNavMeshBuilder. Unknown source type: 9\n\nRuntimeNavMeshBuilder. Source Mesh missing at index: 1\n");
     EXPECT_TRUE(data.m_NavMeshTiles.empty());
     EXPECT_EQ(GetArea({0, 0, 0}), -1);
+}
+
+TEST_F(NavMeshBuilderTest, RampsAreWalkedOnUpToTheLimit)
+{
+    for (const float limit : {30.0F, 45.0F})
+        for (const float beyond : {0.0F, 0.1F})
+        {
+            const float turns[] = {0, 37, 90, 143, 180, 270};
+            const auto getPlace = [](size_t i) { return Vector3f(float(i) * 20 - 50, 0, 0); };
+            Sources sources;
+            for (size_t i = 0; i < std::size(turns); ++i)
+            {
+                const Vector3f degrees(0, turns[i], limit + beyond);
+                const Quaternionf rotation = EulerToQuaternion(degrees * kDegreesToRadians);
+                const Vector3f normal = RotateVectorByQuat(rotation, Vector3f::kYAxis);
+                sources.push_back(Make(kSourceShapeBox, getPlace(i) - normal * 0.5F, {12, 1, 12}, 0, rotation));
+            }
+            buildSettings.agentSlope = limit;
+            Build(data, sources);
+            manager.RemoveAllNavMeshData();
+            manager.AddNavMeshData(data);
+            for (size_t i = 0; i < std::size(turns); ++i)
+                EXPECT_EQ(GetArea(getPlace(i)), beyond == 0 ? 0 : -1) << limit + beyond << ", " << turns[i];
+        }
 }
 
 /// One large tile and many small ones must have the same ground and the same ways.

@@ -15,8 +15,8 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
-// Ground is built, moved, exchanged, linked and carved. In the end one can stand and walk where one could in a world
-// that was made like that.
+// Ground is built, moved, exchanged, linked and carved, for two types of agents. In the end each can stand and walk
+// where it could in a world that was made like that.
 
 namespace
 {
@@ -26,9 +26,10 @@ constexpr int kWayCount = 60;
 
 struct NavigationStoriesTest : testing::Test, NavigationSystem
 {
-    /// One storey of a house, with things on it.
+    /// One storey of a house, with things on it, for one type of agents.
     struct Floor
     {
+        int32_t agentTypeID;
         std::vector<NavMeshBuildSource> sources;
         AABB bounds{Vector3f::kZero, {12, 3, 12}};
         NavMeshData* data;
@@ -42,7 +43,7 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     };
     struct World
     {
-        Floor floors[2];
+        Floor floors[4]; ///< those of ogres come last
         std::vector<Plank> planks;
         std::vector<NavMeshObstacle*> obstacles;
         std::vector<OffMeshLink*> ladders;
@@ -60,15 +61,25 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
         buildSettings.tileSize = 48;
     }
 
+    bool IsForOgres(const Floor& floor) const { return floor.agentTypeID == ogre; }
+    QueryFilter MakeFilter(int32_t agentTypeID) const
+    {
+        QueryFilter filter;
+        filter.m_AgentTypeId = agentTypeID;
+        return filter;
+    }
+
     void Build(Floor& floor)
     {
         NavMeshBuildQueue& queue = manager.GetBuildQueue();
+        NavMeshBuildSettings own = buildSettings;
+        own.agentTypeID = floor.agentTypeID;
+        own.agentRadius = IsForOgres(floor) ? 0.8F : 0.5F;
         if (buildsLater)
-            builds.push_back(queue.UpdateNavMeshDataAsync(*floor.data, buildSettings, floor.sources.data(),
-                                                          floor.sources.size(), floor.bounds));
+            builds.push_back(queue.UpdateNavMeshDataAsync(*floor.data, own, floor.sources.data(), floor.sources.size(),
+                                                          floor.bounds));
         else
-            queue.UpdateNavMeshData(*floor.data, buildSettings, floor.sources.data(), floor.sources.size(),
-                                    floor.bounds);
+            queue.UpdateNavMeshData(*floor.data, own, floor.sources.data(), floor.sources.size(), floor.bounds);
     }
     void FinishBuilds()
     {
@@ -100,6 +111,7 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     /// Updates the world until nobody walks any more.
     void Wait(const std::vector<NavMeshAgent*>& walkers);
 
+    const int32_t ogre = settings.CreateSettings().agentTypeID;
     NavMeshBuildSettings buildSettings;
     bool buildsLater = false;
     std::vector<NavMeshBuildOperation*> builds;
@@ -123,7 +135,9 @@ NavigationStoriesTest::World NavigationStoriesTest::MakeWorld()
     {
         floor.data = MakeObject<NavMeshData>();
         floor.data->Reset();
-        floor.position = {0, &floor == world.floors ? 0 : kStorey, 0};
+        const auto index = &floor - world.floors;
+        floor.agentTypeID = index < 2 ? 0 : ogre;
+        floor.position = {0, index % 2 ? kStorey : 0, 0};
         floor.sources = {MakeBox({0, -0.5F, 0}, {24, 1, 24}, 0, 0)};
         Build(floor);
         Lay(floor);
@@ -145,7 +159,7 @@ void NavigationStoriesTest::Destroy(const World& world)
 
 void NavigationStoriesTest::Change(ToldStory& story, World& world)
 {
-    const int which = story.Pick(2);
+    const int which = story.Pick(4);
     Floor& floor = world.floors[which];
     const auto pickPlace = [&] { return float(story.Pick(97)) / 4 - 12; };
     const auto pickStorey = [&] { return kStorey * float(story.Pick(2)); };
@@ -191,10 +205,11 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
                                       .endPosition = {pickPlace(), pickStorey(), pickPlace()},
                                       .costModifier = -1,
                                       .bidirectional = story.Pick(2),
-                                      .width = float(story.Pick(3)) * 2};
-        story.Tell("a plank from %g %g %g to %g %g %g, %g wide%s", link.startPosition.x, link.startPosition.y,
-                   link.startPosition.z, link.endPosition.x, link.endPosition.y, link.endPosition.z, link.width,
-                   link.bidirectional ? ", both ways" : "");
+                                      .width = float(story.Pick(3)) * 2,
+                                      .agentTypeID = story.Toss() ? ogre : 0};
+        story.Tell("a plank%s from %g %g %g to %g %g %g, %g wide%s", link.agentTypeID ? " for ogres" : "",
+                   link.startPosition.x, link.startPosition.y, link.startPosition.z, link.endPosition.x,
+                   link.endPosition.y, link.endPosition.z, link.width, link.bidirectional ? ", both ways" : "");
         if (const uint32_t handle = manager.AddLink(link, Vector3f::kZero, Quaternionf::kIdentity))
             world.planks.push_back({link, handle});
         return;
@@ -312,14 +327,16 @@ void NavigationStoriesTest::ChangeLadder(ToldStory& story, OffMeshLink& ladder)
 std::vector<float> NavigationStoriesTest::Explore()
 {
     std::vector<float> found;
-    const QueryFilter filter;
+    const QueryFilter filters[] = {MakeFilter(0), MakeFilter(ogre)};
     NavMeshHit hit;
     for (float x = -12.9F; x < 13; x += 0.61F)
         for (float z = -12.9F; z < 13; z += 0.61F)
             for (const float y : {0.0F, kStorey})
-                found.push_back(manager.SamplePosition(hit, {x, y + 0.1F, z}, filter, 0.2F) ? 1 : 0);
+                for (const QueryFilter& filter : filters)
+                    found.push_back(manager.SamplePosition(hit, {x, y + 0.1F, z}, filter, 0.2F) ? 1 : 0);
     for (int i = 0; i < kWayCount; ++i)
     {
+        const QueryFilter& filter = filters[i / 2 % 2];
         const Vector3f from(float(i % 6) * 4.1F - 10, 0, float(i / 6) * 2.2F - 10);
         const Vector3f to(from.z, i % 2 ? kStorey : 0, -from.x);
         NavMeshPath path;
@@ -496,7 +513,7 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
     const auto pickPlace = [&]
     { return Vector3f(float(story.Pick(23)) - 11, story.Toss() ? kStorey : 0, float(story.Pick(23)) - 11); };
     const auto send = [&] { journey.isOnItsWay = walker->IsOnNavMesh() && walker->SetDestination(journey.target); };
-    switch (story.Pick(16))
+    switch (story.Pick(18))
     {
     default:
         journey.target = pickPlace();
@@ -568,6 +585,10 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
             journey.isOnItsWay = walker->SetPath(path);
         return;
     }
+    case 11:
+        walker->SetAgentTypeID(walker->GetSettings().agentTypeID ? 0 : ogre);
+        story.Tell("it is %s ogre", walker->GetSettings().agentTypeID ? "an" : "no");
+        return send();
     }
 }
 
@@ -602,6 +623,7 @@ TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
                     const Vector3f place = getPlace(walker), target = journey.target;
                     NavMeshAgent& other = AddWalker(place);
                     other.Set(&NavMeshAgent::Settings::walkableMask, walker.GetSettings().walkableMask);
+                    other.SetAgentTypeID(walker.GetSettings().agentTypeID);
                     const bool isThereGround = other.IsOnNavMesh() && other.SetDestination(target);
                     Wait({&walker, &other});
                     const Vector3f a = getPlace(walker), b = getPlace(other);

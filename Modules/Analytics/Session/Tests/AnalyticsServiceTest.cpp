@@ -82,7 +82,7 @@ struct AnalyticsServiceTest : testing::Test, WebRequestSystem
                 std::regex_search(line, type, std::regex(R"x("type":"(?:analytics\.)?([^"]*)\.v\d")x"));
                 types.push_back(type[1]);
             }
-            return std::find(types.begin(), types.end(), last) != types.end();
+            return contains(types, last);
         };
         RunUntil(hasCome);
         return types;

@@ -368,6 +368,8 @@ TEST_F(AnimatedBodiesTest, WhoStopsTurningStandsAsScriptsPlaceHisTransform)
     auto& body2D = Add<Rigidbody2D>(hero2D);
     body.SetInterpolation(kInterpolate);
     body2D.SetInterpolation(kInterpolate2D);
+    body.SetAngularVelocity({0, 0.001F, 0}); // somebody has touched them
+    body2D.SetAngularVelocity(0.06F);
 
     struct Way
     {

@@ -350,6 +350,7 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                     const Play play(story);
                     PickFrameTime(story);
                     const Puppet calm(play), disturbed(play);
+                    disturbed.animator.SetAllowConstantClipSamplingOptimization(false);
                     const bool haveOverrides = story.Toss();
                     if (haveOverrides)
                         for (const Puppet* puppet : {&calm, &disturbed})

@@ -178,6 +178,24 @@ TEST_F(AnimatorTest, LaysOutputsOverEachOther)
     EXPECT_THAT(GetWay(1), Are({0}));
 }
 
+TEST_F(AnimatorTest, PlaysClipsThatComeWhileAnotherOutputChanges)
+{
+    PlayableGraph& graph = MakeGraph();
+    AnimationMixerPlayable* mixers[2];
+    for (AnimationMixerPlayable*& mixer : mixers)
+    {
+        mixer = &graph.CreatePlayable<AnimationMixerPlayable>();
+        mixer->SetInputCount(1);
+        mixer->SetInputWeight(0, 1);
+        MakeOutput(*mixer);
+    }
+    Playable::Connect(&MakePlayable(graph, MakeClip("wave", "arm", 4, 4)), mixers[0], 0, 0);
+    EXPECT_THAT(GetWay(1), Are({4}));
+    mixers[0]->DisconnectInput(0);
+    Playable::Connect(&MakePlayable(graph, MakeClip("kick", "arm", 7, 7)), mixers[1], 0, 0);
+    EXPECT_THAT(GetWay(1), Are({7}));
+}
+
 /// Clips are laid over what it was like before any of them, however often that changes.
 TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
 {

@@ -7,25 +7,28 @@
 
 namespace
 {
-constexpr int kClipCount = 4, kNodeCount = 8, kPortCount = 3;
+constexpr int kClipCount = 4, kNodeCount = 9, kPortCount = 3;
 
-/// A figure that a graph of clips and mixers moves.
+/// A figure that a graph of clips and mixers moves, by two outputs, the second over the first.
 struct Puppet : StoryFigure
 {
     explicit Puppet(DirectorUpdateMode mode) : animator(AnimatorSystem::Add<Animator>(root))
     {
         graph.SetTimeUpdateMode(mode);
         graph.Play();
-        output.SetTarget(&animator);
+        for (AnimationPlayableOutput* output : outputs)
+            output->SetTarget(&animator);
+        outputs[1]->sortingOrder = outputs[0]->sortingOrder + 1;
     }
     ~Puppet() { graph.Destroy(); }
 
     Animator& animator;
     PlayableGraph& graph = *PlayableGraph::Create().Get();
-    AnimationPlayableOutput& output = graph.CreateOutput<AnimationPlayableOutput>();
+    AnimationPlayableOutput* const outputs[2] = {&graph.CreateOutput<AnimationPlayableOutput>(),
+                                                 &graph.CreateOutput<AnimationPlayableOutput>()};
 };
 
-/// Rewires a graph while it plays. The first node is a mixer at its root.
+/// Rewires a graph while it plays. The first two nodes are mixers at its roots.
 class Wiring
 {
 public:
@@ -34,12 +37,13 @@ public:
         for (AnimationClip*& clip : m_Clips)
         {
             clip = CreateEngineObject<AnimationClip>();
-            AddStoryCurves(*clip, story, true);
+            AddStoryCurves(*clip, story, story.Toss());
             clip->GenerateMuscleClip();
         }
         for (int i = 0; i < kNodeCount; ++i)
-            m_Nodes[i] = &Make(i < 2 ? kClipCount + i : i);
-        puppet.output.SetSourcePlayable(m_Nodes[0], 0);
+            m_Nodes[i] = &Make(i < 3 ? kClipCount + i % 2 : i);
+        for (int i : {0, 1})
+            puppet.outputs[i]->SetSourcePlayable(m_Nodes[i], 0);
     }
     ~Wiring()
     {
@@ -72,14 +76,15 @@ void Wiring::Change(ToldStory& story)
 {
     const int index = story.Pick(kNodeCount), port = story.Pick(kPortCount), choice = story.Pick(1000);
     AnimationPlayable& node = *m_Nodes[index];
-    switch (story.Pick(9))
+    switch (story.Pick(13))
     {
     case 0:
     case 1:
     case 2:
     {
         const int source = index + 1 + choice % kNodeCount; // never round in a circle
-        if (source >= kNodeCount || !node.GetInputCount() || node.GetInput(port) || m_Nodes[source]->GetOutput(0))
+        if (source == 1 || source >= kNodeCount || !node.GetInputCount() || node.GetInput(port) ||
+            m_Nodes[source]->GetOutput(0))
             return;
         story.Tell("%d feeds port %d of %d", source, port, index);
         Playable::Connect(m_Nodes[source], &node, 0, port);
@@ -104,11 +109,29 @@ void Wiring::Change(ToldStory& story)
         story.Tell("%d %s", index, choice % 2 ? "plays" : "pauses");
         return choice % 2 ? node.Play() : node.Pause();
     case 8:
-        if (index == 0)
+        if (index < 2)
             return;
         puppet.graph.DestroyPlayable(node);
         m_Nodes[index] = &Make(choice);
-        story.Tell("%d is replaced by a %s", index, m_Nodes[index]->GetInputCount() ? "mixer" : "clip");
+        return story.Tell("%d is replaced by a %s", index, m_Nodes[index]->GetInputCount() ? "mixer" : "clip");
+    case 9:
+        puppet.outputs[index % 2]->SetWeight(0.25F * float(choice % 5));
+        return story.Tell("output %d weighs %g", index % 2, 0.25F * float(choice % 5));
+    case 10:
+        if (auto* layers = dynamic_cast<AnimationLayerMixerPlayable*>(&node))
+        {
+            layers->SetLayerAdditive(uint32_t(port), choice % 2);
+            story.Tell("port %d of %d %s", port, index, choice % 2 ? "adds" : "covers");
+        }
+        return;
+    case 11:
+        story.Tell("the animator is off and on");
+        puppet.animator.SetEnabled(false);
+        AnimatorSystem::RunFrame();
+        return puppet.animator.SetEnabled(true);
+    case 12:
+        story.Tell("the animator begins anew");
+        return puppet.animator.Rebind(true);
     }
 }
 
@@ -118,8 +141,14 @@ AnimationPlayable& Copy(const AnimationPlayable& source, PlayableGraph& graph)
     AnimationPlayable* copy;
     if (const auto* clip = dynamic_cast<const AnimationClipPlayable*>(&source))
         copy = &AnimatorSystem::MakePlayable(graph, *clip->GetClip());
-    else if (dynamic_cast<const AnimationLayerMixerPlayable*>(&source))
-        copy = &graph.CreatePlayable<AnimationLayerMixerPlayable>();
+    else if (const auto* layers = dynamic_cast<const AnimationLayerMixerPlayable*>(&source))
+    {
+        auto& copiedLayers = graph.CreatePlayable<AnimationLayerMixerPlayable>();
+        copiedLayers.SetInputCount(kPortCount);
+        for (uint32_t i = 0; i < kPortCount; ++i)
+            copiedLayers.SetLayerAdditive(i, layers->IsLayerAdditive(i));
+        copy = &copiedLayers;
+    }
     else
         copy = &graph.CreatePlayable<AnimationMixerPlayable>();
     copy->SetTime(source.GetTime());
@@ -154,8 +183,14 @@ TEST_F(GraphStoryTest, RewiredGraphsShowWhatNewOnesShow)
                     continue; // another change in the same frame
                 RunFrame();
                 const Puppet fresh(kManual);
-                fresh.output.SetSourcePlayable(
-                    &Copy(static_cast<AnimationPlayable&>(*wiring.puppet.output.GetSourcePlayable()), fresh.graph), 0);
+                fresh.animator.SetAllowConstantClipSamplingOptimization(false);
+                for (int i : {0, 1})
+                {
+                    const AnimationPlayableOutput& output = *wiring.puppet.outputs[i];
+                    fresh.outputs[i]->SetWeight(output.GetWeight());
+                    fresh.outputs[i]->SetSourcePlayable(
+                        &Copy(static_cast<AnimationPlayable&>(*output.GetSourcePlayable()), fresh.graph), 0);
+                }
                 GetDirectorManager().EvaluateNow(fresh.graph, 0);
                 const std::string difference = StoryPose(fresh).Compare(StoryPose(wiring.puppet));
                 if (!difference.empty())

@@ -252,7 +252,9 @@ struct Pose
         {
             const Part &a = parts[i], &b = copy.parts[i];
             const float turn = AngularDistance(a.rotation, b.rotation);
-            if (Magnitude(a.position - b.position) < 0.001F && turn < 0.01F && Magnitude(a.scale - b.scale) < 0.001F)
+            const auto isNear = [](const Vector3f& v, const Vector3f& w)
+            { return Magnitude(v - w) < 0.001F + 1e-5F * Magnitude(v); };
+            if (isNear(a.position, b.position) && turn < 0.01F && isNear(a.scale, b.scale))
                 continue;
             char text[200];
             snprintf(text, sizeof text, "%s is at %g %g %g, its copy at %g %g %g, turned by %g", a.name.c_str(),

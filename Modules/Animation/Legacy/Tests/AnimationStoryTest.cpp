@@ -51,12 +51,15 @@ struct Dancer : StoryFigure
     }
     Dancer(const Dancer&) = delete;
     AnimationState& GetState(int i) const { return *animation.GetState(kNames[i]); }
-    /// Rounding decides whether a clip has ended.
+    /// Rounding decides whether a clip has ended, or has begun anew.
     bool IsAtAnEnd(const Clips& clips) const
     {
         for (size_t i = 0; i < std::size(kNames); ++i)
-            if (std::abs(GetState(int(i)).GetTime() - double(clips.list[i]->GetRange().second)) < 1e-5)
+        {
+            const double time = GetState(int(i)).GetTime();
+            if (time != 0 && std::abs(std::remainder(time, double(clips.list[i]->GetRange().second))) < 1e-5)
                 return true;
+        }
         return false;
     }
 
@@ -86,6 +89,15 @@ const Change kChanges[] = {
      }},
     {"stop", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Stop(clip); }},
     {"rewind", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Rewind(clip); }},
+    {"mix", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.GetState(clip)->AddMixingTransform(*dancer.parts[size_t(choice % 4)], choice / 4 % 2); }},
+    {"renew",
+     [](const Dancer& dancer, const char* clip, int)
+     {
+         AnimationClip& renewed = *dancer.animation.GetState(clip)->GetClip();
+         dancer.animation.RemoveClip(renewed);
+         dancer.animation.AddClip(renewed, clip);
+     }},
 };
 /// The settings that a game may change directly: all that a state consists of. With these speeds and times no frame
 /// ends just where a clip does, since rounding would decide whether that has ended.

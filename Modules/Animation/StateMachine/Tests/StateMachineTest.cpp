@@ -311,6 +311,12 @@ TEST_F(StateMachineTest, ScriptsJumpToStates)
     EXPECT_EQ(Step(0.25F), "pose -> B 0.00 (25%), next enters, interrupted leaves");
     Go({.stateID = 123});
     EXPECT_EQ(Step(0.25F), "pose -> B 0.25 (50%)");
+
+    // In seconds, while the animator stands still.
+    Go({.stateID = GameData::NameID("A"), .timeOffset = 0.3F, .hasFixedDuration = true});
+    EXPECT_EQ(Step(0.25F, 0), "pose -> A 0.30 (100%), source leaves, next enters, interrupted leaves");
+    Go({.timeOffset = 0.6F});
+    EXPECT_EQ(Step(0.25F, 0), "A 0.60");
 }
 
 TEST_F(StateMachineTest, SelectorsLeadIntoAndOutOfMachines)

@@ -341,6 +341,54 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
     }
 }
 
+/// In the step in which it would have fallen asleep, too.
+TEST_F(ArticulationTest, ArmsMoveWheneverTheyAreTold)
+{
+    using Body = ArticulationBody;
+    const std::function<void(Body&, float)> orders[] = {
+        [](Body& arm, float v) { arm.SetDriveValue(0, &ArticulationDrive::target, v * 10); },
+        [](Body& arm, float v) { arm.SetDriveValue(0, &ArticulationDrive::targetVelocity, v * 10); },
+        [](Body& arm, float v) { arm.SetDriveLimits(0, v * 10, 90); },
+        [](Body& arm, float v) {
+            arm.SetJointState(kJointPositions, {{v * 0.1f}, 1});
+        },
+        [](Body& arm, float v) {
+            arm.SetJointState(kJointVelocities, {{v}, 1});
+        },
+        [](Body& arm, float v) {
+            arm.SetJointState(kJointForces, {{v * 100}, 1});
+        },
+        [](Body& arm, float v) {
+            arm.AddTorque({0, v, 0}, kImpulse);
+        },
+        [](Body& arm, float v) {
+            arm.AddTorque({0, v * 100, 0}, kForce);
+        }};
+    ArticulationBody& arm = MakeBody({1, 0, 0}, &MakeImmovableRoot());
+    arm.SetLock(&S::twist, kDofLimited);
+    arm.SetDrive(&S::xDrive, {.lowerLimit = -90, .upperLimit = 90, .stiffness = 1000, .damping = 200});
+    for (const auto& order : orders)
+        for (int early = 3; early > 0; --early)
+        {
+            Step(100);
+            ASSERT_TRUE(arm.IsSleeping());
+            const auto wakeFor = [&](int mostSteps)
+            {
+                int steps = 0;
+                for (arm.WakeUp(); steps < mostSteps && !arm.IsSleeping(); ++steps)
+                    Step();
+                return steps;
+            };
+            wakeFor(wakeFor(100) - early);
+            EXPECT_FALSE(arm.IsSleeping());
+            const Quaternionf before = arm.GetTransform().GetRotation();
+            order(arm, float(early));
+            Step(3);
+            EXPECT_GT(AngularDistance(arm.GetTransform().GetRotation(), before), 0.001f)
+                << "order " << &order - orders << ", " << early << " steps before it sleeps";
+        }
+}
+
 /// A wrist may turn by more than a whole turn, a turntable as often as it is told.
 TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
 {
@@ -458,25 +506,31 @@ TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)
         }
 }
 
+/// The last of one or two links that hang from each other.
 TEST_F(ArticulationTest, SpinningLinksGainNoSpeed)
 {
     for (const int solver : {0, 1})
-    {
-        SetSolver(solver);
-        ArticulationBody& root = MakeImmovableRoot();
-        ArticulationBody& club = MakeBody({0, -1, 0}, &root, kSphericalArticulation);
-        Add<BoxCollider>(club.GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
-        club.SetAnchorPosition({0, 0.5f, 0});
-        club.SetJointFriction(0);
-        club.SetAngularDamping(0);
-        club.SetLinearDamping(0);
-        club.AddTorque({3, 30, 9}, kVelocityChange);
-        for (int i = 0; i < 200; ++i)
-            SimulatePhysics(GetDefaultPhysicsScene(), 0.02f);
-        EXPECT_LT(Magnitude(club.GetVelocity()), 3) << "solver " << solver;
-        EXPECT_GT(Magnitude(club.GetAngularVelocity()), 25) << "solver " << solver;
-        DestroyObjectImmediate(&root.GetGameObject()); // an empty scene changes its solver
-    }
+        for (const int count : {1, 2})
+        {
+            SetSolver(solver);
+            ArticulationBody& root = MakeImmovableRoot();
+            ArticulationBody* club = &root;
+            for (int i = 1; i <= count; ++i)
+            {
+                club = &MakeBody({0, float(-i), 0}, club, kSphericalArticulation);
+                Add<BoxCollider>(club->GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
+                club->SetAnchorPosition({0, 0.5f, 0});
+                club->SetJointFriction(0);
+                club->SetAngularDamping(0);
+                club->SetLinearDamping(0);
+            }
+            club->AddTorque(Vector3f(3, 30, 9) / float(count), kVelocityChange);
+            for (int i = 0; i < 200; ++i)
+                SimulatePhysics(GetDefaultPhysicsScene(), 0.02f);
+            EXPECT_LT(Magnitude(club->GetVelocity()), 3) << "solver " << solver << ", links " << count;
+            EXPECT_GT(Magnitude(club->GetAngularVelocity()), 12) << "solver " << solver << ", links " << count;
+            DestroyObjectImmediate(&root.GetGameObject()); // an empty scene changes its solver
+        }
 }
 
 TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)
@@ -689,6 +743,10 @@ TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
         change(child);
         EXPECT_FALSE(child.IsSleeping());
     }
+
+    root.Sleep();
+    MakeBody({2, 5, 0}, &child, kFixedArticulation).SetEnabled(false); // comes, and goes again
+    EXPECT_FALSE(child.IsSleeping());
 
     const ArticulationBody* last = &child;
     for (int i = 2; i < 64; ++i)

@@ -33,6 +33,22 @@ struct RigidbodyTest : testing::Test, PhysicsSystem
         body.SetMass(mass);
         return body;
     }
+    /// Runs a frame with scripts in each of its steps, before and after the physics.
+    template <class Script, class LateScript>
+    static void RunFrame(Script fixedUpdate, LateScript afterStep)
+    {
+        TimeManager& time = GetTimeManager();
+        time.Update(0);
+        if (time.HasFixedStepThisFrame())
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+        while (time.StepFixedTime())
+        {
+            fixedUpdate();
+            Step();
+            afterStep();
+        }
+        InterpolateBodies(GetDefaultPhysicsScene());
+    }
     static void ExpectNear(const Vector3f& a, const Vector3f& b)
     {
         EXPECT_LT(Magnitude(a - b), 1e-3f) << a.x << ' ' << a.y << ' ' << a.z;
@@ -594,6 +610,7 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
                                            [&] {
                                                body.SetCenterOfMass({1, 0, 0});
                                            },
+                                           [&] { body.SetAutomaticCenterOfMass(true); },
                                            [&] {
                                                GetPhysicsManager().SetGravity({0, -1, 0});
                                            }};
@@ -822,16 +839,7 @@ TEST_F(RigidbodyTest, BodiesAreSeenToMoveEvenlyWhileScriptsMoveThem)
         Vector3f last = Vector3f::kZero;
         for (int i = 0; i < 60; ++i)
         {
-            GetTimeManager().Update(0);
-            if (GetTimeManager().HasFixedStepThisFrame())
-                ResetInterpolationPoses(GetDefaultPhysicsScene());
-            while (GetTimeManager().StepFixedTime())
-            {
-                if (isInStep)
-                    moveOn(GetTimeManager().GetFixedDeltaTime());
-                Step();
-            }
-            InterpolateBodies(GetDefaultPhysicsScene());
+            RunFrame([&] { isInStep ? moveOn(GetTimeManager().GetFixedDeltaTime()) : void(); }, [] {});
             const Transform& transform = body.GetTransform();
             const Vector3f seen(transform.GetPosition().x, 2 * std::asin(transform.GetRotation().y), 0);
             if (i > 10)
@@ -844,7 +852,7 @@ TEST_F(RigidbodyTest, BodiesAreSeenToMoveEvenlyWhileScriptsMoveThem)
     }
 }
 
-/// Scripts turn whoever looks around, push him aside, and let go of what flies.
+/// Scripts turn whoever looks around, push him aside, and let go of what flies: in Update, or right after the physics.
 TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {
     constexpr float kFrame = 0.007f;
@@ -860,26 +868,62 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
             transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1f, 0),
                                              EulerToQuaternion({0, 0.0005f * float(i), 0}));
         },
+        [](Transform& transform, int i) {
+            transform.GetGameObject().GetComponent<Rigidbody>()->SetRotation(
+                EulerToQuaternion({0, 0.0005f * float(i), 0}));
+        },
+        [](Transform& transform, int)
+        {
+            auto& body = *transform.GetGameObject().GetComponent<Rigidbody>();
+            body.SetPosition(body.GetPosition()); // it is inside of the screen
+        },
     };
     for (const auto& change : changes)
-    {
-        Rigidbody& body = MakeBody();
-        body.SetInterpolation(kInterpolate);
-        body.SetVelocity({1, 0, 0});
-        float last = 0;
-        for (int i = 0; i < 60; ++i)
+        for (const bool isInStep : {false, true})
         {
-            RunPhysicsFrame();
-            const float x = body.GetTransform().GetPosition().x;
-            if (i > 10)
+            Rigidbody& body = MakeBody();
+            body.SetInterpolation(kInterpolate);
+            body.SetVelocity({1, 0, 0});
+            float last = 0;
+            for (int i = 0; i < 60; ++i)
             {
-                EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+                RunFrame([] {}, [&] { isInStep ? change(body.GetTransform(), i) : void(); });
+                const float x = body.GetTransform().GetPosition().x;
+                if (i > 10)
+                {
+                    EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+                }
+                last = x;
+                if (!isInStep)
+                    change(body.GetTransform(), i);
             }
-            last = x;
-            change(body.GetTransform(), i);
+            Step();
+            EXPECT_NEAR(body.GetRotation().y, body.GetTransform().GetRotation().y, 1e-5f);
+            DestroyObjectImmediate(&body.GetGameObject());
         }
-        Step();
-        EXPECT_NEAR(body.GetRotation().y, body.GetTransform().GetRotation().y, 1e-5f);
-        DestroyObjectImmediate(&body.GetGameObject());
+}
+
+/// Heroes who look where the mouse is and stay on the ground, say, in frames that are shorter than steps.
+TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsAndLiftsIt)
+{
+    constexpr float kFrame = 0.007f, kTurn = 0.01f, kLift = 0.02f;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Rigidbody& body = MakeBody();
+    body.SetIsKinematic(true);
+    body.SetInterpolation(kInterpolate);
+    Transform& transform = body.GetTransform();
+    float last = 0;
+    for (int i = 0; i < 60; ++i)
+    {
+        RunFrame([&] { body.MovePosition(body.GetPosition() + Vector3f(0.02f, 0, 0)); }, [] {});
+        const float x = transform.GetPosition().x;
+        if (i > 10)
+        {
+            EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+        }
+        last = x;
+        EXPECT_NEAR(transform.GetPosition().y, kLift * float(i), 1e-4f);
+        EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kTurn * float(i), 1e-4f);
+        transform.SetPositionAndRotation({x, kLift * float(i + 1), 0}, EulerToQuaternion({0, kTurn * float(i + 1), 0}));
     }
 }

@@ -21,6 +21,7 @@
 
 #include <cmath>
 #include <gmock/gmock.h>
+#include <numbers>
 #include <vector>
 
 struct CharacterControllerTest : testing::Test, PhysicsSystem
@@ -68,6 +69,28 @@ TEST_F(CharacterControllerTest, WalksWhereLegsGo)
     MakeBox({2, 0.5f, 4}, {3, 3, 1}).SetIsTrigger(true);
     EXPECT_EQ(Walk({0, 0, 5}), CharacterController::kBelow);
     EXPECT_NEAR(GetPosition().z, 6, 0.03f);
+}
+
+TEST_F(CharacterControllerTest, ClimbsRampsUpToItsLimit)
+{
+    for (const float limit : {20.0f, 30.0f, 45.0f, 60.0f})
+        for (const float turn : {0.0f, 37.0f, 90.0f, 143.0f, 270.0f})
+            for (const float beyond : {0.0f, 0.1f})
+            {
+                const Quaternionf rotation =
+                    EulerToQuaternion(Vector3f(0, turn, limit + beyond) * (std::numbers::pi_v<float> / 180));
+                const Vector3f upwards = RotateVectorByQuat(rotation, Vector3f::kXAxis);
+                BoxCollider& ramp =
+                    MakeBox(upwards * 5 - RotateVectorByQuat(rotation, Vector3f::kYAxis) * 0.5f, {10, 1, 4});
+                ramp.GetTransform().SetRotation(rotation);
+                controller.SetSlopeLimit(limit);
+                const Vector3f ahead = Normalize(Vector3f(upwards.x, 0, upwards.z));
+                controller.GetTransform().SetPosition(ahead * -1 + Vector3f(0, 1.1f, 0));
+                SyncTransforms();
+                Walk(ahead * 3);
+                EXPECT_EQ(GetPosition().y > 1.5f, beyond == 0) << limit + beyond << " degrees, turned by " << turn;
+                DestroyObjectImmediate(&ramp.GetGameObject());
+            }
 }
 
 TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)

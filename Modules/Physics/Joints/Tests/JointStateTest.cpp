@@ -1,3 +1,4 @@
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Joints/CharacterJoint.h"
 #include "Modules/Physics/Joints/ConfigurableJoint.h"
@@ -260,7 +261,7 @@ constexpr StorySetting<R> kSpringSettings[] = {
 
 constexpr const char* kNames[] = {"Hook", "Bar", "Door", "Arm", "Crane", "Sign", "Rope"};
 
-/// Two bodies that others hang from, and one with each kind of joint. Nobody moves.
+/// Two bodies and a robot that others hang from, and one with each kind of joint; some have two. Nobody moves.
 struct Workshop
 {
     Workshop() : root(&PhysicsSystem::MakeGameObject("Workshop", Vector3f::kZero))
@@ -279,6 +280,17 @@ struct Workshop
         PhysicsSystem::Add<ConfigurableJoint>(*things[4]);
         PhysicsSystem::Add<FixedJoint>(*things[5]);
         PhysicsSystem::Add<SpringJoint>(*things[6]);
+        PhysicsSystem::Add<SpringJoint>(*things[2]); // the door falls shut
+        PhysicsSystem::Add<ConfigurableJoint>(*things[3]);
+        for (const char* name : {"Robot", "Claw"})
+        {
+            GameObject& link = PhysicsSystem::MakeGameObject(name, {0, 3 + float(links.size()), 0});
+            link.GetTransform()->SetParent((links.empty() ? root : links[0])->GetTransform());
+            auto& body = PhysicsSystem::Add<ArticulationBody>(link);
+            if (links.empty())
+                body.SetImmovable(true);
+            links.push_back(&link);
+        }
     }
     ~Workshop() { DestroyObjectImmediate(root); }
     Workshop(const Workshop&) = delete;
@@ -295,9 +307,20 @@ struct Workshop
     void Change(ToldStory& story)
     {
         GameObject& thing = *things[size_t(story.Pick(int(things.size())))];
-        auto* joint = thing.GetComponent<Joint>();
-        const int what = story.Pick(9);
-        if (what == 0)
+        std::vector<Joint*> joints;
+        for (Joint& each : thing.GetComponents<Joint>())
+            joints.push_back(&each);
+        Joint* joint = joints.empty() ? nullptr : joints[size_t(story.Pick(int(joints.size())))];
+        const int what = story.Pick(10);
+        if (what == 9)
+        {
+            GameObject& link = *links[size_t(story.Pick(int(links.size())))];
+            auto& body = *link.GetComponent<ArticulationBody>();
+            const bool isOn = story.Toss(), isAll = story.Toss();
+            story.Tell("%s is %s%s", link.GetName(), isAll ? "" : "a body: ", isOn ? "on" : "off");
+            isAll ? link.SetActive(isOn) : body.SetEnabled(isOn);
+        }
+        else if (what == 0)
         {
             const bool isOn = story.Toss();
             story.Tell("%s is %s", thing.GetName(), isOn ? "on" : "off");
@@ -314,7 +337,7 @@ struct Workshop
             story.Tell("%s is placed elsewhere: %d", thing.GetName(), value);
             Transform& transform = *thing.GetTransform();
             transform.SetPosition(transform.GetPosition() + ToVector(value));
-            if (IsFreeToTurn(joint))
+            if (joint && std::ranges::all_of(joints, &IsFreeToTurn))
                 transform.SetRotation(EulerToQuaternion({0, float(value) * 0.3f, 0}));
             isMoved = true;
         }
@@ -322,6 +345,12 @@ struct Workshop
             return;
         else if (what == 2)
         {
+            if (story.Pick(3) == 0)
+            {
+                GameObject& link = *links[size_t(story.Pick(int(links.size())))];
+                story.Tell("%s hangs from %s", thing.GetName(), link.GetName());
+                return joint->SetConnectedArticulationBody(link.GetComponent<ArticulationBody>());
+            }
             GameObject& other = *things[size_t(story.Pick(IsFreeToTurn(joint) ? int(things.size()) : 3))];
             story.Tell("%s hangs from %s", thing.GetName(), &other == &thing ? "the world" : other.GetName());
             joint->SetConnectedBody(&other == &thing ? nullptr : other.GetComponent<Rigidbody>());
@@ -346,10 +375,16 @@ struct Workshop
     {
         for (GameObject* thing : things)
             thing->SetActive(true);
+        for (GameObject* link : links)
+        {
+            link->SetActive(true);
+            link->GetComponent<ArticulationBody>()->SetEnabled(true);
+        }
     }
 
     GameObject* root;
     std::vector<GameObject*> things;
+    std::vector<GameObject*> links; // of the robot
     bool isMoved = false; // copies count places from where they are
 };
 
@@ -359,8 +394,8 @@ StateDescription DescribeAll(const GameObject& root)
     StateDescription text;
     const Transform& transform = *root.GetTransform();
     for (const Transform& child : transform.GetChildren())
-        if (const auto* joint = child.GetGameObject().GetComponent<Joint>())
-            Describe(text, *joint);
+        for (const Joint& joint : child.GetGameObject().GetComponents<Joint>())
+            Describe(text, joint);
     return text;
 }
 } // namespace

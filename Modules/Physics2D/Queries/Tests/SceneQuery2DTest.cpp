@@ -13,9 +13,11 @@
 #include "Modules/Physics2D/Solver/Collision/Distance2D.h"
 #include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
+#include <cmath>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <random>
@@ -275,4 +277,24 @@ TEST(ContactFilter2DTest, AngleRangesAreBroughtNearToAFullTurn)
         EXPECT_EQ(filter.RejectsNormal({0, 1}), !outside);
         EXPECT_EQ(filter.RejectsNormalAngle(-350), outside);
     }
+}
+
+/// However the normal is rounded: else heroes would slip on ramps that are just as steep as they may be.
+TEST(ContactFilter2DTest, BoundsAreInside)
+{
+    for (int angle = 0; angle < 360; angle += 5)
+        for (const bool isFirst : {false, true})
+        {
+            ContactFilter2D filter = {.filterNormalAngle = true,
+                                      .minNormalAngle = float(isFirst ? angle : angle - 90),
+                                      .maxNormalAngle = float(isFirst ? angle + 90 : angle)};
+            filter.CheckConsistency();
+            const auto rejects = [&](float degrees)
+            {
+                const float radians = degrees * kDegreesToRadians;
+                return filter.RejectsNormal({std::cos(radians), std::sin(radians)});
+            };
+            EXPECT_FALSE(rejects(float(angle))) << angle << ' ' << isFirst;
+            EXPECT_TRUE(rejects(float(angle) + (isFirst ? -0.1F : 0.1F))) << angle << ' ' << isFirst;
+        }
 }

@@ -42,6 +42,17 @@ void PhysicsHingeJoint2D::SetLimits(float lower, float upper)
         m_LowerImpulse = m_UpperImpulse = 0;
 }
 
+/// What a motor and a limit do to each other is nothing to the body. It ends here, or a strong motor that turns round
+/// would take seconds to take it back.
+void PhysicsHingeJoint2D::SetMotorSpeed(float speed)
+{
+    if (!Change(m_MotorSpeed, speed))
+        return;
+    const float wasted = std::clamp(m_MotorImpulse, -m_LowerImpulse, m_UpperImpulse);
+    m_MotorImpulse -= wasted;
+    (wasted > 0 ? m_UpperImpulse : m_LowerImpulse) -= std::abs(wasted);
+}
+
 /// A script may place a body, or set limits, some whole turns away from where the limits allow the same pose.
 void PhysicsHingeJoint2D::ChooseTurn()
 {
@@ -56,6 +67,7 @@ void PhysicsHingeJoint2D::ChooseTurn()
 
 void PhysicsHingeJoint2D::UpdateLimitState()
 {
+    constexpr float kRounding = 1e-4F; // in radians: what rests at a limit has reached it
     if (!m_EnableLimit || GetInertiaSum() <= 0)
     {
         m_LowerImpulse = m_UpperImpulse = 0;
@@ -63,9 +75,9 @@ void PhysicsHingeJoint2D::UpdateLimitState()
     }
     else if (std::abs(m_UpperAngle - m_LowerAngle) < 2 * kAngularSlop)
         m_LimitState = SolverLimitState2D::kEqualLimits;
-    else if (m_Angle <= m_LowerAngle)
+    else if (m_Angle <= m_LowerAngle + kRounding)
         m_LimitState = SolverLimitState2D::kAtLowerLimit;
-    else if (m_Angle >= m_UpperAngle)
+    else if (m_Angle >= m_UpperAngle - kRounding)
         m_LimitState = SolverLimitState2D::kAtUpperLimit;
     else
         m_LimitState = SolverLimitState2D::kInactive;

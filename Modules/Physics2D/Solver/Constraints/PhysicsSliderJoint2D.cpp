@@ -32,6 +32,16 @@ void PhysicsSliderJoint2D::SetLimits(float lower, float upper)
         m_Impulse.z = 0;
 }
 
+/// As for hinges: what the motor and a limit do to each other ends here.
+void PhysicsSliderJoint2D::SetMotorSpeed(float speed)
+{
+    if (!Change(m_MotorSpeed, speed))
+        return;
+    const float wasted = std::clamp(m_MotorImpulse, std::min(-m_Impulse.z, 0.0F), std::max(-m_Impulse.z, 0.0F));
+    m_MotorImpulse -= wasted;
+    m_Impulse.z += wasted;
+}
+
 Vector2f PhysicsSliderJoint2D::GetReactionForce(float inverseDt) const
 {
     return inverseDt * (m_Impulse.x * m_Perpendicular + (m_MotorImpulse + m_Impulse.z) * m_Axis);

@@ -51,7 +51,7 @@ TEST(DataBufferTest, NeverGivesAwayWhatTheGPUStillReads)
             const size_t size = 1 + pick(400);
             const auto usage = DataBufferUsage(pick(kDataBufferUsageCount));
             DataBufferGLES* buffer = pool.AcquireDataBuffer(size, usage, pick(2));
-            ASSERT_TRUE(std::find(owned.begin(), owned.end(), buffer) == owned.end());
+            ASSERT_TRUE(!contains(owned, buffer));
             ASSERT_EQ(buffer->GetUsage(), usage);
             ASSERT_GE(buffer->GetSize(), size);
             ASSERT_LE(buffer->GetSize(), std::max<size_t>(size * 3 / 2, 64));

@@ -146,7 +146,7 @@ TEST_F(FramebufferTest, SurfacesMayGoWhileTheyAreDrawnIntoAndInOtherContexts)
             if (!m_Surfaces.empty())
             {
                 RenderSurfaceGLES& surface = *m_Surfaces[pick(m_Surfaces.size())];
-                const bool isTarget = std::find(targets.begin(), targets.end(), &surface) != targets.end();
+                const bool isTarget = contains(targets, &surface);
                 contents.erase(&surface);
                 Destroy(surface);
                 if (isTarget)

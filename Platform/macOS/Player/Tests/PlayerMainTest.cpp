@@ -74,7 +74,8 @@ TEST_F(PlayerMainTest, ServersSaveWhenTheirMachineEnds)
 {
     GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Server"), data.AddScript("Server", "Game"), {});
-    for (const int run : {0, 1}) // counted by OnDestroy
+    EXPECT_EQ(Play("2>&1 | true"), 0); // nobody reads what the first one says
+    for (const int run : {1, 2})       // counted by OnDestroy
     {
         EXPECT_EQ(Play(), 0) << output;
         EXPECT_THAT(output, HasSubstr("saved after 3 frames of run " + std::to_string(run)));
@@ -147,6 +148,10 @@ TEST_F(PlayerMainTest, GoesOnWhereTheUserHasMovedIt)
     AddScriptComponent(scene, AddGameObject(scene, "Mover"), data.AddScript("Mover", "Game"), {});
     GameData::SerializedFile& next = data.AddScene("Assets/Pottery.quarn").objects;
     AddScriptComponent(next, AddGameObject(next, "Potter"), data.AddScript("Potter", "Game"), {});
+    EXPECT_EQ(Play(), 7) << output;
+
+    std::filesystem::rename(folder / "Elsewhere.app", folder / "Game.app");
+    data.packedData.emplace();
     EXPECT_EQ(Play(), 7) << output;
 }
 

@@ -393,7 +393,8 @@ TEST_F(CameraRenderingTest, DisplaysHaveEachEyeDrawnInItsPlace)
     // In one pass
     camera.SetTargetEye(kStereoTargetBoth);
     headset.path = kStereoSinglePass;
-    const int32_t multiviewKind = std::exchange(GetGraphicsCaps().m_MultiviewKind, kSinglePassStereoSideBySide);
+    const SinglePassStereo multiviewKind =
+        std::exchange(GetGraphicsCaps().m_MultiviewKind, kSinglePassStereoSideBySide);
     RenderFrame();
     EXPECT_EQ(std::exchange(headset.trace, ""), "both: x=5 t0 eye0+ x=0 t0 end ");
     EXPECT_EQ(GetGfxDevice()->GetSinglePassStereo(), kSinglePassStereoNone);

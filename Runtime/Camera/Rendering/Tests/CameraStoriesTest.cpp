@@ -490,7 +490,7 @@ std::string CameraStoriesTest::FindDifference()
                 other.SetEnabled(original.GetEnabled());
             }
             for (size_t i = 0; i < std::size(kProperties); ++i)
-                if (std::ranges::find(kNotStored, std::string_view(kProperties[i].name)) != std::end(kNotStored))
+                if (contains(kNotStored, std::string_view(kProperties[i].name)))
                     kProperties[i].set(other, member.values[i]);
         }
         for (const auto& member : cameras.members)

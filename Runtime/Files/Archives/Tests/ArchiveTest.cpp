@@ -8,6 +8,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/LoadingSystem.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
 #include <thread>
@@ -122,6 +123,32 @@ TEST_F(ArchiveTest, FilesOfAllKindsOfArchivesAreRead)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// By an update, or by who cleans caches, while the game runs.
+TEST_F(ArchiveTest, MountedArchivesOutlastTheirFiles)
+{
+    const std::string path = WriteArchive(), expected = archive.nodes[0].bytes;
+    ArchiveFileSystem archives("ns:/");
+    ASSERT_TRUE(archives.MountArchive(path));
+    GetFileSystem()->AddHandler(&archives);
+    EXPECT_TRUE(std::filesystem::remove(path));
+    EXPECT_EQ(ReadFile("ns:/level0"), expected);
+    archive.nodes[0].bytes = "of the next version";
+    WriteArchive();
+    EXPECT_EQ(ReadFile("ns:/level0"), expected);
+    EXPECT_EQ(log.GetText(), "");
+    GetFileSystem()->RemoveHandler(&archives);
+
+    // What is written over can't be read any more.
+    ArchiveFileSystem next("ns:/");
+    ASSERT_TRUE(next.MountArchive(path));
+    GetFileSystem()->AddHandler(&next);
+    EXPECT_EQ(ReadFile("ns:/level0"), "of the next version");
+    std::filesystem::last_write_time(path, std::filesystem::file_time_type());
+    EXPECT_EQ(ReadFile("ns:/level0"), "not there");
+    EXPECT_NE(log.GetText().find("Archive file was modified while it was opened"), std::string::npos);
+    GetFileSystem()->RemoveHandler(&next);
+}
+
 TEST_F(ArchiveTest, StreamedBlocksReferFarBack)
 {
     // The first words are not stored a second time.
@@ -154,7 +181,7 @@ TEST_F(ArchiveTest, DamageIsNoticed)
                 damaged[random() % std::min<size_t>(whole.size(), i % 3 ? 800 : whole.size())] = char(random());
         folder.Write("damaged", damaged);
         ArchiveStorage* storage = new ArchiveStorage;
-        if (storage->Open(FileSystemEntry(ResolvePath("damaged")), 0, true, false) == kArchiveOK)
+        if (storage->Open(FileSystemEntry(ResolvePath("damaged")), 0, false) == kArchiveOK)
         {
             std::string bytes(1000, ' ');
             uint64_t size;

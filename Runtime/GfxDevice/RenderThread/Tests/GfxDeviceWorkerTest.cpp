@@ -1,7 +1,10 @@
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/RenderThread/Tests/RecordingDevice.h"
 #include "Runtime/Jobs/JobSystem.h"
 
+#include <chrono>
 #include <csignal>
+#include <semaphore>
 #include <thread>
 
 namespace
@@ -85,6 +88,34 @@ TEST(GfxDeviceWorkerTest, ReplaysGraphicsJobsInTheirOrder)
         EXPECT_EQ(log.TakeText(), "A graphics job cannot wait for the render thread\n");
     }
     GetGraphicsCaps().m_HasNativeGraphicsJobs = false;
+    ShutdownJobSystem();
+    DestroyJobSystem();
+}
+
+/// Here the render thread waits for the main thread.
+TEST(GfxDeviceWorkerTest, RunsBehindWhenJobsHaveRecorded)
+{
+    InitializeJobSystem();
+    {
+        RenderThreadSystem system(kGfxThreadingModeLegacyJobs);
+        static std::binary_semaphore s_MainThreadGoesOn{0};
+        static std::atomic<bool> s_WentOn{false};
+        const DeviceCallback wait = [](GfxDevice*, uint32_t isRenderThread, void*)
+        {
+            if (isRenderThread)
+                s_WentOn = s_MainThreadGoesOn.try_acquire_for(std::chrono::seconds(20));
+        };
+        system.client->InvokeWithDevice(nullptr, wait);
+        SharedObject* job = NewWithLabel<NumberedJob>(kMemTempJobAlloc, 0);
+        const auto clear = [](SharedObject*, SharedObject*) { GetGfxDevice()->Clear(1, ColorRGBAf::kBlack, 1, 0); };
+        system.client->ExecuteDeviceJobs(1, clear, &job, nullptr, nullptr);
+        EndGraphicsJobs(kGraphicsJobsSyncAlways);
+        EXPECT_EQ(job->GetRefCount(), 1);
+        job->Release();
+        s_MainThreadGoesOn.release();
+        EXPECT_NE(system.Finish().find("Clear 1 0 1 0"), std::string::npos);
+        EXPECT_TRUE(s_WentOn);
+    }
     ShutdownJobSystem();
     DestroyJobSystem();
 }

@@ -195,6 +195,24 @@ TEST_F(LinesTest, LightFallsOnSkewedLinesAsTheyLie)
     EXPECT_NEAR(Dot(Normalize(normal), Normalize(along)), 0, 1e-4F);
 }
 
+TEST_F(LinesTest, MeshesFaceTheCameraFromWhereTheLineIs)
+{
+    auto& line = AddStrip<LineRenderer>();
+    auto& camera = *FindGameObject("Eye").GetComponent<Camera>();
+    line.SetUseWorldSpace(false);
+    line.SetPosition(0, {0, -1, -2});
+    line.SetPosition(1, {0, 1, 2});
+    Mesh& mesh = *Mesh::Create();
+    for (const float x : {0, 100})
+    {
+        line.GetTransform().SetPosition({x, 0, 0});
+        camera.GetTransform().SetPosition({x, 0, -10});
+        line.BakeMesh(mesh, camera, true);
+        EXPECT_LT(Magnitude(mesh.GetLocalBounds().GetExtent() - Vector3f(0.5F, 1, 2)), 0.01F) << x;
+        EXPECT_LT(Magnitude(mesh.GetLocalBounds().GetCenter()), 0.01F) << x;
+    }
+}
+
 TEST_F(LinesTest, OrthographicCamerasSeeTheSameLineEverywhere)
 {
     auto& line = AddStrip<LineRenderer>();

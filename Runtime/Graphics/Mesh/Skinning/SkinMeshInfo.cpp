@@ -5,6 +5,7 @@
 #include "Runtime/Graphics/Mesh/Skinning/NormalMatrices.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinVertices.h"
 #include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Math/Rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -13,7 +14,7 @@
 namespace
 {
 constexpr size_t kCacheLine = 64;
-constexpr size_t kHeaderSize = (sizeof(SkinMeshInfo) + kCacheLine - 1) / kCacheLine * kCacheLine;
+constexpr size_t kHeaderSize = RoundUp(sizeof(SkinMeshInfo), kCacheLine);
 } // namespace
 
 SkinMeshInfo* AllocateSkinMeshInfo(int32_t boneCount, int32_t blendShapeCount)

@@ -8,7 +8,6 @@
 #include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
-#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 

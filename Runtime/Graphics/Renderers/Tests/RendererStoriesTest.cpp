@@ -466,7 +466,7 @@ void RendererStoriesTest::ReplaceByClone(ToldStory& story)
         replaced.push_back(&original);
     constexpr std::string_view kNotStored[] = {"forced off", "block", "block of its material", "parent"};
     for (size_t i = 0; i < std::size(kObjectProperties); ++i)
-        if (std::ranges::find(kNotStored, std::string_view(kObjectProperties[i].name)) != std::end(kNotStored))
+        if (contains(kNotStored, std::string_view(kObjectProperties[i].name)))
             kObjectProperties[i].set(*this, *member.owner, member.values[i]);
 }
 

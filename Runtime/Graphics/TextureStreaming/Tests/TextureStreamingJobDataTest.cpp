@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <limits>
 #include <map>
@@ -156,6 +157,30 @@ TEST_F(TextureStreamingJobDataTest, TheBudgetTakesFromTheLeastImportant)
         job.discardUnusedMips = test.discards;
         EXPECT_EQ(Run(), test.result) << test.what;
         EXPECT_TRUE(job.memory.target <= test.budget || test.textures[0].loadsAll) << test.what;
+    }
+}
+
+/// Else what is about as far away, or as large as a level, would be sharp and blurred in turns.
+TEST_F(TextureStreamingJobDataTest, WhoStandsAndBreathesChangesNothing)
+{
+    for (int i = 0; i < 60; ++i)
+        Add({1 + 0.11F * float(i)});
+    Run();
+    const uint64_t wanted = job.memory.desired;
+    for (const int percent : {30, 50, 70, 90, 150})
+    {
+        job.budget = wanted * uint64_t(percent) / 100;
+        int loadCount = 0;
+        for (int frame = 0; frame < 200; ++frame)
+        {
+            job.cameras[0].view.cameraPosition.x = 0.03F * std::sin(0.1F * float(frame));
+            Run();
+            for (const uint32_t texture : results.loadList)
+                data->textures[texture].loadedLevel = data->textures[texture].loadingLevel =
+                    int8_t(results.targetLevels[texture]);
+            loadCount += frame > 100 ? int(results.loadList.size()) : 0;
+        }
+        EXPECT_EQ(loadCount, 0) << percent;
     }
 }
 

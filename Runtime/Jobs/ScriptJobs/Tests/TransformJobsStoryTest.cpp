@@ -304,8 +304,7 @@ struct TransformJobsStoryTest : testing::Test, TransformSystem, TestScripts
                 return "one has moved unseen";
         }
         }
-        if (story.Pick(4) == 0 && std::ranges::find(all, other) != all.end() &&
-            other->GetLocalPosition().x != places[other])
+        if (story.Pick(4) == 0 && contains(all, other) && other->GetLocalPosition().x != places[other])
             return "one isn't where it has flown";
         return "";
     }

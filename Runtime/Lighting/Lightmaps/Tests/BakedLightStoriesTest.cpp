@@ -292,10 +292,9 @@ bool BakedLightStoriesTest::ArePathsAlike() const
 {
     if (scene.members[0].values[kShadowDistance] != 0)
         return false; // on one they fade by things, on the other by pixels
-    const auto isAny = [](const auto& members, size_t property, std::initializer_list<int> values)
-    {
-        return std::ranges::any_of(members, [&](const auto& member)
-                                   { return std::ranges::find(values, member.values[property]) != values.end(); });
+    const auto isAny = [](const auto& members, size_t property, std::initializer_list<int> values) {
+        return std::ranges::any_of(members,
+                                   [&](const auto& member) { return contains(values, member.values[property]); });
     };
     if (isAny(lights.members, kBaking, {kSubtractive}))
         return false; // with deferred shading, they don't light what has light probes

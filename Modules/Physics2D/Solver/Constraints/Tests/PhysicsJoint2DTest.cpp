@@ -71,6 +71,38 @@ TEST_F(PhysicsJoint2DTest, HingeHoldsWithinLimitsAndTurnsByItsMotor)
     EXPECT_TRUE(body->IsAwake());
 }
 
+/// Scripts turn a motor round once its door or lift is there. It obeys at once, however strong it is.
+TEST_F(PhysicsJoint2DTest, MotorsTurnRoundAtTheirLimits)
+{
+    constexpr float kSeconds = 0.2F;
+    const auto swing = [&](auto& joint, const auto& getPlace)
+    {
+        joint.SetUseLimits(true);
+        joint.SetUseMotor(true);
+        for (const float limit : {0.5F, 0.7853982F, 1.5707964F})
+            for (const float speed : {17.453293F, -1.0F, 3.0F, -17.453293F, 1.0F, -3.0F})
+            {
+                joint.SetLimits(-limit, limit);
+                const float before = getPlace();
+                joint.SetMotorSpeed(speed);
+                Step(int(kSeconds * kInverseStep));
+                EXPECT_GT(std::abs(getPlace() - before), std::min(0.8F * kSeconds * std::abs(speed), limit))
+                    << limit << ' ' << speed;
+                Step(200);
+                const auto reached = speed > 0 ? SolverLimitState2D::kAtUpperLimit : SolverLimitState2D::kAtLowerLimit;
+                EXPECT_EQ(joint.GetLimitState(), reached) << limit << ' ' << speed;
+            }
+    };
+    PhysicsHingeJoint2D* hinge = Join<PhysicsHingeJoint2D>(HingeJointDef2D(), Vector2f(0, 0));
+    hinge->SetMaxMotorTorque(10000);
+    swing(*hinge, [&] { return hinge->GetJointAngle(); });
+    SliderJointDef2D definition;
+    definition.localAnchorA = Vector2f(20, 0);
+    PhysicsSliderJoint2D* slider = Join<PhysicsSliderJoint2D>(definition, Vector2f(20, 0));
+    slider->SetMaxMotorForce(10000);
+    swing(*slider, [&] { return slider->GetJointTranslation(); });
+}
+
 TEST_F(PhysicsJoint2DTest, SliderMovesAlongItsAxis)
 {
     SliderJointDef2D definition;
