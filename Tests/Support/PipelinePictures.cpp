@@ -46,29 +46,33 @@ static void Render(Camera& camera, const RendererDrawingSettings& how)
     context.Submit();
 }
 
+void RenderAsAPipeline(uint32_t perObjectData, uint32_t flags)
+{
+    dynamic_array<Camera*> cameras = FindAllObjects<Camera>();
+    erase_if(cameras, [](const Camera* camera) { return !camera->GetEnabled() || !camera->GetGameObject().IsActive(); });
+    std::ranges::sort(cameras, {}, &Camera::m_Depth);
+    for (Camera* camera : cameras)
+        Render(*camera, {.perObjectData = perObjectData, .flags = flags});
+}
+
 std::string FindPipelineDifference(const Picture& seen, OffscreenDevice& window, uint32_t perObjectData,
                                    const std::function<void()>& prepare)
 {
-    dynamic_array<Camera*> cameras = FindAllObjects<Camera>();
-    erase_if(cameras,
-             [](const Camera* camera) { return !camera->GetEnabled() || !camera->GetGameObject().IsActive(); });
-    std::ranges::sort(cameras, {}, &Camera::m_Depth);
-    const auto isSame = [&](const RendererDrawingSettings& how)
+    const auto isSame = [&](uint32_t flags)
     {
         if (prepare)
             prepare();
         window.Activate();
         GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
-        for (Camera* camera : cameras)
-            Render(*camera, how);
+        RenderAsAPipeline(perObjectData, flags);
         return seen.LooksLike(window.GetPicture());
     };
-    if (!isSame({.perObjectData = perObjectData}))
+    if (!isSame(0))
         return "a pipeline shows something else";
-    if (!isSame({.perObjectData = perObjectData, .flags = RendererDrawingSettings::kInstancing}))
+    if (!isSame(RendererDrawingSettings::kInstancing))
         return "a pipeline shows something else as instances";
     GraphicsSettings::SetUseSRPBatching(true);
-    const bool isSameInBatches = isSame({.perObjectData = perObjectData});
+    const bool isSameInBatches = isSame(0);
     GraphicsSettings::SetUseSRPBatching(false);
     return isSameInBatches ? "" : "a pipeline shows something else in batches";
 }

@@ -71,14 +71,14 @@ struct CanvasScene : RenderingSystem
         renderer.SetColor(color);
     }
 
-    void RenderAll()
+    void RenderAll(void (*renderCameras)() = &RenderFrame)
     {
         GfxDevice& device = *GetGfxDevice();
         GetCanvasManager()->UpdateCanvasesForRendering(false);
         GetCanvasManager()->EmitCanvasGeometry();
         window.Activate();
         device.Clear(kGfxClearColor | kGfxClearDepthStencil, ColorRGBAf(0, 0, 0, 1), 1, 0);
-        RenderFrame();
+        renderCameras();
         window.Activate();
         GetCanvasManager()->RenderOverlays(0);
         GetRendererScene().ClearIntermediateRenderers();

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Tests/Support/MessageAnswer.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/SeenFrame.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
@@ -231,6 +232,9 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         const auto isSame = [&] { return seen.CountDifferences(Look()) == 0; };
         if (!isSame())
             return "the next frame looks different";
+        RenderAll([] { RenderAsAPipeline(); });
+        if (!seen.LooksLike(window.GetPicture()))
+            return "a pipeline shows something else";
         const auto depths = GetDepths();
         top->SetActive(false);
         RenderAll();

@@ -5,7 +5,9 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -123,9 +125,11 @@ struct EffectStoriesTest : ParticleFixture
             for (VisualEffect* effect : member.effects)
                 if (member.isSeen && effect->GetRenderer())
                     effect->GetRenderer()->lastVisibleFrame = manager.GetFrameIndex();
+        GetGfxDevice()->BeginFrame(); // without frames, the device would keep all buffers
         Frame(1.0 / 60);
         if (bringsData)
             AsyncGPUReadbackManager::Get().WaitAllRequests();
+        GetGfxDevice()->EndFrame();
     }
 
     /// Describes what the effect has to show. With `isCalm`, it also tells the places, which the device has reported
@@ -321,6 +325,11 @@ struct EffectStoriesTest : ParticleFixture
             return fault;
         if (const Picture together = Photograph(kTogether), alone = Photograph(kAlone); !together.LooksLike(alone))
             return story.GetText() + "drawn together they look different";
+        camera.SetCullingMask(1U << kTogether);
+        const std::string difference = FindPipelineDifference(window.GetPicture(), window);
+        camera.SetCullingMask(~0U);
+        if (!difference.empty())
+            return story.GetText() + difference;
         for (Member& member : members)
         {
             for (size_t way = 1; way < ways.size(); ++way)
@@ -354,6 +363,8 @@ void CollectNumbers(GameData::Field& field, std::vector<GameData::Field*>& numbe
 
 TEST_F(EffectStoriesTest, DamagedEffectsDoNoHarm)
 {
+    if (GetGfxDevice()->GetRenderer() == kGfxDeviceMetal)
+        GTEST_SKIP() << "the software's shaders read wherever they are told to";
     const auto play = [&](ToldStory& story) -> std::string // fails by a crash, or with memory and time that it takes
     {
         story.NextStep();
