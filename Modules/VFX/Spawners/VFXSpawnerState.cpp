@@ -100,8 +100,9 @@ void VFXSpawnerState::AdvanceTime()
     totalTime += deltaTime;
     if (m_LoopState == kVFXSpawnerIdle)
         return;
+    constexpr float kRounding = 0.0001f; // five frames of 0.02 seconds are a hair less than 0.1
     const float duration = GetPhaseDuration();
-    if (!(duration >= 0) || totalTime < duration)
+    if (!(duration >= 0) || totalTime < duration - kRounding)
         return;
     totalTime = 0; // what it has taken longer is lost
     BeginNextPhase();

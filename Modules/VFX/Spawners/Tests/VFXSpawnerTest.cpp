@@ -4,6 +4,8 @@
 #include "Tests/Support/GameData/StoredEffect.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <cmath>
+
 using GameData::StoredEffect;
 
 namespace
@@ -71,6 +73,11 @@ TEST(VFXSpawnerStateTest, GoesRound)
     EXPECT_EQ(DescribeLoops({.loopCount = 1, .loopDuration = 1, .delayBeforeLoop = 1, .delayAfterLoop = 1}, 1, 4),
               "1!230 1");
     EXPECT_EQ(DescribeLoops({.delayBeforeLoop = -1}, 100, 2), "1!1 0");
+    for (const float rate : {30.0F, 50.0F, 60.0F}) // loops that end with a frame take no other one
+        for (const float duration : {0.1F, 0.2F, 0.3F, 1.0F, 2.0F})
+            EXPECT_TRUE(DescribeLoops({.loopDuration = duration}, 1 / rate, int(std::lround(duration * rate * 10)))
+                            .ends_with(" 10"))
+                << rate << ' ' << duration;
 }
 
 TEST_F(VFXSpawnerTest, SpawnsAsItsTasksSay)
