@@ -4,6 +4,7 @@
 #include "Runtime/Jobs/JobQueue.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 
 MultithreadedJobDispatcher& MultithreadedJobDispatcher::Get()
 {
@@ -22,16 +23,21 @@ MultithreadedJobDispatcher& MultithreadedJobDispatcher::Get()
 
 void MultithreadedJobDispatcher::submitTask(PxBaseTask& task)
 {
+    if (m_RunsInPlace)
+    {
+        task.run();
+        task.release();
+        return;
+    }
     const auto run = [](void* userData)
     {
         auto& task = *static_cast<PxBaseTask*>(userData);
+        const double start = GetTimeSinceStartup();
         task.run();
-        task.release();
+        Get().m_WorkTime += GetTimeSinceStartup() - start;
+        task.release(); // the step may be over with it
     };
-    if (m_RunsInPlace)
-        run(&task);
-    else
-        GetJobQueueOrStandIn().ScheduleJob(run, &task);
+    GetJobQueueOrStandIn().ScheduleJob(run, &task);
 }
 
 uint32_t MultithreadedJobDispatcher::getWorkerCount() const

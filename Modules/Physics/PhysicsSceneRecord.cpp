@@ -12,6 +12,7 @@
 #include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
@@ -228,25 +229,31 @@ PhysicsSceneRecord::LateWaking::~LateWaking()
 
 // --- A step ---
 
-/// Whether a step takes less than a millisecond: then other threads would only delay it. The last one tells. The result
-/// is the same either way.
+/// Whether other threads would only delay a step. The last one tells. The result is the same either way.
 bool PhysicsSceneRecord::HasLittleToDo() const
 {
     constexpr uint32_t kMostWork = 2000, kWorkForArticulation = 50;
     PxSimulationStatistics last;
     m_Scene->getSimulationStatistics(last);
-    return last.nbActiveDynamicBodies + last.nbDiscreteContactPairsTotal + last.nbActiveConstraints +
-               kWorkForArticulation * m_Scene->getNbArticulations() <=
-           kMostWork;
+    const uint32_t work = last.nbActiveDynamicBodies + last.nbDiscreteContactPairsTotal + last.nbActiveConstraints +
+                          kWorkForArticulation * m_Scene->getNbArticulations();
+    // A rock on a detailed mesh may take as long as 50 balls on a floor. Each task takes longer on other threads.
+    const double mostSeconds = m_RunsInPlace ? 0.008 : 0.012;
+    return work <= kMostWork && m_LastWorkTime < mostSeconds;
 }
 
 void PhysicsSceneRecord::Simulate(float step)
 {
-    MultithreadedJobDispatcher::Get().SetRunsInPlace(HasLittleToDo());
+    MultithreadedJobDispatcher& dispatcher = MultithreadedJobDispatcher::Get();
+    m_RunsInPlace = HasLittleToDo();
+    dispatcher.SetRunsInPlace(m_RunsInPlace);
+    const double start = GetTimeSinceStartup();
     SimulationCompletionTask completion(*m_Scene->getTaskManager());
     m_Scene->simulate(step, &completion);
     completion.removeReference(); // from here on, the task is PhysX's alone
     WaitForFence(completion.GetFence());
+    const double jobTime = dispatcher.TakeWorkTime();
+    m_LastWorkTime = m_RunsInPlace ? GetTimeSinceStartup() - start : jobTime;
     ++m_StepCount;
 
     const PxContactPairHeader* headers = nullptr;

@@ -134,4 +134,6 @@ private:
     dynamic_array<uint32_t> m_BroadphaseRegions{kMemPhysics}; // PhysX's handles
     dynamic_array<Rigidbody*> m_Bodies[kMaxDepth + 1];
     dynamic_array<InterpolationEntry> m_InterpolatedBodies{kMemPhysics};
+    bool m_RunsInPlace = true; // the last step did, on the main thread alone
+    double m_LastWorkTime = 0; // of all threads together
 };

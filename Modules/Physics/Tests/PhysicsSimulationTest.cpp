@@ -5,6 +5,7 @@
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/MultithreadedJobDispatcher.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -497,4 +498,32 @@ TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
     EXPECT_EQ(touchCount, 2 * bodies.size());
     for (const Rigidbody* body : bodies)
         EXPECT_TRUE(body->IsSleeping());
+}
+
+/// However few things there are: a step takes some 50 ms.
+TEST_F(PhysicsSimulationTest, OtherThreadsHelpOnDetailedGround)
+{
+    constexpr uint32_t kSide = 320;
+    std::vector<Vector3f> corners;
+    std::vector<uint32_t> triangles;
+    for (uint32_t i = 0; i < kSide * kSide; ++i)
+    {
+        corners.push_back(0.125f * Vector3f(float(i % kSide), float(i % 3) * 0.2f, float(i / kSide)));
+        if (i % kSide != 0 && i >= kSide)
+            for (const uint32_t behind : {kSide + 1, 1u, kSide, kSide, 1u, 0u})
+                triangles.push_back(i - behind);
+    }
+    Mesh& ground = *Mesh::Create();
+    ground.SetIndexFormat(kMeshIndices32);
+    ground.SetVertices(corners.data(), corners.size());
+    ground.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
+    Add<MeshCollider>(MakeGameObject("Ground", Vector3f::kZero)).SetSharedMesh(&ground);
+    for (int i = 0; i < 100; ++i)
+    {
+        GameObject& slab = MakeGameObject("Slab", {float(i % 10 * 4 + 2), 0.5f, float(i / 10 * 4 + 2)});
+        Add<BoxCollider>(slab).SetSize({3, 1, 3});
+        Add<Rigidbody>(slab);
+    }
+    Step(5);
+    EXPECT_FALSE(MultithreadedJobDispatcher::Get().RunsInPlace());
 }

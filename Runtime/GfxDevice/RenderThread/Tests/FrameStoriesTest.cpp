@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -410,6 +411,11 @@ void (*const kSteps[])(Stage& stage, Sign& sign, ToldStory& story) = {
         const int other = story.Pick(kSignCount);
         story.Tell("it has the material of sign %d", other);
         sign.renderer->SetMaterial(stage.signs[other].material.GetInstanceID(), 0);
+    },
+    [](Stage&, Sign&, ToldStory& story)
+    {
+        story.Tell("graphics jobs end, but the device may still draw");
+        EndGraphicsJobs(kGraphicsJobsSyncAlways);
     },
     [](Stage&, Sign& sign, ToldStory& story)
     {
