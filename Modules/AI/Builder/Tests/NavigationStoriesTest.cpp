@@ -556,7 +556,8 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
     {
         const uint32_t areas = walker->GetSettings().walkableMask ^ 1U << kMud;
         story.Tell(areas >> kMud & 1 ? "it walks through mud" : "it avoids mud");
-        return walker->Set(&NavMeshAgent::Settings::walkableMask, areas);
+        walker->Set(&NavMeshAgent::Settings::walkableMask, areas);
+        return areas >> kMud & 1 ? send() : void(); // nobody goes on into the mud by himself
     }
     case 6:
         settings.SetAreaCost(kMud, float(1 + 10 * story.Pick(2)));
@@ -582,7 +583,10 @@ void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
         story.Tell("it gets a path");
         NavMeshPath path;
         if (walker->IsOnNavMesh() && walker->CalculatePath(journey.target, path) && path.m_Status == kPathComplete)
+        {
             journey.isOnItsWay = walker->SetPath(path);
+            journey.target = path.m_TargetPosition; // beside the ground's hole, if the target lies in one
+        }
         return;
     }
     case 11:
