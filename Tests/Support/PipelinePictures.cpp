@@ -49,7 +49,8 @@ static void Render(Camera& camera, const RendererDrawingSettings& how)
 void RenderAsAPipeline(uint32_t perObjectData, uint32_t flags)
 {
     dynamic_array<Camera*> cameras = FindAllObjects<Camera>();
-    erase_if(cameras, [](const Camera* camera) { return !camera->GetEnabled() || !camera->GetGameObject().IsActive(); });
+    erase_if(cameras,
+             [](const Camera* camera) { return !camera->GetEnabled() || !camera->GetGameObject().IsActive(); });
     std::ranges::sort(cameras, {}, &Camera::m_Depth);
     for (Camera* camera : cameras)
         Render(*camera, {.perObjectData = perObjectData, .flags = flags});
