@@ -8,9 +8,9 @@
 
 // Frames of 0.02 seconds, in two steps, for a sheet that hangs from two corners over a ball.
 
-static constexpr float kFrame = 0.02f;
+static constexpr float kFrame = 0.02F;
 static constexpr int kFramesToSettle = 50;
-static constexpr float kBallRadius = 0.4f;
+static constexpr float kBallRadius = 0.4F;
 
 static void SimulateCloth(benchmark::State& state)
 {
@@ -22,7 +22,7 @@ static void SimulateCloth(benchmark::State& state)
     {
         const uint32_t x = i % size, z = i / size;
         const bool isFixed = z == 0 && (x == 0 || x == size - 1);
-        particles.push_back(Float4{float(x) * spacing - 1, 0, float(z) * spacing - 1, isFixed ? 0.0f : 1.0f});
+        particles.push_back(Float4{float(x) * spacing - 1, 0, float(z) * spacing - 1, isFixed ? 0.0F : 1.0F});
         if (x + 1 < size && z + 1 < size)
             for (const uint32_t corner : {0u, size, 1u, 1u, size, size + 1})
                 triangles.push_back(i + corner);
@@ -31,8 +31,8 @@ static void SimulateCloth(benchmark::State& state)
     ClothSettings settings;
     settings.sleepThreshold = 0;
     cloth.SetSettings(settings);
-    cloth.SetGravity({0, -9.81f, 0});
-    const Float4 ball = {0, -0.8f, 0, kBallRadius};
+    cloth.SetGravity({0, -9.81F, 0});
+    const Float4 ball = {0, -0.8F, 0, kBallRadius};
     cloth.SetSpheres({&ball, 1}, false);
     for (int i = 0; i < kFramesToSettle; ++i)
         cloth.Simulate(kFrame);
@@ -49,12 +49,12 @@ static void SimulateCloth_Bullet(benchmark::State& state)
     btDbvtBroadphase broadphase;
     btSequentialImpulseConstraintSolver solver;
     btSoftRigidDynamicsWorld world(&dispatcher, &broadphase, &solver, &configuration);
-    world.setGravity({0, -9.81f, 0});
-    world.getWorldInfo().m_gravity = {0, -9.81f, 0};
+    world.setGravity({0, -9.81F, 0});
+    world.getWorldInfo().m_gravity = {0, -9.81F, 0};
 
     btSphereShape shape(kBallRadius);
     btRigidBody ball(btRigidBody::btRigidBodyConstructionInfo(0, nullptr, &shape));
-    ball.setWorldTransform(btTransform(btQuaternion::getIdentity(), {0, -0.8f, 0}));
+    ball.setWorldTransform(btTransform(btQuaternion::getIdentity(), {0, -0.8F, 0}));
     world.addRigidBody(&ball);
     constexpr int kTwoCorners = 1 + 2;
     btSoftBody* cloth = btSoftBodyHelpers::CreatePatch(world.getWorldInfo(), {-1, 0, -1}, {1, 0, -1}, {-1, 0, 1},

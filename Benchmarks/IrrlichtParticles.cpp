@@ -20,7 +20,7 @@ struct IrrlichtParticles
     {
         constexpr auto kMilliseconds = uint32_t(kLifetime * 1000);
         const irr::video::SColor white(255, 255, 255, 255);
-        return node->createRingEmitter({0, 0, 0}, 1, 0.1f, {0, 0.005f, 0}, countInSecond, countInSecond, white, white,
+        return node->createRingEmitter({0, 0, 0}, 1, 0.1F, {0, 0.005F, 0}, countInSecond, countInSecond, white, white,
                                        kMilliseconds, kMilliseconds, 25);
     }
 
@@ -40,7 +40,7 @@ static void Particles_Frame_Irrlicht(benchmark::State& state)
     particles.node->doParticleSystem(now += 1000);
     particles.node->setEmitter(nullptr);
     for (irr::scene::IParticleAffector* affector :
-         {static_cast<irr::scene::IParticleAffector*>(particles.node->createGravityAffector({0, -0.01f, 0}, 1000000)),
+         {static_cast<irr::scene::IParticleAffector*>(particles.node->createGravityAffector({0, -0.01F, 0}, 1000000)),
           particles.node->createScaleParticleAffector({2, 2}),
           static_cast<irr::scene::IParticleAffector*>(particles.node->createFadeOutParticleAffector({}, 1000000))})
     {

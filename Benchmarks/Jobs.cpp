@@ -92,7 +92,7 @@ BENCHMARK_F(JobBenchmark, GatherWorkers)(benchmark::State& state)
     }
 }
 
-static std::vector<float> s_Values(1 << 20, 2.0f);
+static std::vector<float> s_Values(1 << 20, 2.0F);
 constexpr uint32_t kBlock = 4096;
 
 static void WorkOnBlock(void*, uint32_t block)

@@ -13,7 +13,7 @@ static void MultiplyMatrices(benchmark::State& state)
     {
         float values[16];
         for (int i = 0; i < 16; ++i)
-            values[i] = i % 5 == 0 ? 1 : (m + i) * 0.0001f;
+            values[i] = i % 5 == 0 ? 1 : (m + i) * 0.0001F;
         matrices.emplace_back(values);
     }
     for (auto _ : state)

@@ -16,7 +16,7 @@
 #include <random>
 #include <vector>
 
-static constexpr float kFrame = 0.02f;
+static constexpr float kFrame = 0.02F;
 static constexpr float kLifetime = 1000; // nobody dies
 
 namespace
@@ -93,11 +93,11 @@ BENCHMARK(Particles_Emit)->Unit(benchmark::kMicrosecond);
 
 static void Particles_Noise(benchmark::State& state)
 {
-    Float4 x = {0.1f, 1.7f, 2.3f, 9.9f};
+    Float4 x = {0.1F, 1.7F, 2.3F, 9.9F};
     for (auto _ : state)
     {
-        x += Splat(0.37f);
-        for (const float field : {0.0f, 100.0f, 200.0f})
+        x += Splat(0.37F);
+        for (const float field : {0.0F, 100.0F, 200.0F})
             benchmark::DoNotOptimize(SampleNoiseGradient3D(x + Splat(field), x + Splat(3), x + Splat(5), 1));
     }
 }

@@ -29,20 +29,20 @@ enum World
 std::vector<Vector3f> PlaceBoxes(int64_t world)
 {
     std::mt19937 random(1);
-    std::uniform_real_distribution<float> shift(-0.2f, 0.2f);
+    std::uniform_real_distribution<float> shift(-0.2F, 0.2F);
     std::vector<Vector3f> places;
     if (world == kPyramid)
         for (int y = 0; y < 40; ++y)
             for (int x = y; x < 40; ++x)
-                places.emplace_back((float(x) - float(y) / 2 - 20) * 1.05f, float(y) + 0.5f, 0);
+                places.emplace_back((float(x) - float(y) / 2 - 20) * 1.05F, float(y) + 0.5F, 0);
     else if (world == kHeap)
         for (int y = 0; y < 20; ++y)
             for (int i = 0; i < 256; ++i)
-                places.emplace_back(float(i % 16) * 1.3f + shift(random), float(y) * 1.1f + 0.5f,
-                                    float(i / 16) * 1.3f + shift(random));
+                places.emplace_back(float(i % 16) * 1.3F + shift(random), float(y) * 1.1F + 0.5F,
+                                    float(i / 16) * 1.3F + shift(random));
     else
         for (int i = 0; i < 10000; ++i)
-            places.emplace_back(float(i % 100) * 2 - 100, 0.5f, float(i / 100) * 2 - 100);
+            places.emplace_back(float(i % 100) * 2 - 100, 0.5F, float(i / 100) * 2 - 100);
     return places;
 }
 
@@ -55,7 +55,7 @@ struct EngineWorld : PhysicsSystem
     explicit EngineWorld(int64_t world)
     {
         GetPhysicsManager().SetSleepThreshold(0);
-        Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetSize(kFloorSize);
+        Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize(kFloorSize);
         for (const Vector3f& place : PlaceBoxes(world))
         {
             GameObject& box = MakeGameObject("Box", place);
@@ -70,8 +70,8 @@ struct BulletWorld
 {
     explicit BulletWorld(int64_t kind)
     {
-        world.setGravity({0, -9.81f, 0});
-        Add({0, -0.5f, 0}, floorShape, 0);
+        world.setGravity({0, -9.81F, 0});
+        Add({0, -0.5F, 0}, floorShape, 0);
         for (const Vector3f& place : PlaceBoxes(kind))
             Add(place, boxShape, 1);
         for (int i = 0; i < kStepsToSettle; ++i)
@@ -95,7 +95,7 @@ struct BulletWorld
         bodies.back()->setActivationState(DISABLE_DEACTIVATION);
         world.addRigidBody(bodies.back().get());
     }
-    void Step() { world.stepSimulation(0.02f, 0); }
+    void Step() { world.stepSimulation(0.02F, 0); }
 
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
@@ -103,7 +103,7 @@ struct BulletWorld
     btSequentialImpulseConstraintSolver solver;
     btDiscreteDynamicsWorld world{&dispatcher, &broadphase, &solver, &configuration};
     btBoxShape floorShape{{kFloorSize.x / 2, kFloorSize.y / 2, kFloorSize.z / 2}};
-    btBoxShape boxShape{{0.5f, 0.5f, 0.5f}};
+    btBoxShape boxShape{{0.5F, 0.5F, 0.5F}};
     std::vector<std::unique_ptr<btRigidBody>> bodies;
 };
 } // namespace
@@ -143,7 +143,7 @@ static std::vector<Ray> MakeRays()
     for (int i = 0; i < kRays; ++i)
     {
         const Vector3f origin(10 + number(random) * 30, 10 + number(random) * 5, 10 + number(random) * 30);
-        rays.emplace_back(origin, Normalize(Vector3f(number(random), number(random) - 0.5f, number(random) + 0.01f)));
+        rays.emplace_back(origin, Normalize(Vector3f(number(random), number(random) - 0.5F, number(random) + 0.01F)));
     }
     return rays;
 }

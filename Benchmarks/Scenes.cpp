@@ -122,7 +122,7 @@ void AddStage(DataFolder& data)
     AddComponent(objects, ground, BoxCollider());
     StoredObject sun = Light();
     sun["m_Type"] = 1;
-    AddBehaviour(objects, AddGameObject(objects, "sun", {.rotation = {0.3f, 0.2f, 0, 0.93f}}), std::move(sun));
+    AddBehaviour(objects, AddGameObject(objects, "sun", {.rotation = {0.3F, 0.2F, 0, 0.93F}}), std::move(sun));
     AddEye(objects);
     AddScriptComponent(objects, AddGameObject(objects, "stage"), script,
                        {Reference("cube", "GameObject", cube), Reference("sprite", "GameObject", sprite),

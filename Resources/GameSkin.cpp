@@ -12,7 +12,7 @@ using namespace GameData;
 namespace
 {
 using RGBA = std::array<float, 4>;
-constexpr RGBA kEdge = {0, 0, 0, 0.6f};
+constexpr RGBA kEdge = {0, 0, 0, 0.6F};
 
 /// A rounded rectangle with a thin edge, lighter above.
 struct Panel
@@ -27,14 +27,14 @@ struct Panel
     int room = 0;         ///< empty pixels at the right and below
 };
 
-constexpr RGBA kDark = {0.12f, 0.13f, 0.15f, 0.75f};
-constexpr RGBA kPlain = {0.30f, 0.33f, 0.38f, 0.95f};
-constexpr RGBA kHover = {0.38f, 0.43f, 0.50f, 0.95f};
-constexpr RGBA kPressed = {0.18f, 0.20f, 0.24f, 0.95f};
-constexpr RGBA kOn = {0.20f, 0.42f, 0.65f, 0.95f};
-constexpr RGBA kOnHover = {0.27f, 0.52f, 0.78f, 0.95f};
-constexpr RGBA kField = {0.08f, 0.09f, 0.10f, 0.85f};
-constexpr RGBA kBright = {0.80f, 0.85f, 0.92f, 1};
+constexpr RGBA kDark = {0.12F, 0.13F, 0.15F, 0.75F};
+constexpr RGBA kPlain = {0.30F, 0.33F, 0.38F, 0.95F};
+constexpr RGBA kHover = {0.38F, 0.43F, 0.50F, 0.95F};
+constexpr RGBA kPressed = {0.18F, 0.20F, 0.24F, 0.95F};
+constexpr RGBA kOn = {0.20F, 0.42F, 0.65F, 0.95F};
+constexpr RGBA kOnHover = {0.27F, 0.52F, 0.78F, 0.95F};
+constexpr RGBA kField = {0.08F, 0.09F, 0.10F, 0.85F};
+constexpr RGBA kBright = {0.80F, 0.85F, 0.92F, 1};
 
 enum PictureID : int64_t
 {
@@ -87,8 +87,8 @@ const Panel kPanels[] = {{kBox, "box", 16, 16, 4, kDark},
                          {kVerticalScrollbarThumb, "vertical scrollbar thumb", 12, 16, 5, kHover},
                          {kVerticalScrollbar, "vertical scrollbar", 12, 16, 5, kField},
                          {kVerticalSlider, "verticalslider", 8, 16, 4, kField},
-                         {kWindowOn, "window on", 32, 32, 6, {0.16f, 0.18f, 0.22f, 0.95f}, kOn},
-                         {kWindow, "window", 32, 32, 6, {0.14f, 0.15f, 0.18f, 0.92f}},
+                         {kWindowOn, "window on", 32, 32, 6, {0.16F, 0.18F, 0.22F, 0.95F}, kOn},
+                         {kWindow, "window", 32, 32, 6, {0.14F, 0.15F, 0.18F, 0.92F}},
                          {kTextField, "textfield", 16, 16, 3, kField, kPlain},
                          {kTextFieldOn, "textfield on", 16, 16, 3, kField, kOn},
                          {kTextFieldHover, "textfield hover", 16, 16, 3, kField, kHover}};
@@ -96,7 +96,7 @@ const Panel kPanels[] = {{kBox, "box", 16, 16, 4, kDark},
 
 static float Cover(float distance)
 {
-    return std::clamp(0.5f - distance, 0.0f, 1.0f);
+    return std::clamp(0.5F - distance, 0.0F, 1.0F);
 }
 
 static StoredObject MakePicture(const Panel& panel)
@@ -106,15 +106,15 @@ static StoredObject MakePicture(const Panel& panel)
         for (int x = 0; x < panel.width + panel.room; ++x)
         {
             // How far the pixel lies beyond the outline
-            const float right = std::abs(float(x) + 0.5f - float(panel.width) / 2) - float(panel.width) / 2;
-            const float up = std::abs(float(y) + 0.5f - float(panel.height) / 2) - float(panel.height) / 2;
-            const float outX = std::max(right + panel.radius, 0.0f), outY = std::max(up + panel.radius, 0.0f);
+            const float right = std::abs(float(x) + 0.5F - float(panel.width) / 2) - float(panel.width) / 2;
+            const float up = std::abs(float(y) + 0.5F - float(panel.height) / 2) - float(panel.height) / 2;
+            const float outX = std::max(right + panel.radius, 0.0F), outY = std::max(up + panel.radius, 0.0F);
             const float distance =
-                std::hypot(outX, outY) + std::min(std::max(right, up) + panel.radius, 0.0f) - panel.radius;
+                std::hypot(outX, outY) + std::min(std::max(right, up) + panel.radius, 0.0F) - panel.radius;
             RGBA color = panel.fill;
-            const float light = 1 + 0.25f * (float(y) / float(panel.height) - 0.5f);
+            const float light = 1 + 0.25F * (float(y) / float(panel.height) - 0.5F);
             for (size_t i = 0; i < 3; ++i)
-                color[i] = std::min(color[i] * light, 1.0f);
+                color[i] = std::min(color[i] * light, 1.0F);
             const auto mix = [&](const RGBA& other, float amount)
             {
                 for (size_t i = 0; i < 4; ++i)
@@ -123,9 +123,9 @@ static StoredObject MakePicture(const Panel& panel)
             mix(panel.edge, 1 - Cover(distance + 1));
             if (panel.hasMark)
             {
-                const float mark = std::abs(float(x) - 6.5f) - float(y) + 4.5f; // a "v" whose right half is longer
-                const bool isMark = x >= 4 && x <= 12 && std::abs(mark) < 1.3f;
-                mix(kBright, isMark ? 1.0f : 0.0f);
+                const float mark = std::abs(float(x) - 6.5F) - float(y) + 4.5F; // a "v" whose right half is longer
+                const bool isMark = x >= 4 && x <= 12 && std::abs(mark) < 1.3F;
+                mix(kBright, isMark ? 1.0F : 0.0F);
             }
             color[3] *= Cover(distance);
             for (const float channel : color)
@@ -147,7 +147,7 @@ static Field MakeStyle(const char* field, const char* name, const std::array<int
     for (size_t i = 0; i < pictures.size(); ++i)
     {
         style[kLooks[i]]["m_Background"] = ObjectRef{0, pictures[i]};
-        style[kLooks[i]]["m_TextColor"] = {0.92f, 0.94f, 0.97f, 1};
+        style[kLooks[i]]["m_TextColor"] = {0.92F, 0.94F, 0.97F, 1};
     }
     style["m_Border"] = RectOffset("m_Border", {border, border, border, border});
     style["m_Padding"] = RectOffset("m_Padding", padding);

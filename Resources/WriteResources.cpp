@@ -21,7 +21,7 @@ using namespace GameData;
 static StoredObject MakeSpot()
 {
     constexpr int kSize = 64, kAlphaOnly = 1;
-    constexpr float kEdge = 0.97f, kSoftness = 0.4f; // nothing shines beyond the texture
+    constexpr float kEdge = 0.97F, kSoftness = 0.4F; // nothing shines beyond the texture
     Texture2DDescription spot{.name = "Soft", .width = kSize, .height = kSize, .mipCount = 0, .format = kAlphaOnly};
     for (int size = kSize; size > 0; size /= 2, ++spot.mipCount)
         for (int y = 0; y < size; ++y)
@@ -30,7 +30,7 @@ static StoredObject MakeSpot()
                 const auto getOffset = [&](int pixel) { return (float(pixel) * 2 + 1) / float(size) - 1; };
                 const float distance = std::hypot(getOffset(x), getOffset(y));
                 const bool isEdge = std::min(x, y) == 0 || std::max(x, y) == size - 1;
-                const float light = isEdge ? 0 : std::clamp((kEdge - distance) / kSoftness, 0.0f, 1.0f);
+                const float light = isEdge ? 0 : std::clamp((kEdge - distance) / kSoftness, 0.0F, 1.0F);
                 spot.pixels += char(uint8_t(255 * light * light * (3 - 2 * light)));
             }
     return Texture2D(spot);
@@ -62,7 +62,7 @@ static StoredObject MakeRoundMesh(std::string name, const std::vector<OutlinePoi
                                                       .right = {-z, 0, x}});
             if (isLid)
             {
-                vertex.texture = {radius * x + 0.5f, radius * z * normal[1] + 0.5f};
+                vertex.texture = {radius * x + 0.5F, radius * z * normal[1] + 0.5F};
                 vertex.right = {1, 0, 0};
             }
             if (row + 1 == outline.size() || side == kSides)
@@ -83,7 +83,7 @@ static StoredObject MakeRoundMesh(std::string name, const std::vector<OutlinePoi
 static StoredObject MakeBall(std::string name, float gap)
 {
     constexpr int kRings = 8; // of each half
-    constexpr float kRadius = 0.5f;
+    constexpr float kRadius = 0.5F;
     std::vector<OutlinePoint> outline;
     for (const int half : {0, 1})
         for (int ring = 0; ring <= kRings; ++ring)
@@ -98,10 +98,10 @@ static StoredObject MakeBall(std::string name, float gap)
 static StoredObject MakeCylinder()
 {
     return MakeRoundMesh("Cylinder", {{0, 1, {0, 1}, true},
-                                      {0.5f, 1, {0, 1}, true},
-                                      {0.5f, 1, {1, 0}},
-                                      {0.5f, -1, {1, 0}},
-                                      {0.5f, -1, {0, -1}, true},
+                                      {0.5F, 1, {0, 1}, true},
+                                      {0.5F, 1, {1, 0}},
+                                      {0.5F, -1, {1, 0}},
+                                      {0.5F, -1, {0, -1}, true},
                                       {0, -1, {0, -1}, true}});
 }
 

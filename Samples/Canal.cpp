@@ -18,9 +18,9 @@ static ObjectRef AddShape(Scene& scene, const char* name, bool isRound, ObjectRe
     for (int y = 0; y < kSize; ++y)
         for (int x = 0; x < kSize; ++x)
         {
-            const float distance = std::hypot(float(x) - kSize / 2.0f + 0.5f, float(y) - kSize / 2.0f + 0.5f);
+            const float distance = std::hypot(float(x) - kSize / 2.0F + 0.5F, float(y) - kSize / 2.0F + 0.5F);
             pixels += "\xFF\xFF\xFF";
-            pixels += !isRound || distance < kSize / 2.0f ? '\xFF' : '\0';
+            pixels += !isRound || distance < kSize / 2.0F ? '\xFF' : '\0';
         }
     const ObjectRef texture =
         scene.sharedAssets.Add(Texture2D({.name = name, .width = kSize, .height = kSize, .pixels = pixels}));
@@ -40,10 +40,10 @@ void AddCanal(DataFolder& data, ObjectRef spriteShader)
                        {Reference("block", "SpriteRenderer", AddShape(scene, "block", false, paint, canal)),
                         Reference("disc", "SpriteRenderer", AddShape(scene, "disc", true, paint, canal))});
 
-    StoredObject eye = OrthographicCamera(5.0f);
+    StoredObject eye = OrthographicCamera(5.0F);
     eye["m_ClearFlags"] = 2; // a single colour
-    eye["m_BackGroundColor"] = {0.32f, 0.26f, 0.4f, 1};
-    eye["m_Depth"] = 1.0f; // over the street
+    eye["m_BackGroundColor"] = {0.32F, 0.26F, 0.4F, 1};
+    eye["m_Depth"] = 1.0F; // over the street
     AddBehaviour(scene.objects, AddGameObject(scene.objects, "eye", {.parent = canal, .position = {0, 0, -10}}),
                  std::move(eye));
 }

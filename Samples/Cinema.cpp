@@ -44,15 +44,15 @@ void AddCinema(DataFolder& data, ObjectRef litShader)
 
     Scene& cinema = data.AddScene("Assets/Cinema.quarn");
     Scenery scenery(cinema, litShader);
-    scenery.AddBox("ground", {}, {0, -0.5f, kFarAway}, {30, 1, 30}, {0.3f, 0.3f, 0.34f});
-    scenery.AddBox("wall", {}, {0, 3, kFarAway + 5.3f}, {12, 6, 0.5f}, {0.5f, 0.3f, 0.25f});
-    for (const float x : {-3.5f, 0.5f, 2.5f})
-        scenery.AddBox("bench", {}, {x, 0.3f, kFarAway + 0.5f}, {1.6f, 0.6f, 0.5f}, {0.4f, 0.3f, 0.2f});
-    scenery.AddLamp({}, {-5, 3.5f, kFarAway + 3}, {1, 0.8f, 0.45f}, 1);
+    scenery.AddBox("ground", {}, {0, -0.5F, kFarAway}, {30, 1, 30}, {0.3F, 0.3F, 0.34F});
+    scenery.AddBox("wall", {}, {0, 3, kFarAway + 5.3F}, {12, 6, 0.5F}, {0.5F, 0.3F, 0.25F});
+    for (const float x : {-3.5F, 0.5F, 2.5F})
+        scenery.AddBox("bench", {}, {x, 0.3F, kFarAway + 0.5F}, {1.6F, 0.6F, 0.5F}, {0.4F, 0.3F, 0.2F});
+    scenery.AddLamp({}, {-5, 3.5F, kFarAway + 3}, {1, 0.8F, 0.45F}, 1);
     scenery.AddLamp({}, {0, 6, kFarAway - 1}, {1, 1, 1}, 4);
-    scenery.AddCamera({0, 2.2f, kFarAway - 5}, {-2, 0, 0})["m_Depth"] = 1.0f; // over the street
+    scenery.AddCamera({0, 2.2F, kFarAway - 5}, {-2, 0, 0})["m_Depth"] = 1.0F; // over the street
 
-    const GameObjectRef screen = scenery.AddBox("screen", {}, {0, 3, kFarAway + 5}, {5.6f, 4.2f, 0.05f}, {1, 1, 1});
+    const GameObjectRef screen = scenery.AddBox("screen", {}, {0, 3, kFarAway + 5}, {5.6F, 4.2F, 0.05F}, {1, 1, 1});
     const ObjectRef clip = cinema.sharedAssets.Add(VideoClip("Film", {.source = "film.resource",
                                                                       .size = film.size(),
                                                                       .width = 320,

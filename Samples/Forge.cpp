@@ -18,9 +18,9 @@ namespace
 {
 constexpr float kFarAway = 300;   // the street is still there
 constexpr int32_t kImportant = 1; // a light that all around it show, however many there are
-constexpr Rgb kWood = {0.42f, 0.27f, 0.16f}, kIron = {0.2f, 0.21f, 0.24f};
-constexpr Float3 kFire = {-2.2f, 1.1f, kFarAway + 2.4f}, kAnvil = {0.1f, 0.55f, kFarAway + 1};
-constexpr Float3 kTrough = {2.1f, 0.6f, kFarAway + 2.2f}; // the middle of its water
+constexpr Rgb kWood = {0.42F, 0.27F, 0.16F}, kIron = {0.2F, 0.21F, 0.24F};
+constexpr Float3 kFire = {-2.2F, 1.1F, kFarAway + 2.4F}, kAnvil = {0.1F, 0.55F, kFarAway + 1};
+constexpr Float3 kTrough = {2.1F, 0.6F, kFarAway + 2.2F}; // the middle of its water
 
 constexpr Float3 operator-(const Float3& a, const Float3& b)
 {
@@ -79,8 +79,8 @@ ObjectRef AddBrickPicture(Scene& scene)
     {
         const int row = i / kWidth / kBrickHeight, x = i % kWidth + row * kBrickWidth / 2;
         const bool isJoint = x % kBrickWidth < 2 || i / kWidth % kBrickHeight < 2;
-        const float shade = 0.8f + 0.1f * float((x / kBrickWidth % 2 + row) % 3) + 0.1f * float(i * 7919 % 101) / 100;
-        for (const float channel : isJoint ? Rgb{0.36f, 0.34f, 0.32f} : Rgb{0.6f, 0.4f, 0.32f})
+        const float shade = 0.8F + 0.1F * float((x / kBrickWidth % 2 + row) % 3) + 0.1F * float(i * 7919 % 101) / 100;
+        for (const float channel : isJoint ? Rgb{0.36F, 0.34F, 0.32F} : Rgb{0.6F, 0.4F, 0.32F})
             pixels += char(uint8_t(255 * channel * shade));
         pixels += '\xFF';
     }
@@ -103,81 +103,81 @@ ObjectRef AddHotMaterial(Scene& scene, ObjectRef litShader, const Rgb& glow)
     return scene.AddAsset(
         Material({.name = "hot",
                   .shader = litShader,
-                  .colors = {{"_Color", {0.2f, 0.1f, 0.1f, 1}}, {"_EmissionColor", {glow[0], glow[1], glow[2], 1}}}}));
+                  .colors = {{"_Color", {0.2F, 0.1F, 0.1F, 1}}, {"_EmissionColor", {glow[0], glow[1], glow[2], 1}}}}));
 }
 
 void AddRoom(Scenery& scenery, ObjectRef bricks, ObjectRef moonlight)
 {
-    scenery.AddBox("floor", {}, {0, -0.1f, kFarAway}, {14, 0.2f, 12}, {0.36f, 0.33f, 0.32f});
-    scenery.AddBox("wall", {}, {0, 3, kFarAway + 4.2f}, {14, 6, 0.4f}, bricks);
-    for (const float x : {-4.6f, 4.6f})
-        scenery.AddBox("wall", {}, {x, 3, kFarAway}, {0.4f, 6, 12}, bricks);
-    for (const float x : {-3.2f, 0.0f, 3.2f})
-        scenery.AddBox("beam", {}, {x, 4.1f, kFarAway + 1}, {0.25f, 0.3f, 7}, kWood);
+    scenery.AddBox("floor", {}, {0, -0.1F, kFarAway}, {14, 0.2F, 12}, {0.36F, 0.33F, 0.32F});
+    scenery.AddBox("wall", {}, {0, 3, kFarAway + 4.2F}, {14, 6, 0.4F}, bricks);
+    for (const float x : {-4.6F, 4.6F})
+        scenery.AddBox("wall", {}, {x, 3, kFarAway}, {0.4F, 6, 12}, bricks);
+    for (const float x : {-3.2F, 0.0F, 3.2F})
+        scenery.AddBox("beam", {}, {x, 4.1F, kFarAway + 1}, {0.25F, 0.3F, 7}, kWood);
 
-    constexpr Float3 kWindow = {2.2f, 2.5f, kFarAway + 3.97f};
-    scenery.AddBox("window", {}, kWindow, {1.3f, 1.3f, 0.06f}, moonlight);
-    scenery.AddBox("bar", {}, kWindow, {0.07f, 1.4f, 0.14f}, kWood);
-    scenery.AddBox("bar", {}, kWindow, {1.4f, 0.07f, 0.14f}, kWood);
+    constexpr Float3 kWindow = {2.2F, 2.5F, kFarAway + 3.97F};
+    scenery.AddBox("window", {}, kWindow, {1.3F, 1.3F, 0.06F}, moonlight);
+    scenery.AddBox("bar", {}, kWindow, {0.07F, 1.4F, 0.14F}, kWood);
+    scenery.AddBox("bar", {}, kWindow, {1.4F, 0.07F, 0.14F}, kWood);
 
     // Tools on a rail
-    scenery.AddBox("rail", {}, {-0.1f, 2.6f, kFarAway + 3.9f}, {2, 0.08f, 0.1f}, kWood);
+    scenery.AddBox("rail", {}, {-0.1F, 2.6F, kFarAway + 3.9F}, {2, 0.08F, 0.1F}, kWood);
     for (int i = 0; i < 4; ++i)
     {
-        const float x = -0.85f + 0.5f * float(i), length = 0.7f + 0.12f * float(i * 3 % 4);
-        scenery.AddBox("handle", {}, {x, 2.6f - length / 2, kFarAway + 3.82f}, {0.05f, length, 0.05f}, kWood);
-        scenery.AddBox("hammer", {}, {x, 2.6f - length, kFarAway + 3.82f}, {0.3f, 0.13f, 0.13f}, kIron);
+        const float x = -0.85F + 0.5F * float(i), length = 0.7F + 0.12F * float(i * 3 % 4);
+        scenery.AddBox("handle", {}, {x, 2.6F - length / 2, kFarAway + 3.82F}, {0.05F, length, 0.05F}, kWood);
+        scenery.AddBox("hammer", {}, {x, 2.6F - length, kFarAway + 3.82F}, {0.3F, 0.13F, 0.13F}, kIron);
     }
 }
 
 void AddHearth(Scenery& scenery, ObjectRef bricks, ObjectRef embers, ObjectRef coals)
 {
     const auto [x, y, z] = kFire;
-    scenery.AddBox("hearth", {}, {x, y / 2 - 0.05f, z}, {2, y - 0.1f, 1.7f}, bricks);
-    scenery.AddBox("embers", {}, {x, y - 0.03f, z}, {1.5f, 0.1f, 1.2f}, embers);
+    scenery.AddBox("hearth", {}, {x, y / 2 - 0.05F, z}, {2, y - 0.1F, 1.7F}, bricks);
+    scenery.AddBox("embers", {}, {x, y - 0.03F, z}, {1.5F, 0.1F, 1.2F}, embers);
     for (int i = 0; i < 14; ++i)
     {
-        const float size = 0.14f + 0.03f * float(i % 4);
-        scenery.AddBox("coal", {}, {x - 0.6f + 0.2f * float(i % 7), y + 0.05f, z - 0.4f + 0.11f * float(i * 5 % 8)},
-                       {size, size, size}, i % 3 ? coals : embers, {20.0f * float(i), 35.0f * float(i), 0});
+        const float size = 0.14F + 0.03F * float(i % 4);
+        scenery.AddBox("coal", {}, {x - 0.6F + 0.2F * float(i % 7), y + 0.05F, z - 0.4F + 0.11F * float(i * 5 % 8)},
+                       {size, size, size}, i % 3 ? coals : embers, {20.0F * float(i), 35.0F * float(i), 0});
     }
-    scenery.AddBox("hood", {}, {x, 3.3f, z + 0.5f}, {2.1f, 0.9f, 1.8f}, bricks);
-    scenery.AddBox("chimney", {}, {x, 5, z + 0.8f}, {1.2f, 2.6f, 1.1f}, bricks);
-    scenery.AddLamp({}, {x + 0.2f, y + 0.8f, z - 0.4f}, {1, 0.5f, 0.18f}, 2)["m_RenderMode"] = kImportant;
+    scenery.AddBox("hood", {}, {x, 3.3F, z + 0.5F}, {2.1F, 0.9F, 1.8F}, bricks);
+    scenery.AddBox("chimney", {}, {x, 5, z + 0.8F}, {1.2F, 2.6F, 1.1F}, bricks);
+    scenery.AddLamp({}, {x + 0.2F, y + 0.8F, z - 0.4F}, {1, 0.5F, 0.18F}, 2)["m_RenderMode"] = kImportant;
 }
 
 /// Adds bellows, which push what flies over the fire into the room.
 void AddBellows(Scenery& scenery, SerializedFile& objects)
 {
     const auto [x, y, z] = kFire;
-    for (const float angle : {-14.0f, 14.0f})
-        scenery.AddBox("board", {}, {x - 1.65f, y + 0.25f + angle / 80, z - 0.5f}, {1, 0.06f, 0.7f}, kWood,
+    for (const float angle : {-14.0F, 14.0F})
+        scenery.AddBox("board", {}, {x - 1.65F, y + 0.25F + angle / 80, z - 0.5F}, {1, 0.06F, 0.7F}, kWood,
                        {0, 0, -angle});
-    scenery.AddBox("leather", {}, {x - 1.7f, y + 0.25f, z - 0.5f}, {0.8f, 0.3f, 0.6f}, {0.25f, 0.13f, 0.08f});
+    scenery.AddBox("leather", {}, {x - 1.7F, y + 0.25F, z - 0.5F}, {0.8F, 0.3F, 0.6F}, {0.25F, 0.13F, 0.08F});
 
     StoredObject wind = ParticleSystemForceField();
     Field& settings = wind["m_Parameters"];
-    settings["m_EndRange"] = 1.5f;
+    settings["m_EndRange"] = 1.5F;
     SetCurve(settings["m_GravityCurve"], 0);
     SetCurve(settings["m_DirectionCurveX"], 3);
-    AddBehaviour(objects, AddGameObject(objects, "bellows", {.position = {x, y + 0.5f, z}}), std::move(wind));
+    AddBehaviour(objects, AddGameObject(objects, "bellows", {.position = {x, y + 0.5F, z}}), std::move(wind));
 }
 
 /// Returns the anvil's mesh.
 ObjectRef AddAnvil(Scenery& scenery, Scene& forge, ObjectRef litShader, ObjectRef hotIron)
 {
     const auto [x, y, z] = kAnvil;
-    scenery.AddBox("block", {}, {x, y / 2, z}, {0.75f, y, 0.65f}, kWood);
-    const ObjectRef mesh = forge.AddAsset(Mesh(StackMesh("anvil", {{0, -0.34f, 0.34f, 0.44f},
-                                                                   {0.1f, -0.3f, 0.3f, 0.38f},
-                                                                   {0.2f, -0.15f, 0.15f, 0.2f},
-                                                                   {0.3f, -0.18f, 0.2f, 0.22f},
-                                                                   {0.4f, -0.75f, 0.42f, 0.3f},
-                                                                   {0.5f, -0.85f, 0.42f, 0.3f}})));
+    scenery.AddBox("block", {}, {x, y / 2, z}, {0.75F, y, 0.65F}, kWood);
+    const ObjectRef mesh = forge.AddAsset(Mesh(StackMesh("anvil", {{0, -0.34F, 0.34F, 0.44F},
+                                                                   {0.1F, -0.3F, 0.3F, 0.38F},
+                                                                   {0.2F, -0.15F, 0.15F, 0.2F},
+                                                                   {0.3F, -0.18F, 0.2F, 0.22F},
+                                                                   {0.4F, -0.75F, 0.42F, 0.3F},
+                                                                   {0.5F, -0.85F, 0.42F, 0.3F}})));
     const GameObjectRef anvil = AddGameObject(forge.objects, "an anvil", {.position = kAnvil});
     AddComponent(forge.objects, anvil, MeshFilter(mesh));
-    AddComponent(forge.objects, anvil, MeshRenderer({scenery.AddMaterial("iron", litShader, {0.3f, 0.32f, 0.36f})}));
-    scenery.AddBox("hot iron", {}, {x + 0.1f, y + 0.53f, z}, {0.9f, 0.06f, 0.1f}, hotIron, {0, 24, 0});
+    AddComponent(forge.objects, anvil, MeshRenderer({scenery.AddMaterial("iron", litShader, {0.3F, 0.32F, 0.36F})}));
+    scenery.AddBox("hot iron", {}, {x + 0.1F, y + 0.53F, z}, {0.9F, 0.06F, 0.1F}, hotIron, {0, 24, 0});
     return mesh;
 }
 
@@ -185,16 +185,16 @@ ObjectRef AddAnvil(Scenery& scenery, Scene& forge, ObjectRef litShader, ObjectRe
 ObjectRef AddTrough(Scenery& scenery, SerializedFile& objects)
 {
     const auto [x, y, z] = kTrough;
-    for (const float side : {-1.0f, 1.0f})
+    for (const float side : {-1.0F, 1.0F})
     {
-        scenery.AddBox("board", {}, {x, y / 2 + 0.05f, z + side * 0.6f}, {2.1f, y + 0.1f, 0.1f}, kWood);
-        scenery.AddBox("board", {}, {x + side, y / 2 + 0.05f, z}, {0.1f, y + 0.1f, 1.2f}, kWood);
+        scenery.AddBox("board", {}, {x, y / 2 + 0.05F, z + side * 0.6F}, {2.1F, y + 0.1F, 0.1F}, kWood);
+        scenery.AddBox("board", {}, {x + side, y / 2 + 0.05F, z}, {0.1F, y + 0.1F, 1.2F}, kWood);
     }
-    scenery.AddPuddle({}, {x, y - 0.02f, z}, {1.9f, 0.04f, 1.1f});
+    scenery.AddPuddle({}, {x, y - 0.02F, z}, {1.9F, 0.04F, 1.1F});
     const GameObjectRef water = AddGameObject(objects, "water", {.position = {x, y / 2, z}});
     StoredObject collider = BoxCollider();
     collider["m_IsTrigger"] = true;
-    collider["m_Size"] = {1.9f, y, 1.1f};
+    collider["m_Size"] = {1.9F, y, 1.1F};
     return AddComponent(objects, water, std::move(collider));
 }
 
@@ -202,12 +202,12 @@ ObjectRef AddTrough(Scenery& scenery, SerializedFile& objects)
 ObjectRef AddSmoke(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef material)
 {
     StoredObject smoke =
-        MakeParticles({.seed = 3, .lifetime = {2, 3.5f}, .speed = {0.05f, 0.2f}, .size = {0.8f, 1.6f}});
+        MakeParticles({.seed = 3, .lifetime = {2, 3.5F}, .speed = {0.05F, 0.2F}, .size = {0.8F, 1.6F}});
     AddBurst(smoke, 0, 1);
-    SetCurve(smoke["InitialModule"]["gravityModifier"], -0.04f);
-    SetCurve(Enable(smoke, "NoiseModule")["strength"], 0.5f);
-    SetRamp(Enable(smoke, "SizeModule")["curve"], 0.3f, 1);
-    FadeOverLife(smoke, {{{0, {0.5f, 0.32f, 0.22f}}, {1, {0.3f, 0.3f, 0.34f}}}, {{0, 0}, {0.2f, 0.16f}, {1, 0}}});
+    SetCurve(smoke["InitialModule"]["gravityModifier"], -0.04F);
+    SetCurve(Enable(smoke, "NoiseModule")["strength"], 0.5F);
+    SetRamp(Enable(smoke, "SizeModule")["curve"], 0.3F, 1);
+    FadeOverLife(smoke, {{{0, {0.5F, 0.32F, 0.22F}}, {1, {0.3F, 0.3F, 0.34F}}}, {{0, 0}, {0.2F, 0.16F}, {1, 0}}});
     const GameObjectRef object = AddGameObject(objects, "smoke", {.parent = sparks});
     const ObjectRef system = AddComponent(objects, object, std::move(smoke));
     AddComponent(objects, object, MakeParticleRenderer(material));
@@ -218,13 +218,13 @@ void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef a
 {
     constexpr int32_t kMesh = 6, kTriangles = 2;
     StoredObject embers =
-        MakeParticles({.seed = 5, .rate = 40, .lifetime = {0.6f, 1.6f}, .speed = {0.1f, 0.5f}, .size = {0.02f, 0.05f}});
-    SetCurve(embers["InitialModule"]["gravityModifier"], -0.05f);
+        MakeParticles({.seed = 5, .rate = 40, .lifetime = {0.6F, 1.6F}, .speed = {0.1F, 0.5F}, .size = {0.02F, 0.05F}});
+    SetCurve(embers["InitialModule"]["gravityModifier"], -0.05F);
     embers["ShapeModule"]["type"] = kMesh;
     embers["ShapeModule"]["placementMode"] = kTriangles;
     embers["ShapeModule"]["m_Mesh"] = anvil;
-    SetCurve(Enable(embers, "NoiseModule")["strength"], 0.4f);
-    FadeOverLife(embers, {{{0, {1, 0.75f, 0.35f}}, {1, {1, 0.25f, 0.05f}}}, {{0, 1}, {0.6f, 1}, {1, 0}}});
+    SetCurve(Enable(embers, "NoiseModule")["strength"], 0.4F);
+    FadeOverLife(embers, {{{0, {1, 0.75F, 0.35F}}, {1, {1, 0.25F, 0.05F}}}, {{0, 1}, {0.6F, 1}, {1, 0}}});
     const GameObjectRef object = AddGameObject(objects, "embers", {.parent = sparks, .position = kAnvil - kFire});
     AddComponent(objects, object, std::move(embers));
     AddComponent(objects, object, MakeParticleRenderer(material));
@@ -234,9 +234,9 @@ void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef a
 ObjectRef AddSparkLight(SerializedFile& objects)
 {
     StoredObject light = Light();
-    light["m_Color"] = {1, 0.55f, 0.2f, 1};
-    light["m_Intensity"] = 0.7f;
-    light["m_Range"] = 1.3f;
+    light["m_Color"] = {1, 0.55F, 0.2F, 1};
+    light["m_Intensity"] = 0.7F;
+    light["m_Range"] = 1.3F;
     light["m_RenderMode"] = kImportant;
     return AddBehaviour(objects, AddGameObject(objects, "a spark's light", {.isActive = false}), std::move(light));
 }
@@ -249,19 +249,19 @@ GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, O
     const GameObjectRef object = AddGameObject(objects, "sparks", {.position = kFire});
 
     StoredObject sparks =
-        MakeParticles({.seed = 7, .rate = 36, .lifetime = {0.9f, 1.6f}, .speed = {3, 5.5f}, .size = {0.03f, 0.06f}});
-    SetCurve(sparks["InitialModule"]["gravityModifier"], 0.7f);
-    sparks["ShapeModule"]["radius"]["value"] = 0.3f;
-    sparks["ShapeModule"]["angle"] = 22.0f;
+        MakeParticles({.seed = 7, .rate = 36, .lifetime = {0.9F, 1.6F}, .speed = {3, 5.5F}, .size = {0.03F, 0.06F}});
+    SetCurve(sparks["InitialModule"]["gravityModifier"], 0.7F);
+    sparks["ShapeModule"]["radius"]["value"] = 0.3F;
+    sparks["ShapeModule"]["angle"] = 22.0F;
     sparks["ShapeModule"]["m_Rotation"] = {-58, 93, 0}; // up, and to the trough
     Enable(sparks, "ExternalForcesModule");
-    FadeOverLife(sparks, {{{0, {1, 0.9f, 0.6f}}, {0.5f, {1, 0.6f, 0.2f}}, {1, {0.9f, 0.2f, 0.05f}}},
-                          {{0, 1}, {0.7f, 1}, {1, 0}}});
+    FadeOverLife(sparks, {{{0, {1, 0.9F, 0.6F}}, {0.5F, {1, 0.6F, 0.2F}}, {1, {0.9F, 0.2F, 0.05F}}},
+                          {{0, 1}, {0.7F, 1}, {1, 0}}});
 
     Field& bounces = Enable(sparks, "CollisionModule");
     bounces["m_Planes"].Append() =
-        Reference("data", "Transform", AddGameObject(objects, "ground", {.position = {0, 0.02f, kFarAway}}).transform);
-    SetCurve(bounces["m_Bounce"], 0.45f);
+        Reference("data", "Transform", AddGameObject(objects, "ground", {.position = {0, 0.02F, kFarAway}}).transform);
+    SetCurve(bounces["m_Bounce"], 0.45F);
 
     constexpr int32_t kIgnore = 0, kKill = 1, kTell = 2;
     Field& trigger = Enable(sparks, "TriggerModule");
@@ -271,7 +271,7 @@ GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, O
     trigger["outside"] = kIgnore;
 
     Field& lights = Enable(sparks, "LightsModule");
-    lights["ratio"] = 1.0f;
+    lights["ratio"] = 1.0F;
     lights["light"] = AddSparkLight(objects);
     lights["range"] = false; // sparks are small
     lights["maxLights"] = 64;
@@ -285,7 +285,7 @@ GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, O
     StoredObject renderer = MakeParticleRenderer(glow);
     constexpr uint16_t kStretched = 1;
     renderer["m_RenderMode"] = kStretched;
-    renderer["m_VelocityScale"] = 0.04f;
+    renderer["m_VelocityScale"] = 0.04F;
     AddComponent(objects, object, std::move(renderer));
     AddEmbers(objects, object, anvil, glow);
     return object;
@@ -297,16 +297,16 @@ void AddForge(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     const ObjectRef script = data.AddScript("Forge", "Lanterns");
     Scene& forge = data.AddScene("Assets/Forge.quarn");
     Scenery scenery(forge, litShader);
-    scenery.SetAmbientLight({0.15f, 0.18f, 0.3f});
-    scenery.Settings()["m_HaloStrength"] = 0.06f;
-    const ObjectRef bricks = AddBrickPicture(forge), embers = AddHotMaterial(forge, litShader, {1, 0.35f, 0.05f});
+    scenery.SetAmbientLight({0.15F, 0.18F, 0.3F});
+    scenery.Settings()["m_HaloStrength"] = 0.06F;
+    const ObjectRef bricks = AddBrickPicture(forge), embers = AddHotMaterial(forge, litShader, {1, 0.35F, 0.05F});
 
-    AddRoom(scenery, AddBricks(forge, litShader, bricks, 8), AddHotMaterial(forge, litShader, {0.12f, 0.2f, 0.38f}));
+    AddRoom(scenery, AddBricks(forge, litShader, bricks, 8), AddHotMaterial(forge, litShader, {0.12F, 0.2F, 0.38F}));
     AddHearth(scenery, AddBricks(forge, litShader, bricks, 2), embers,
-              AddHotMaterial(forge, litShader, {0.35f, 0.06f, 0}));
+              AddHotMaterial(forge, litShader, {0.35F, 0.06F, 0}));
     AddBellows(scenery, forge.objects);
-    const ObjectRef anvil = AddAnvil(scenery, forge, litShader, AddHotMaterial(forge, litShader, {1, 0.6f, 0.2f}));
+    const ObjectRef anvil = AddAnvil(scenery, forge, litShader, AddHotMaterial(forge, litShader, {1, 0.6F, 0.2F}));
     const ObjectRef water = AddTrough(scenery, forge.objects);
     AddScriptComponent(forge.objects, AddSparks(scenery, forge, sparkShader, anvil, water), script, {});
-    scenery.AddCamera({-0.3f, 2, kFarAway - 3.3f}, {6, 0, 0})["m_Depth"] = 1.0f; // over the street
+    scenery.AddCamera({-0.3F, 2, kFarAway - 3.3F}, {6, 0, 0})["m_Depth"] = 1.0F; // over the street
 }

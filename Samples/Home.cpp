@@ -31,7 +31,7 @@ public:
         // From the middle of the first texel to that of the last: beyond them begin others.
         const auto atlasSize = float(kMost * kSize);
         const std::array<float, 4> place = {(kSize - 1) / atlasSize, (kSize - 1) / atlasSize,
-                                            (float(index * kSize) + 0.5f) / atlasSize, 0.5f / atlasSize};
+                                            (float(index * kSize) + 0.5F) / atlasSize, 0.5F / atlasSize};
         StoredObject renderer = MeshRenderer({material});
         renderer["m_LightmapIndexDynamic"] = 0;
         renderer["m_LightmapTilingOffsetDynamic"] = place;
@@ -69,7 +69,7 @@ private:
     static MeshDescription MakeQuad(const LitRectangle& surface)
     {
         MeshDescription quad{.name = surface.name, .subMeshes = {{0, 1, 2, 0, 2, 3}}, .hasLightmap = true};
-        for (const std::array<float, 2> place : {std::array{0.0f, 0.0f}, {0, 1}, {1, 1}, {1, 0}})
+        for (const std::array<float, 2> place : {std::array{0.0F, 0.0F}, {0, 1}, {1, 1}, {1, 0}})
         {
             MeshVertex& vertex = quad.vertices.emplace_back(MeshVertex{.normal = surface.Normal(), .texture = place});
             for (size_t i = 0; i < 3; ++i)
@@ -90,18 +90,18 @@ static void AddSparks(Scene& home, ObjectRef litShader)
     StoredObject sparks = ParticleSystem();
     sparks["prewarm"] = true;
     Field& birth = sparks["InitialModule"];
-    SetCurve(birth["startLifetime"], 0.5f, 1.5f);
-    SetCurve(birth["startSpeed"], 0.5f, 1.5f);
-    SetCurve(birth["startSize"], 0.01f, 0.04f);
-    sparks["EmissionModule"]["rateOverTime"]["scalar"] = 80.0f;
-    sparks["ShapeModule"]["m_Rotation"]["x"] = -50.0f;
-    sparks["ShapeModule"]["m_Rotation"]["y"] = 90.0f;
+    SetCurve(birth["startLifetime"], 0.5F, 1.5F);
+    SetCurve(birth["startSpeed"], 0.5F, 1.5F);
+    SetCurve(birth["startSize"], 0.01F, 0.04F);
+    sparks["EmissionModule"]["rateOverTime"]["scalar"] = 80.0F;
+    sparks["ShapeModule"]["m_Rotation"]["x"] = -50.0F;
+    sparks["ShapeModule"]["m_Rotation"]["y"] = 90.0F;
     const ObjectRef glow =
         home.sharedAssets.Add(Material({.name = "sparks",
                                         .shader = litShader,
-                                        .colors = {{"_Color", {0, 0, 0, 1}}, {"_EmissionColor", {1, 0.5f, 0.1f, 1}}}}));
+                                        .colors = {{"_Color", {0, 0, 0, 1}}, {"_EmissionColor", {1, 0.5F, 0.1F, 1}}}}));
 
-    const GameObjectRef hearth = AddGameObject(home.objects, "hearth", {.position = {-1.7f, -0.4f, 0}});
+    const GameObjectRef hearth = AddGameObject(home.objects, "hearth", {.position = {-1.7F, -0.4F, 0}});
     const GameObjectRef source = AddGameObject(home.objects, "sparks", {.parent = hearth, .isActive = false});
     AddComponent(home.objects, source, std::move(sparks));
     StoredObject renderer = ParticleSystemRenderer(FromScene(glow));
@@ -122,13 +122,13 @@ void AddHome(DataFolder& data, ObjectRef litShader)
     scenery.AddBox("present", {}, {0, 0, 0}, {1, 1, 1}, scenery.AddMaterial("paper", litShader, {1, 1, 1}, paper),
                    {0, 30, 0});
     scenery.AddSun({50, -30, 0}, {1, 1, 1}, 1);
-    scenery.AddCamera({0, 1.5f, -3}, {25, 0, 0});
+    scenery.AddCamera({0, 1.5F, -3}, {25, 0, 0});
 
     BouncingLight light(home);
-    light.Add({"floor", {-1.8f, -0.5f, -2}, {4, 0, 0}, {0, 0, 4}},
-              scenery.AddMaterial("boards", litShader, {0.8f, 0.8f, 0.8f}));
-    light.Add({"stove", {-1.8f, -0.5f, -2}, {0, 0, 4}, {0, 2.5f, 0}},
-              scenery.AddMaterial("tiles", litShader, {0.9f, 0.15f, 0.1f}));
+    light.Add({"floor", {-1.8F, -0.5F, -2}, {4, 0, 0}, {0, 0, 4}},
+              scenery.AddMaterial("boards", litShader, {0.8F, 0.8F, 0.8F}));
+    light.Add({"stove", {-1.8F, -0.5F, -2}, {0, 0, 4}, {0, 2.5F, 0}},
+              scenery.AddMaterial("tiles", litShader, {0.9F, 0.15F, 0.1F}));
     AddSparks(home, litShader);
     for (auto& [path, bytes] : light.Finish())
         data.resources["Assets/GI/Home/" + path] = std::move(bytes);

@@ -27,15 +27,15 @@ constexpr float kHighest = 16, kHill = 8, kSea = 2;
 float GetSlope(float x, float z)
 {
     constexpr float kShore = 30, kTop = 17;
-    const float distance = std::hypot(x - kMiddle, z - kMiddle) + std::sin(x * 0.7f) * std::cos(z * 0.5f);
-    const float slope = std::clamp((kShore - distance) / (kShore - kTop), 0.0f, 1.0f);
+    const float distance = std::hypot(x - kMiddle, z - kMiddle) + std::sin(x * 0.7F) * std::cos(z * 0.5F);
+    const float slope = std::clamp((kShore - distance) / (kShore - kTop), 0.0F, 1.0F);
     return slope * slope * (3 - 2 * slope);
 }
 
 /// A ditch crosses the hill in the east.
 float GetHeight(float x, float z)
 {
-    constexpr float kDitch = 12.5f, kHalfLength = 7, kDepth = 2.4f;
+    constexpr float kDitch = 12.5F, kHalfLength = 7, kDepth = 2.4F;
     const bool isDug = std::abs(x - kMiddle - kDitch) < 1 && std::abs(z - kMiddle) <= kHalfLength;
     return GetSlope(x, z) * kHill - (isDug ? kDepth : 0);
 }
@@ -49,11 +49,11 @@ bool IsForest(float x, float z)
 {
     const float east = x - kMiddle, north = z - kMiddle;
     const bool isBehind = north > 5 && std::abs(east) > 8;
-    return GetSlope(x, z) > 0.3f && !IsInn(x, z) && (isBehind || east > 19 || (east < -17 && north > -4));
+    return GetSlope(x, z) > 0.3F && !IsInn(x, z) && (isBehind || east > 19 || (east < -17 && north > -4));
 }
 bool IsMeadow(float x, float z)
 {
-    return GetHeight(x, z) > kHill * 0.85f && !IsInn(x, z);
+    return GetHeight(x, z) > kHill * 0.85F && !IsInn(x, z);
 }
 
 ObjectRef AddLayer(Scene& scene, const char* name, const Rgb& color)
@@ -62,7 +62,7 @@ ObjectRef AddLayer(Scene& scene, const char* name, const Rgb& color)
     std::string pixels;
     for (int i = 0; i < kSize * kSize; ++i)
     {
-        const float shade = 0.85f + 0.15f * float(i * 7919 % 101) / 100;
+        const float shade = 0.85F + 0.15F * float(i * 7919 % 101) / 100;
         for (const float channel : color)
             pixels += char(uint8_t(255 * channel * shade));
         pixels += '\0'; // not smooth
@@ -90,7 +90,7 @@ ObjectRef AddGround(DataFolder& data, Scene& scene)
     for (int i = 0; i < kPaintSize * kPaintSize; ++i)
     {
         const float grass = std::clamp(
-            (GetSlope(float(i % kPaintSize), float(i / kPaintSize)) * kHill - kSea) / 1.5f - 0.5f, 0.0f, 1.0f);
+            (GetSlope(float(i % kPaintSize), float(i / kPaintSize)) * kHill - kSea) / 1.5F - 0.5F, 0.0F, 1.0F);
         paint += char(uint8_t(255 * (1 - grass)));
         paint += char(uint8_t(255 * grass));
         paint.append(2, '\0');
@@ -108,7 +108,7 @@ ObjectRef AddGround(DataFolder& data, Scene& scene)
     Field& splats = ground["m_SplatDatabase"];
     splats["m_TerrainLayers"] =
         References("m_TerrainLayers", "TerrainLayer",
-                   {AddLayer(scene, "sand", {0.85f, 0.75f, 0.5f}), AddLayer(scene, "grass", {0.35f, 0.55f, 0.25f})});
+                   {AddLayer(scene, "sand", {0.85F, 0.75F, 0.5F}), AddLayer(scene, "grass", {0.35F, 0.55F, 0.25F})});
     splats["m_AlphaTextures"] = References("m_AlphaTextures", "Texture2D", {weights});
     splats["m_AlphamapResolution"] = kPaintSize;
     splats["m_BaseMapResolution"] = kPaintSize;
@@ -130,13 +130,13 @@ ObjectRef AddTerrainShaders(DataFolder& data)
 
 GameObjectRef AddGoat(Scenery& scenery, SerializedFile& objects)
 {
-    constexpr Rgb kFur = {0.9f, 0.88f, 0.82f}, kHorn = {0.35f, 0.3f, 0.25f};
+    constexpr Rgb kFur = {0.9F, 0.88F, 0.82F}, kHorn = {0.35F, 0.3F, 0.25F};
     const GameObjectRef goat = AddGameObject(objects, "a goat", {.position = {-8, kHill, kFarAway}});
-    scenery.AddBox("body", goat, {0, 0.8f, 0}, {0.5f, 0.6f, 1.2f}, kFur);
-    scenery.AddBox("head", goat, {0, 1.3f, 0.7f}, {0.3f, 0.4f, 0.5f}, kFur);
-    scenery.AddBox("horns", goat, {0, 1.6f, 0.6f}, {0.25f, 0.3f, 0.1f}, kHorn);
-    for (const float z : {-0.4f, 0.4f})
-        scenery.AddBox("legs", goat, {0, 0.25f, z}, {0.4f, 0.5f, 0.15f}, kFur);
+    scenery.AddBox("body", goat, {0, 0.8F, 0}, {0.5F, 0.6F, 1.2F}, kFur);
+    scenery.AddBox("head", goat, {0, 1.3F, 0.7F}, {0.3F, 0.4F, 0.5F}, kFur);
+    scenery.AddBox("horns", goat, {0, 1.6F, 0.6F}, {0.25F, 0.3F, 0.1F}, kHorn);
+    for (const float z : {-0.4F, 0.4F})
+        scenery.AddBox("legs", goat, {0, 0.25F, z}, {0.4F, 0.5F, 0.15F}, kFur);
     return goat;
 }
 
@@ -144,25 +144,25 @@ GameObjectRef AddGoat(Scenery& scenery, SerializedFile& objects)
 ObjectRef AddFire(Scenery& scenery, Scene& island, ObjectRef sparkShader)
 {
     const Float3 place = {-6, kHill, kFarAway - 11};
-    scenery.AddBox("logs", {}, {place[0], place[1] + 0.15f, place[2]}, {1.2f, 0.3f, 0.3f}, {0.25f, 0.16f, 0.1f});
-    scenery.AddBox("logs", {}, {place[0], place[1] + 0.25f, place[2]}, {0.3f, 0.3f, 1.2f}, {0.3f, 0.2f, 0.12f});
-    scenery.AddLamp({}, {place[0], place[1] + 1.2f, place[2]}, {1, 0.6f, 0.25f}, 1.5f);
+    scenery.AddBox("logs", {}, {place[0], place[1] + 0.15F, place[2]}, {1.2F, 0.3F, 0.3F}, {0.25F, 0.16F, 0.1F});
+    scenery.AddBox("logs", {}, {place[0], place[1] + 0.25F, place[2]}, {0.3F, 0.3F, 1.2F}, {0.3F, 0.2F, 0.12F});
+    scenery.AddLamp({}, {place[0], place[1] + 1.2F, place[2]}, {1, 0.6F, 0.25F}, 1.5F);
 
-    constexpr float kUp = 0.70710678f; // from forwards
+    constexpr float kUp = 0.70710678F; // from forwards
     constexpr int32_t kSimulatesUnseen = 3;
     const GameObjectRef fire = AddGameObject(
-        island.objects, "a fire", {.position = {place[0], place[1] + 0.3f, place[2]}, .rotation = {-kUp, 0, 0, kUp}});
+        island.objects, "a fire", {.position = {place[0], place[1] + 0.3F, place[2]}, .rotation = {-kUp, 0, 0, kUp}});
     StoredObject sparks = ParticleSystem();
     sparks["autoRandomSeed"] = false;
     sparks["randomSeed"] = 7;
     sparks["cullingMode"] = kSimulatesUnseen;
     sparks["prewarm"] = true;
     Field& births = sparks["InitialModule"];
-    SetCurve(births["startLifetime"], 1.5f, 2.5f);
+    SetCurve(births["startLifetime"], 1.5F, 2.5F);
     SetCurve(births["startSpeed"], 1, 2);
-    SetCurve(births["startSize"], 0.1f, 0.3f);
-    SetColor(births["startColor"], {1, 0.65f, 0.2f, 1});
-    sparks["ShapeModule"]["radius"]["value"] = 0.3f;
+    SetCurve(births["startSize"], 0.1F, 0.3F);
+    SetColor(births["startColor"], {1, 0.65F, 0.2F, 1});
+    sparks["ShapeModule"]["radius"]["value"] = 0.3F;
     SetCurve(sparks["EmissionModule"]["rateOverTime"], 40);
     const ObjectRef system = AddComponent(island.objects, fire, std::move(sparks));
     AddComponent(island.objects, fire,
@@ -176,7 +176,7 @@ void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     const ObjectRef script = data.AddScript("Island", "Lanterns"), groundShader = AddTerrainShaders(data);
     Scene& island = data.AddScene("Assets/Island.quarn");
     Scenery scenery(island, litShader);
-    scenery.AddBox("sea", {}, {0, kSea - 0.5f, kFarAway}, {300, 1, 300}, {0.1f, 0.22f, 0.32f});
+    scenery.AddBox("sea", {}, {0, kSea - 0.5F, kFarAway}, {300, 1, 300}, {0.1F, 0.22F, 0.32F});
 
     const GameObjectRef hill = AddGameObject(island.objects, "a hill", {.position = {-kMiddle, 0, kFarAway - kMiddle}});
     const ObjectRef ground = AddGround(data, island);
@@ -187,14 +187,14 @@ void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     AddComponent(island.objects, hill, TerrainCollider(ground));
 
     const GameObjectRef wall =
-        scenery.AddBox("a wall", {}, {0, kHill + 0.75f, kFarAway}, {0.5f, 1.5f, 12}, {0.62f, 0.3f, 0.22f});
+        scenery.AddBox("a wall", {}, {0, kHill + 0.75F, kFarAway}, {0.5F, 1.5F, 12}, {0.62F, 0.3F, 0.22F});
     AddComponent(island.objects, wall, BoxCollider());
-    scenery.AddBox("the inn", {}, {0, kHill + 2, kFarAway + 14}, {9, 4, 4}, {0.75f, 0.68f, 0.5f});
-    scenery.AddBox("roof", {}, {0, kHill + 4, kFarAway + 14}, {9.6f, 3.2f, 3.2f}, {0.5f, 0.22f, 0.16f}, {45, 0, 0});
+    scenery.AddBox("the inn", {}, {0, kHill + 2, kFarAway + 14}, {9, 4, 4}, {0.75F, 0.68F, 0.5F});
+    scenery.AddBox("roof", {}, {0, kHill + 4, kFarAway + 14}, {9.6F, 3.2F, 3.2F}, {0.5F, 0.22F, 0.16F}, {45, 0, 0});
     const GameObjectRef sign =
-        AddGameObject(island.objects, "a sign", {.position = {0, kHill + 3.2f, kFarAway + 11.9f}});
+        AddGameObject(island.objects, "a sign", {.position = {0, kHill + 3.2F, kFarAway + 11.9F}});
 
-    AddBehaviour(island.objects, AddGameObject(island.objects, "the wind", {.rotation = {0, 0.5f, 0, 0.87f}}),
+    AddBehaviour(island.objects, AddGameObject(island.objects, "the wind", {.rotation = {0, 0.5F, 0, 0.87F}}),
                  WindZone());
 
     const GameObjectRef goat = AddGoat(scenery, island.objects);
@@ -202,8 +202,8 @@ void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     AddScriptComponent(island.objects, sign, script,
                        {Reference("ground", "Terrain", shownGround), Reference("wall", "Transform", wall.transform),
                         Reference("fire", "ParticleSystem", fire), Reference("goat", "Transform", goat.transform),
-                        Reference("sheep", "MeshRenderer", scenery.AddPiece("a sheep", {0.93f, 0.92f, 0.88f})),
-                        Reference("plank", "MeshRenderer", scenery.AddPiece("a plank", {0.5f, 0.35f, 0.2f}))});
-    scenery.AddSun({40, 35, 0}, {1, 0.9f, 0.75f}, 0.9f);
-    scenery.AddCamera({-17, kHill + 8, kFarAway - 27}, {17, 33, 0})["m_Depth"] = 1.0f; // over the street
+                        Reference("sheep", "MeshRenderer", scenery.AddPiece("a sheep", {0.93F, 0.92F, 0.88F})),
+                        Reference("plank", "MeshRenderer", scenery.AddPiece("a plank", {0.5F, 0.35F, 0.2F}))});
+    scenery.AddSun({40, 35, 0}, {1, 0.9F, 0.75F}, 0.9F);
+    scenery.AddCamera({-17, kHill + 8, kFarAway - 27}, {17, 33, 0})["m_Depth"] = 1.0F; // over the street
 }

@@ -31,25 +31,25 @@ void AddLake(DataFolder& data, ObjectRef litShader)
     const ObjectRef shader = data.AddShader(ReadShaderFile(SAMPLE_SHADER_FOLDER "/Lanterns.shader"));
     Scene& lake = data.AddScene("Assets/Lake.quarn");
     Scenery scenery(lake, litShader);
-    scenery.SetAmbientLight({0.2f, 0.24f, 0.4f});
-    scenery.Settings()["m_HaloStrength"] = 0.05f;
+    scenery.SetAmbientLight({0.2F, 0.24F, 0.4F});
+    scenery.Settings()["m_HaloStrength"] = 0.05F;
 
     // Hills, and what the water shows of them
     const GameObjectRef ridge =
-        AddGameObject(lake.objects, "a ridge", {.position = {0, 0, kFarAway + 45}, .scale = {3.5f, 1, 1}});
+        AddGameObject(lake.objects, "a ridge", {.position = {0, 0, kFarAway + 45}, .scale = {3.5F, 1, 1}});
     for (int i = 0; i < 11; ++i)
     {
-        const float size = 4.5f + 0.6f * float(i * 5 % 7), shade = 0.05f + 0.04f * float(i % 3);
-        scenery.AddBox("hill", ridge, {-15 + 3 * float(i), 0, 1.5f * float(i % 3)}, {size, size, 1},
-                       {shade, shade, shade * 1.4f}, {0, 0, 45});
+        const float size = 4.5F + 0.6F * float(i * 5 % 7), shade = 0.05F + 0.04F * float(i % 3);
+        scenery.AddBox("hill", ridge, {-15 + 3 * float(i), 0, 1.5F * float(i % 3)}, {size, size, 1},
+                       {shade, shade, shade * 1.4F}, {0, 0, 45});
     }
     const GameObjectRef jetty =
-        scenery.AddBox("a jetty", {}, {2.2f, 0.25f, kFarAway - 6}, {1.3f, 0.1f, 6}, {0.5f, 0.36f, 0.24f});
-    for (const float x : {1.6f, 2.8f})
-        for (const float z : {-3.2f, -5.2f})
-            scenery.AddBox("post", {}, {x, 0.2f, kFarAway + z}, {0.12f, 0.9f, 0.12f}, {0.36f, 0.26f, 0.18f});
-    scenery.AddBox("post", {}, {2.8f, 1, kFarAway - 3.1f}, {0.1f, 1.7f, 0.1f}, {0.36f, 0.26f, 0.18f});
-    scenery.AddLamp({}, {2.7f, 1.95f, kFarAway - 3.2f}, {1, 0.7f, 0.35f}, 1.5f);
+        scenery.AddBox("a jetty", {}, {2.2F, 0.25F, kFarAway - 6}, {1.3F, 0.1F, 6}, {0.5F, 0.36F, 0.24F});
+    for (const float x : {1.6F, 2.8F})
+        for (const float z : {-3.2F, -5.2F})
+            scenery.AddBox("post", {}, {x, 0.2F, kFarAway + z}, {0.12F, 0.9F, 0.12F}, {0.36F, 0.26F, 0.18F});
+    scenery.AddBox("post", {}, {2.8F, 1, kFarAway - 3.1F}, {0.1F, 1.7F, 0.1F}, {0.36F, 0.26F, 0.18F});
+    scenery.AddLamp({}, {2.7F, 1.95F, kFarAway - 3.2F}, {1, 0.7F, 0.35F}, 1.5F);
 
     // They get their effect from the script.
     const GameObjectRef lanterns = AddGameObject(lake.objects, "lanterns", {.position = {0, 0, kFarAway}});
@@ -59,8 +59,8 @@ void AddLake(DataFolder& data, ObjectRef litShader)
                         Reference("lanterns", "VisualEffect", AddBehaviour(lake.objects, lanterns, VisualEffect({}))),
                         Reference("mirrored", "VisualEffect", AddBehaviour(lake.objects, mirrored, VisualEffect({})))});
     constexpr uint32_t kOneColor = 2;
-    StoredObject& camera = scenery.AddCamera({0, 1.9f, kFarAway - 10}, {-5, 0, 0});
-    camera["m_Depth"] = 1.0f; // over the street
+    StoredObject& camera = scenery.AddCamera({0, 1.9F, kFarAway - 10}, {-5, 0, 0});
+    camera["m_Depth"] = 1.0F; // over the street
     camera["m_ClearFlags"] = kOneColor;
-    camera["m_BackGroundColor"] = {0.05f, 0.08f, 0.17f, 1};
+    camera["m_BackGroundColor"] = {0.05F, 0.08F, 0.17F, 1};
 }

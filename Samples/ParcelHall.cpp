@@ -30,7 +30,7 @@ DataFolder MakeParcelHall(const std::string& headOffice)
     const ObjectRef script = data.AddScript("ParcelHall", "Lanterns");
     Scene& hall = data.AddScene("Assets/ParcelHall.quarn");
     Scenery scenery(hall, litShader);
-    scenery.SetAmbientLight({0.35f, 0.33f, 0.3f});
+    scenery.SetAmbientLight({0.35F, 0.33F, 0.3F});
     const auto addSolid =
         [&](const char* name, const Float3& position, const Float3& size, const Rgb& color, const Float3& angles = {})
     {
@@ -38,18 +38,18 @@ DataFolder MakeParcelHall(const std::string& headOffice)
         AddComponent(hall.objects, solid, BoxCollider());
         return solid;
     };
-    const Rgb wood = {0.45f, 0.3f, 0.18f};
-    addSolid("floor", {0, -0.5f, 0}, {24, 1, 10}, {0.4f, 0.38f, 0.35f});
-    addSolid("wall", {0, 3, 3}, {24, 9, 0.2f}, {0.35f, 0.45f, 0.42f});
-    addSolid("chute", {-3, 3.4f, 1}, {3.6f, 0.1f, 1.8f}, wood, {0, 0, -48});
-    for (const float x : {-2.0f, 2.5f}) // of a bin
-        addSolid("side", {x, 0.5f, 1}, {0.1f, 1, 2.6f}, wood);
-    addSolid("front", {0.25f, 0.35f, -0.3f}, {4.5f, 0.7f, 0.1f}, wood);
-    scenery.AddLamp({}, {1.5f, 4.5f, -2}, {1, 0.88f, 0.65f}, 4);
-    scenery.AddCamera({0, 3.6f, -6}, {17, 0, 0});
+    const Rgb wood = {0.45F, 0.3F, 0.18F};
+    addSolid("floor", {0, -0.5F, 0}, {24, 1, 10}, {0.4F, 0.38F, 0.35F});
+    addSolid("wall", {0, 3, 3}, {24, 9, 0.2F}, {0.35F, 0.45F, 0.42F});
+    addSolid("chute", {-3, 3.4F, 1}, {3.6F, 0.1F, 1.8F}, wood, {0, 0, -48});
+    for (const float x : {-2.0F, 2.5F}) // of a bin
+        addSolid("side", {x, 0.5F, 1}, {0.1F, 1, 2.6F}, wood);
+    addSolid("front", {0.25F, 0.35F, -0.3F}, {4.5F, 0.7F, 0.1F}, wood);
+    scenery.AddLamp({}, {1.5F, 4.5F, -2}, {1, 0.88F, 0.65F}, 4);
+    scenery.AddCamera({0, 3.6F, -6}, {17, 0, 0});
 
-    const GameObjectRef parcel = addSolid("a parcel", {-3.7f, 5.2f, 1}, {0.7f, 0.5f, 0.6f}, {0.75f, 0.58f, 0.38f});
-    scenery.AddBox("string", parcel, {}, {0.1f, 1.04f, 1.04f}, {0.85f, 0.2f, 0.15f});
+    const GameObjectRef parcel = addSolid("a parcel", {-3.7F, 5.2F, 1}, {0.7F, 0.5F, 0.6F}, {0.75F, 0.58F, 0.38F});
+    scenery.AddBox("string", parcel, {}, {0.1F, 1.04F, 1.04F}, {0.85F, 0.2F, 0.15F});
     hall.objects[parcel.gameObject]["m_IsActive"] = false;
     const ObjectRef sample = AddComponent(hall.objects, parcel, Rigidbody());
     AddScriptComponent(hall.objects, AddGameObject(hall.objects, "a clerk"), script,

@@ -42,17 +42,17 @@ static MeshDescription MakeFirMesh()
                 const std::array<float, 3> out = {std::cos(angle), 0, std::sin(angle)};
                 fir.subMeshes[0].push_back(uint16_t(fir.vertices.size()));
                 fir.vertices.push_back({.position = {out[0] * distance, height, out[2] * distance},
-                                        .normal = {out[0] * 0.9f, 0.43f, out[2] * 0.9f},
-                                        .texture = {0.5f, v}});
+                                        .normal = {out[0] * 0.9F, 0.43F, out[2] * 0.9F},
+                                        .texture = {0.5F, v}});
             };
             add(side, radius, bottom);
             add(side, 0, top);
             add(side + 1, radius, bottom);
         }
     };
-    addCone(0.25f, 0, 3, 0.25f);
-    for (const float height : {0.8f, 1.8f, 2.8f})
-        addCone(1.5f - 0.3f * height, height, height + 1.7f, 0.75f);
+    addCone(0.25F, 0, 3, 0.25F);
+    for (const float height : {0.8F, 1.8F, 2.8F})
+        addCone(1.5F - 0.3F * height, height, height + 1.7F, 0.75F);
     return fir;
 }
 
@@ -75,7 +75,7 @@ void AddFirs(Scene& scene, StoredObject& ground, float size, float highest, Obje
     constexpr uint32_t kWhite = 0xFFFFFFFF;
     for (int i = 0; i < 400; ++i)
     {
-        const float x = choose(size), z = choose(size), scale = 0.7f + choose(0.5f);
+        const float x = choose(size), z = choose(size), scale = 0.7F + choose(0.5F);
         if (!isFertile(x, z))
             continue;
         Field& tree = plants["m_TreeInstances"].Append();
@@ -111,12 +111,12 @@ void AddGrass(Scene& scene, StoredObject& ground, int size, IsFertile isFertile)
     Field& plants = ground["m_DetailDatabase"];
     Field& grass = plants["m_DetailPrototypes"].Append();
     grass["prototypeTexture"] = scene.sharedAssets.Add(MakeBlades());
-    grass["minWidth"] = 0.5f;
-    grass["maxWidth"] = 0.9f;
-    grass["minHeight"] = 0.3f;
-    grass["maxHeight"] = 0.7f;
-    grass["healthyColor"] = {0.6f, 0.9f, 0.4f, 1};
-    grass["dryColor"] = {0.75f, 0.85f, 0.4f, 1};
+    grass["minWidth"] = 0.5F;
+    grass["maxWidth"] = 0.9F;
+    grass["minHeight"] = 0.3F;
+    grass["maxHeight"] = 0.7F;
+    grass["healthyColor"] = {0.6F, 0.9F, 0.4F, 1};
+    grass["dryColor"] = {0.75F, 0.85F, 0.4F, 1};
     plants["m_DetailScatterMode"] = kAmounts;
     plants["m_PatchCount"] = size / kPatch;
     for (int z = 0; z < size; z += kPatch)
@@ -124,7 +124,7 @@ void AddGrass(Scene& scene, StoredObject& ground, int size, IsFertile isFertile)
         {
             std::string amounts;
             for (int i = 0; i < kPatch * kPatch; ++i)
-                amounts += isFertile(float(x + i % kPatch) + 0.5f, float(z + i / kPatch) + 0.5f) ? '\3' : '\0';
+                amounts += isFertile(float(x + i % kPatch) + 0.5F, float(z + i / kPatch) + 0.5F) ? '\3' : '\0';
             Field& patch = plants["m_Patches"].Append();
             patch["layerIndices"] = Bytes("layerIndices", std::string(1, '\0'));
             patch["coverage"] = Bytes("coverage", amounts);

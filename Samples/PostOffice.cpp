@@ -29,23 +29,23 @@ static Picture Paint()
         {
             const bool isSea = y > kHorizon;
             const float height = float(std::abs(kHorizon - y)) / kHorizon;
-            std::array<float, 3> color = {0.25f - height * 0.2f, 0.3f - height * 0.2f, 0.5f - height * 0.25f};
+            std::array<float, 3> color = {0.25F - height * 0.2F, 0.3F - height * 0.2F, 0.5F - height * 0.25F};
             const float toMoon = std::hypot(float(x - 130), float(y - 34));
-            float light = toMoon < 13 ? 1 : 0.5f * std::exp((13 - toMoon) / 18);
+            float light = toMoon < 13 ? 1 : 0.5F * std::exp((13 - toMoon) / 18);
             if (isSea) // its way on the waves
-                light = std::abs(x - 130) < 5 + (y - kHorizon) / 2 + x * 7 % 5 && y * y % 7 < 3 ? 0.6f : 0;
+                light = std::abs(x - 130) < 5 + (y - kHorizon) / 2 + x * 7 % 5 && y * y % 7 < 3 ? 0.6F : 0;
             const bool isTower = std::abs(x - 45) < 5 + y / 18 && y > 38 && y < kHorizon + 8;
             if (isTower)
-                color = y / 9 % 2 == 0 ? std::array{0.6f, 0.16f, 0.14f} : std::array{0.7f, 0.68f, 0.66f};
-            else if (std::hypot(float(x - 45), float(y - 92) * 2.2f) < 36) // its rock
-                color = {0.1f, 0.09f, 0.12f};
+                color = y / 9 % 2 == 0 ? std::array{0.6F, 0.16F, 0.14F} : std::array{0.7F, 0.68F, 0.66F};
+            else if (std::hypot(float(x - 45), float(y - 92) * 2.2F) < 36) // its rock
+                color = {0.1F, 0.09F, 0.12F};
             else if (x > 45 && !isSea && std::abs(y - 34) < (x - 45) / 9)
-                light = std::max(light, 0.35f - float(x - 45) / 300);
+                light = std::max(light, 0.35F - float(x - 45) / 300);
             if (std::hypot(float(x - 45), float(y - 34)) < 5)
                 light = 1;
             for (size_t i = 0; i < 3; ++i)
                 picture.rows.push_back(uint8_t(
-                    255 * std::min(1.0f, color[i] + (isTower ? 0 : light) * std::array{1.0f, 0.92f, 0.65f}[i])));
+                    255 * std::min(1.0F, color[i] + (isTower ? 0 : light) * std::array{1.0F, 0.92F, 0.65F}[i])));
             picture.rows.push_back(255);
         }
     return picture;
@@ -85,7 +85,7 @@ static MeshDescription MakeStar()
             star.vertices.push_back({corner, {normal[0] / length, normal[1] / length, normal[2] / length}, {}});
         }
     };
-    constexpr float kWaist = 0.45f, kPoint = 0.6f;
+    constexpr float kWaist = 0.45F, kPoint = 0.6F;
     for (int i = 0; i < 8; ++i)
     {
         const float x = i & 1 ? 1 : -1, y = i & 2 ? 1 : -1, z = i & 4 ? 1 : -1;

@@ -53,14 +53,14 @@ static StoredObject MakeEveningPicture()
         for (int x = 0; x < kWidth; ++x)
         {
             const float height = float(y) / kHeight;
-            std::array<float, 3> color = {0.9f - height * 0.8f, 0.5f - height * 0.35f, 0.3f + height * 0.1f};
+            std::array<float, 3> color = {0.9F - height * 0.8F, 0.5F - height * 0.35F, 0.3F + height * 0.1F};
             const int roof = 80 - std::abs(x % 80 - 40) / 2 + x / 80 * 37 % 50;
             if (y < roof)
-                color = {0.1f, 0.08f, 0.14f};
+                color = {0.1F, 0.08F, 0.14F};
             const float distance = std::hypot(float(x - 240), float(y - 140));
             const float glow = distance < 12 ? 1 : 12 / distance * std::exp(-distance / 40);
             for (size_t i = 0; i < 3; ++i)
-                pixels += char(uint8_t(255 * std::min(1.0f, color[i] + glow * std::array{1.0f, 0.85f, 0.5f}[i])));
+                pixels += char(uint8_t(255 * std::min(1.0F, color[i] + glow * std::array{1.0F, 0.85F, 0.5F}[i])));
             pixels += char(255);
         }
     return Texture2D({.name = "Evening", .width = kWidth, .height = kHeight, .pixels = std::move(pixels)});
@@ -71,11 +71,11 @@ static void AddSplashScreen(DataFolder& data)
 {
     StoredObject& settings = data.Manager("PlayerSettings");
     settings["m_ShowQuarnSplashLogo"] = false;
-    settings["m_SplashScreenBackgroundColor"] = {0.2f, 0.4f, 0.6f, 1};
+    settings["m_SplashScreenBackgroundColor"] = {0.2F, 0.4F, 0.6F, 1};
     settings["m_SplashScreenLogos"].Append();
     const ObjectRef evening = {1, data.managerAssets.Add(MakeEveningPicture()).pathID};
     settings["m_SplashScreenBackgroundLandscape"] = evening;
-    settings["m_SplashScreenBackgroundLandscapeAspect"] = 1.25f;
+    settings["m_SplashScreenBackgroundLandscapeAspect"] = 1.25F;
     settings["m_VirtualRealitySplashScreen"] = evening;
 }
 
@@ -90,9 +90,9 @@ static void AddSquare(DataFolder& data)
     AddComponent(square.objects, fountain, MeshRenderer());
     AddComponent(square.objects, fountain, MeshCollider(stone));
 
-    const GameObjectRef coin = AddGameObject(square.objects, "a coin", {.position = {0, 1.9f, 0}});
+    const GameObjectRef coin = AddGameObject(square.objects, "a coin", {.position = {0, 1.9F, 0}});
     StoredObject collider = SphereCollider();
-    collider["m_Radius"] = 0.1f;
+    collider["m_Radius"] = 0.1F;
     AddComponent(square.objects, coin, std::move(collider));
     StoredObject body = Rigidbody();
     body["m_IsKinematic"] = true;
@@ -105,24 +105,24 @@ static void AddStreetScenery(Scene& street, const GameObjectRef& root, ObjectRef
 {
     Scenery scenery(street, litShader);
     scenery.Settings()["m_SkyboxMaterial"] = scenery.AddMaterial("dusk", duskShader, {});
-    scenery.SetAmbientLight({0.2f, 0.2f, 0.3f});
-    scenery.Settings()["m_HaloStrength"] = 0.05f;
-    scenery.AddSun({12, 125, 0}, {1, 0.5f, 0.3f}, 0.6f);
-    scenery.AddBox("pavement", root, {2.5f, -0.1f, 4}, {40, 0.2f, 20}, {0.45f, 0.43f, 0.42f});
-    const GameObjectRef house = scenery.AddBox("house", root, {-3, 2.5f, 9}, {5, 5, 4}, {0.6f, 0.35f, 0.3f});
-    scenery.AddBox("roof", house, {0, 0.6f, 0}, {0.8f, 0.8f, 0.8f}, {0.3f, 0.2f, 0.2f}, {0, 0, 45});
-    scenery.AddBox("shop", root, {3, 2, 9}, {5, 4, 4}, {0.7f, 0.65f, 0.5f});
-    scenery.AddBox("tower", root, {9, 4, 10}, {4, 8, 4}, {0.5f, 0.52f, 0.6f});
+    scenery.SetAmbientLight({0.2F, 0.2F, 0.3F});
+    scenery.Settings()["m_HaloStrength"] = 0.05F;
+    scenery.AddSun({12, 125, 0}, {1, 0.5F, 0.3F}, 0.6F);
+    scenery.AddBox("pavement", root, {2.5F, -0.1F, 4}, {40, 0.2F, 20}, {0.45F, 0.43F, 0.42F});
+    const GameObjectRef house = scenery.AddBox("house", root, {-3, 2.5F, 9}, {5, 5, 4}, {0.6F, 0.35F, 0.3F});
+    scenery.AddBox("roof", house, {0, 0.6F, 0}, {0.8F, 0.8F, 0.8F}, {0.3F, 0.2F, 0.2F}, {0, 0, 45});
+    scenery.AddBox("shop", root, {3, 2, 9}, {5, 4, 4}, {0.7F, 0.65F, 0.5F});
+    scenery.AddBox("tower", root, {9, 4, 10}, {4, 8, 4}, {0.5F, 0.52F, 0.6F});
     // What passes in the street, seen from the tower
-    scenery.AddBox("shop window", root, {3, 1.9f, 6.99f}, {3.6f, 2.4f, 0.1f},
+    scenery.AddBox("shop window", root, {3, 1.9F, 6.99F}, {3.6F, 2.4F, 0.1F},
                    scenery.AddView({8, 6, 2}, {28, -80, 0}, 360, 240));
-    for (const float x : {0.0f, 5.0f})
+    for (const float x : {0.0F, 5.0F})
     {
-        scenery.AddBox("post", root, {x, 1.25f, 2}, {0.12f, 2.5f, 0.12f}, {0.2f, 0.25f, 0.2f});
-        scenery.AddLamp(root, {x, 2.8f, 1.6f}, {1, 0.8f, 0.45f}, 1.5f);
+        scenery.AddBox("post", root, {x, 1.25F, 2}, {0.12F, 2.5F, 0.12F}, {0.2F, 0.25F, 0.2F});
+        scenery.AddLamp(root, {x, 2.8F, 1.6F}, {1, 0.8F, 0.45F}, 1.5F);
     }
-    scenery.AddPuddle(root, {2.2f, 0, 0.8f}, {3, 0.02f, 2.2f});
-    scenery.AddCamera({2.5f, 2, -6}, {5, 0, 0});
+    scenery.AddPuddle(root, {2.2F, 0, 0.8F}, {3, 0.02F, 2.2F});
+    scenery.AddCamera({2.5F, 2, -6}, {5, 0, 0});
 }
 
 DataFolder MakeSampleGame()
@@ -139,7 +139,7 @@ DataFolder MakeSampleGame()
         Field& level = data.Manager("QualitySettings")["m_QualitySettings"][i];
         level["pixelLightCount"] = 4;
         level["shadowResolution"] = 3;
-        level["shadowDistance"] = 40.0f;
+        level["shadowDistance"] = 40.0F;
         level["shadowCascades"] = 4;
         level["realtimeReflectionProbes"] = true;
     }
@@ -160,21 +160,21 @@ DataFolder MakeSampleGame()
     const auto addLantern = [&](const char* name, float oil, bool isOld, uint16_t tag)
     {
         const GameObjectRef lantern =
-            AddGameObject(objects, name, {.parent = root, .position = {5.0f * lanterns.size(), 0, 2}, .tag = tag});
+            AddGameObject(objects, name, {.parent = root, .position = {5.0F * lanterns.size(), 0, 2}, .tag = tag});
         lanterns.push_back(
             AddScriptComponent(objects, lantern, lanternScript, {Float("oil", oil), Bool("isOld", isOld).Align()}));
         return lantern;
     };
     AddStreetScenery(street, root, litShader, shaders.dusk);
-    addLantern("the first lantern", 6.5f, false, 0);
-    const GameObjectRef old = addLantern("the old lantern", 0.25f, true, Tag::kRespawn);
+    addLantern("the first lantern", 6.5F, false, 0);
+    const GameObjectRef old = addLantern("the old lantern", 0.25F, true, Tag::kRespawn);
     AddGameObject(objects, "rust", {.parent = old});
 
     const ObjectRef mothAsset = FromScene(moth), almanacAsset = FromScene(almanac);
     AddScriptComponent(objects, AddGameObject(objects, "Ada"), lamplighterScript,
                        {String("called", "Ada"),
                         Struct("route", "Route",
-                               {Int("steps", 4096), Float("pace", 2.5f), String("song", "Oranges & Lemons – älter")}),
+                               {Int("steps", 4096), Float("pace", 2.5F), String("song", "Oranges & Lemons – älter")}),
                         Strings("neighbours", {"Bo", "Cleo", "Dmitri"}), References("lanterns", "Lantern", lanterns),
                         Reference("moth", "GameObject", mothAsset), Reference("almanac", "Almanac", almanacAsset),
                         ManagedReference("tool", 1)},

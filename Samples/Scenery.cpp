@@ -32,9 +32,9 @@ ObjectRef Scenery::AddGlow()
     std::string pixels;
     for (int i = 0; i < kSize * kSize; ++i)
     {
-        const float distance = std::hypot(float(i % kSize) - 15.5f, float(i / kSize) - 15.5f) / 15.5f;
+        const float distance = std::hypot(float(i % kSize) - 15.5F, float(i / kSize) - 15.5F) / 15.5F;
         pixels.append(3, '\xFF');
-        pixels += char(uint8_t(255 * std::clamp(1.6f * (1 - distance), 0.0f, 1.0f)));
+        pixels += char(uint8_t(255 * std::clamp(1.6F * (1 - distance), 0.0F, 1.0F)));
     }
     return m_Scene.sharedAssets.Add(
         Texture2D({.name = "glow", .width = kSize, .height = kSize, .pixels = std::move(pixels)}));
@@ -95,8 +95,8 @@ void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, con
 {
     const ObjectRef water = m_Scene.AddAsset(Material({.name = "water",
                                                        .shader = m_LitShader,
-                                                       .floats = {{"_Mirror", 0.6f}},
-                                                       .colors = {{"_Color", {0.05f, 0.06f, 0.08f, 1}}},
+                                                       .floats = {{"_Mirror", 0.6F}},
+                                                       .colors = {{"_Color", {0.05F, 0.06F, 0.08F, 1}}},
                                                        .isInstanced = true}));
     const GameObjectRef puddle = AddBox("puddle", parent, position, size, water);
     constexpr int32_t kRealtime = 1;
@@ -105,7 +105,7 @@ void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, con
     probe["m_Resolution"] = 256;
     probe["m_BoxProjection"] = true;
     probe["m_BoxSize"] = {20, 8, 12}; // as far as the houses
-    probe["m_BoxOffset"] = {0, 3.9f, 0};
+    probe["m_BoxOffset"] = {0, 3.9F, 0};
     AddBehaviour(m_Scene.objects, puddle, std::move(probe));
 }
 

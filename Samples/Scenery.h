@@ -11,7 +11,7 @@ using Rgb = std::array<float, 3>;
 /// Builds what is to be seen of a scene, out of boxes:
 ///
 ///     Scenery scenery(scene, litShader);
-///     scenery.AddBox("house", root, {0, 2, 8}, {4, 4, 4}, {0.5f, 0.4f, 0.4f});
+///     scenery.AddBox("house", root, {0, 2, 8}, {4, 4, 4}, {0.5F, 0.4F, 0.4F});
 ///     scenery.AddCamera({0, 2, -6}, {10, 0, 0});
 ///
 /// Angles are in degrees, around x, y and z. It adds the scene's RenderSettings, too: a scene has them once.

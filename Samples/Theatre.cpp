@@ -45,7 +45,7 @@ public:
     Theatre(Scene& scene, ObjectRef spriteShader, ObjectRef maskShader)
         : m_Scene(scene)
         , m_Paint(scene.AddAsset(Material({.name = "paint", .shader = spriteShader})))
-        , m_Hole(scene.AddAsset(Material({.name = "hole", .shader = maskShader, .floats = {{"_Cutoff", 0.2f}}})))
+        , m_Hole(scene.AddAsset(Material({.name = "hole", .shader = maskShader, .floats = {{"_Cutoff", 0.2F}}})))
     {
     }
 
@@ -97,8 +97,8 @@ public:
                                            "srrrss"
                                            " ssss "});
         Show(body, Add("body", {0, 0}, place), 0);
-        Show(m_Head, Add("head", {0, 0.69f}, place), 1);
-        Show(hat, Add("hat", {0, 1.19f}, place), 2);
+        Show(m_Head, Add("head", {0, 0.69F}, place), 1);
+        Show(hat, Add("hat", {0, 1.19F}, place), 2);
         const ObjectRef group = AddBehaviour(m_Scene.objects, place, SortingGroup());
         m_Scene.objects[group]["m_SortingOrder"] = order;
         return group;
@@ -155,7 +155,7 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
                                                      "bbbbbbwb"
                                                      "bbbbbbbb"
                                                      "bbbbbbbb"}),
-                      theatre.Add("cloth", {0, 0}, stage), -10, kTiled, {7.5f, 5.5f});
+                      theatre.Add("cloth", {0, 0}, stage), -10, kTiled, {7.5F, 5.5F});
     theatre.ShowSized(theatre.AddSprite("curtain",
                                         {8, "yyyyyyyy"
                                             "yrdrdrdy"
@@ -167,12 +167,12 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
                                             "yyyyyyyy"},
                                         2),
                       theatre.Add("curtain", {0, 0}, stage), 10, kSliced, {8, 6});
-    const ObjectRef moon = theatre.Show(theatre.AddMoon(), theatre.Add("moon", {2, 1.5f}, stage), -5);
+    const ObjectRef moon = theatre.Show(theatre.AddMoon(), theatre.Add("moon", {2, 1.5F}, stage), -5);
     const ObjectRef moth = theatre.Show(theatre.AddSprite("moth",
                                                           {3, "w w"
                                                               " k "},
                                                           0, 5 * kPixelsToUnits),
-                                        theatre.Add("moth", {2, 0.8f}, stage), -4);
+                                        theatre.Add("moth", {2, 0.8F}, stage), -4);
 
     const ObjectRef grass = theatre.AddSprite("grass", {8, "m  m m  "
                                                            "mm mmm m"
@@ -180,7 +180,7 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
                                                            "mmmmmmmm"});
 
     // A lantern burns behind the door: only the keyhole shows it.
-    const GameObjectRef door = theatre.Add("door", {-2.5f, -0.8f}, stage);
+    const GameObjectRef door = theatre.Add("door", {-2.5F, -0.8F}, stage);
     theatre.Show(theatre.AddSprite("door", {12, std::string(12 * 24, 'd')}), door, -5);
     theatre.CutOut(theatre.AddSprite("keyhole", {4, " ww "
                                                     " ww "
@@ -192,7 +192,7 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
         theatre.Show(theatre.AddSprite("light", {8, std::string(64, 'y')}), theatre.Add("light", {0, 0}, door), -4);
     scene.objects[light]["m_MaskInteraction"] = kVisibleInsideMask;
 
-    const ObjectRef knight = theatre.AddPuppet(theatre.Add("the knight", {-0.3f, -1}, stage), 1,
+    const ObjectRef knight = theatre.AddPuppet(theatre.Add("the knight", {-0.3F, -1}, stage), 1,
                                                theatre.AddSprite("armour", {8, " kwwwwk "
                                                                                "kwwwwwwk"
                                                                                "kwkwwkwk"
@@ -202,7 +202,7 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
                                                theatre.AddSprite("helmet", {6, "  rr  "
                                                                                " kkkk "
                                                                                "kkkkkk"}));
-    const ObjectRef dragon = theatre.AddPuppet(theatre.Add("the dragon", {0.3f, -1}, stage), 0,
+    const ObjectRef dragon = theatre.AddPuppet(theatre.Add("the dragon", {0.3F, -1}, stage), 0,
                                                theatre.AddSprite("scales", {10, "  gggggg  "
                                                                                 " gggyyggg "
                                                                                 "ggggyygggg"
@@ -216,10 +216,10 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
                        {Reference("moon", "SpriteRenderer", moon), Reference("moth", "SpriteRenderer", moth),
                         Reference("grass", "Sprite", grass), References("puppets", "SortingGroup", {knight, dragon})});
 
-    StoredObject eye = OrthographicCamera(3.5f);
+    StoredObject eye = OrthographicCamera(3.5F);
     eye["m_ClearFlags"] = 2; // a single colour
-    eye["m_BackGroundColor"] = {0.05f, 0.04f, 0.08f, 1};
-    eye["m_Depth"] = 1.0f; // over the street
+    eye["m_BackGroundColor"] = {0.05F, 0.04F, 0.08F, 1};
+    eye["m_Depth"] = 1.0F; // over the street
     AddBehaviour(scene.objects, AddGameObject(scene.objects, "eye", {.parent = stage, .position = {0, 0, -10}}),
                  std::move(eye));
 }

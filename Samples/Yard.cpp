@@ -15,8 +15,8 @@ using namespace GameData;
 namespace
 {
 constexpr float kFarAway = 300; // the street is still there
-constexpr float kBallRadius = 0.7f;
-constexpr float kChainLength = 4.5f;
+constexpr float kBallRadius = 0.7F;
+constexpr float kChainLength = 4.5F;
 
 MeshDescription MakeBallMesh()
 {
@@ -55,15 +55,15 @@ ObjectRef AddBody(SerializedFile& objects, const GameObjectRef& owner, float mas
 GameObjectRef AddWall(Scenery& scenery, SerializedFile& objects)
 {
     constexpr int kRows = 6, kStonesInRow = 10;
-    constexpr Float3 kSize = {1, 0.6f, 0.6f};
+    constexpr Float3 kSize = {1, 0.6F, 0.6F};
     const GameObjectRef wall = AddGameObject(objects, "a wall", {.position = {0, 0, kFarAway}});
     for (int row = 0; row < kRows; ++row)
         for (int i = 0; i < kStonesInRow; ++i)
         {
-            const float x = float(i) - float(kStonesInRow) / 2 + (row % 2 ? 0.7f : 0.3f);
-            const Rgb color = (row + i) % 2 ? Rgb{0.62f, 0.3f, 0.22f} : Rgb{0.7f, 0.42f, 0.3f};
+            const float x = float(i) - float(kStonesInRow) / 2 + (row % 2 ? 0.7F : 0.3F);
+            const Rgb color = (row + i) % 2 ? Rgb{0.62F, 0.3F, 0.22F} : Rgb{0.7F, 0.42F, 0.3F};
             const GameObjectRef stone =
-                scenery.AddBox("a stone", wall, {x, (float(row) + 0.5f) * kSize[1], 0}, kSize, color);
+                scenery.AddBox("a stone", wall, {x, (float(row) + 0.5F) * kSize[1], 0}, kSize, color);
             AddComponent(objects, stone, BoxCollider());
             AddBody(objects, stone, 8);
         }
@@ -75,7 +75,7 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
 {
     constexpr Float3 kHook = {0, 6, kFarAway - 1};
     constexpr float kAngle = 75 * std::numbers::pi_v<float> / 180;
-    const Rgb iron = {0.12f, 0.13f, 0.15f};
+    const Rgb iron = {0.12F, 0.13F, 0.15F};
     const ObjectRef mesh = yard.AddAsset(Mesh(MakeBallMesh()));
     const GameObjectRef ball = AddGameObject(
         yard.objects, "an iron ball",
@@ -91,10 +91,10 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
     hinge["m_Anchor"] = {0, kChainLength, 0};
     const ObjectRef joint = AddComponent(yard.objects, ball, std::move(hinge));
 
-    scenery.AddBox("chain", ball, {0, kChainLength / 2, 0}, {0.08f, kChainLength, 0.08f}, iron);
-    scenery.AddBox("beam", {}, kHook, {9, 0.25f, 0.25f}, {0.4f, 0.3f, 0.2f});
-    for (const float x : {-4.5f, 4.5f})
-        scenery.AddBox("post", {}, {x, 3, kHook[2]}, {0.25f, 6, 0.25f}, {0.4f, 0.3f, 0.2f});
+    scenery.AddBox("chain", ball, {0, kChainLength / 2, 0}, {0.08F, kChainLength, 0.08F}, iron);
+    scenery.AddBox("beam", {}, kHook, {9, 0.25F, 0.25F}, {0.4F, 0.3F, 0.2F});
+    for (const float x : {-4.5F, 4.5F})
+        scenery.AddBox("post", {}, {x, 3, kHook[2]}, {0.25F, 6, 0.25F}, {0.4F, 0.3F, 0.2F});
     return joint;
 }
 
@@ -102,8 +102,8 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
 ObjectRef AddFlag(Scenery& scenery, Scene& yard, ObjectRef litShader)
 {
     constexpr int kColumns = 16, kRows = 10;
-    constexpr float kCell = 0.1f, kFree = std::numeric_limits<float>::max();
-    constexpr Float3 kPlace = {-4.5f, 6.3f, kFarAway - 1};
+    constexpr float kCell = 0.1F, kFree = std::numeric_limits<float>::max();
+    constexpr Float3 kPlace = {-4.5F, 6.3F, kFarAway - 1};
     MeshDescription flag{.name = "flag", .subMeshes = {{}}};
     StoredObject cloth = Cloth();
     for (int row = 0; row <= kRows; ++row)
@@ -123,25 +123,25 @@ ObjectRef AddFlag(Scenery& scenery, Scene& yard, ObjectRef litShader)
         }
     cloth["m_ExternalAcceleration"] = {14, 7, 3};
     cloth["m_RandomAcceleration"] = {8, 6, 10};
-    cloth["m_Damping"] = 0.2f;
+    cloth["m_Damping"] = 0.2F;
 
     const ObjectRef mesh = yard.AddAsset(Mesh(flag));
     const ObjectRef linen = yard.AddAsset(Material({.name = "linen",
                                                     .shader = litShader,
                                                     .floats = {{"_Cull", 0}},
-                                                    .colors = {{"_Color", {0.85f, 0.75f, 0.35f, 1}}}}));
+                                                    .colors = {{"_Color", {0.85F, 0.75F, 0.35F, 1}}}}));
     const GameObjectRef place = AddGameObject(yard.objects, "a flag", {.position = kPlace});
     StoredObject renderer = SkinnedMeshRenderer(mesh, {linen});
     renderer["m_UpdateWhenOffscreen"] = true;
     AddComponent(yard.objects, place, std::move(renderer));
-    scenery.AddBox("pole", place, {0, 0.4f, 0}, {0.08f, 1.3f, 0.08f}, {0.4f, 0.3f, 0.2f});
+    scenery.AddBox("pole", place, {0, 0.4F, 0}, {0.08F, 1.3F, 0.08F}, {0.4F, 0.3F, 0.2F});
     return AddBehaviour(yard.objects, place, std::move(cloth));
 }
 
 /// Goes down towards +z.
 MeshDescription MakeRampMesh()
 {
-    constexpr float kWidth = 1.5f, kHeight = 1.5f, kLength = 3;
+    constexpr float kWidth = 1.5F, kHeight = 1.5F, kLength = 3;
     const Float3 top[] = {{-kWidth, kHeight, -kLength}, {kWidth, kHeight, -kLength}};
     const Float3 back[] = {{-kWidth, 0, -kLength}, {kWidth, 0, -kLength}};
     const Float3 end[] = {{-kWidth, 0, kLength}, {kWidth, 0, kLength}};
@@ -167,27 +167,27 @@ MeshDescription MakeRampMesh()
 /// Adds a cart that waits on a ramp, beside the wall. Returns its body.
 ObjectRef AddCart(Scenery& scenery, Scene& yard, ObjectRef litShader)
 {
-    constexpr float kLane = 7.5f, kRampStart = kFarAway - 9;
+    constexpr float kLane = 7.5F, kRampStart = kFarAway - 9;
     const ObjectRef mesh = yard.AddAsset(Mesh(MakeRampMesh()));
     const GameObjectRef ramp = AddGameObject(yard.objects, "a ramp", {.position = {kLane, 0, kRampStart}});
     AddComponent(yard.objects, ramp, MeshFilter(mesh));
-    AddComponent(yard.objects, ramp, MeshRenderer({scenery.AddMaterial("planks", litShader, {0.5f, 0.4f, 0.25f})}));
+    AddComponent(yard.objects, ramp, MeshRenderer({scenery.AddMaterial("planks", litShader, {0.5F, 0.4F, 0.25F})}));
     AddComponent(yard.objects, ramp, MeshCollider(mesh));
 
     const GameObjectRef cart =
         AddGameObject(yard.objects, "a cart", {.position = {kLane, 2, kRampStart - 1}}); // over the ramp
     StoredObject box = BoxCollider();
-    box["m_Size"] = {1.2f, 0.4f, 2};
+    box["m_Size"] = {1.2F, 0.4F, 2};
     AddComponent(yard.objects, cart, std::move(box));
-    scenery.AddBox("load", cart, {0, 0.1f, 0}, {1.2f, 0.6f, 2}, {0.25f, 0.4f, 0.55f});
-    for (const float x : {-0.7f, 0.7f})
-        for (const float z : {-0.8f, 0.8f})
+    scenery.AddBox("load", cart, {0, 0.1F, 0}, {1.2F, 0.6F, 2}, {0.25F, 0.4F, 0.55F});
+    for (const float x : {-0.7F, 0.7F})
+        for (const float z : {-0.8F, 0.8F})
         {
             const GameObjectRef place = AddGameObject(yard.objects, "a wheel", {.parent = cart, .position = {x, 0, z}});
             StoredObject wheel = WheelCollider();
-            wheel["m_Radius"] = 0.35f;
+            wheel["m_Radius"] = 0.35F;
             AddComponent(yard.objects, place, std::move(wheel));
-            scenery.AddBox("tyre", place, {0, -0.15f, 0}, {0.15f, 0.6f, 0.6f}, {0.1f, 0.1f, 0.1f});
+            scenery.AddBox("tyre", place, {0, -0.15F, 0}, {0.15F, 0.6F, 0.6F}, {0.1F, 0.1F, 0.1F});
         }
     return AddBody(yard.objects, cart, 1500, true);
 }
@@ -198,10 +198,10 @@ void AddYard(DataFolder& data, ObjectRef litShader)
     const ObjectRef script = data.AddScript("Yard", "Lanterns");
     Scene& yard = data.AddScene("Assets/Yard.quarn");
     Scenery scenery(yard, litShader);
-    const GameObjectRef ground = scenery.AddBox("ground", {}, {0, -0.5f, kFarAway}, {40, 1, 40}, {0.42f, 0.44f, 0.36f});
+    const GameObjectRef ground = scenery.AddBox("ground", {}, {0, -0.5F, kFarAway}, {40, 1, 40}, {0.42F, 0.44F, 0.36F});
     AddComponent(yard.objects, ground, BoxCollider());
 
-    const GameObjectRef garden = AddGameObject(yard.objects, "a garden", {.position = {0, 0.5f, kFarAway + 4}});
+    const GameObjectRef garden = AddGameObject(yard.objects, "a garden", {.position = {0, 0.5F, kFarAway + 4}});
     StoredObject bed = BoxCollider();
     bed["m_Size"] = {20, 1, 5};
     bed["m_IsTrigger"] = true;
@@ -213,7 +213,7 @@ void AddYard(DataFolder& data, ObjectRef litShader)
     AddScriptComponent(yard.objects, garden, script,
                        {Reference("wall", "Transform", wall.transform), Reference("ball", "HingeJoint", ball),
                         Reference("cart", "Rigidbody", cart), Reference("flag", "Cloth", flag)});
-    scenery.AddBox("post", {}, {-6, 2, kFarAway - 4}, {0.12f, 4, 0.12f}, {0.2f, 0.25f, 0.2f});
-    scenery.AddLamp({}, {-5.8f, 4.3f, kFarAway - 4}, {1, 0.8f, 0.45f}, 2);
-    scenery.AddCamera({-7, 4.5f, kFarAway - 10}, {12, 32, 0})["m_Depth"] = 1.0f; // over the street
+    scenery.AddBox("post", {}, {-6, 2, kFarAway - 4}, {0.12F, 4, 0.12F}, {0.2F, 0.25F, 0.2F});
+    scenery.AddLamp({}, {-5.8F, 4.3F, kFarAway - 4}, {1, 0.8F, 0.45F}, 2);
+    scenery.AddCamera({-7, 4.5F, kFarAway - 10}, {12, 32, 0})["m_Depth"] = 1.0F; // over the street
 }

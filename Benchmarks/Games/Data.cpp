@@ -25,15 +25,15 @@ struct Stage
           const Float3& angles)
         : data(inData), scene(data.AddScene("Assets/" + name + ".quarn")), scenery(scene, shaders.lit)
     {
-        scenery.SetAmbientLight({0.3f, 0.32f, 0.4f});
+        scenery.SetAmbientLight({0.3F, 0.32F, 0.4F});
         const GameObjectRef camera =
             AddGameObject(scene.objects, "eye", {.position = eye, .rotation = Euler(angles), .tag = Tag::kMainCamera});
         AddBehaviour(scene.objects, camera, Camera());
     }
     void AddSunnyGround()
     {
-        scenery.AddSun({50, -30, 0}, {1, 0.95f, 0.85f}, 0.9f);
-        scenery.AddBox("ground", {}, {0, -0.1f, 50}, {160, 0.2f, 160}, {0.4f, 0.4f, 0.4f});
+        scenery.AddSun({50, -30, 0}, {1, 0.95F, 0.85F}, 0.9F);
+        scenery.AddBox("ground", {}, {0, -0.1F, 50}, {160, 0.2F, 160}, {0.4F, 0.4F, 0.4F});
     }
     void AddScript(const char* script, std::vector<Field> fields)
     {
@@ -52,9 +52,9 @@ void AddTown(DataFolder& data, const StandardShaders& shaders)
     stage.AddSunnyGround();
     std::vector<ObjectRef> pieces;
     for (int i = 0; i < 5; ++i)
-        pieces.push_back(stage.scenery.AddPiece("piece", {0.3f + 0.1f * float(i), 0.7f - 0.1f * float(i), 0.4f}));
+        pieces.push_back(stage.scenery.AddPiece("piece", {0.3F + 0.1F * float(i), 0.7F - 0.1F * float(i), 0.4F}));
     for (int i = 0; i < 4; ++i)
-        stage.scenery.AddPuddle({}, {float(i % 2) * 24 - 12, 0.05f, float(i / 2) * 24 + 6}, {4, 0.1f, 4});
+        stage.scenery.AddPuddle({}, {float(i % 2) * 24 - 12, 0.05F, float(i / 2) * 24 + 6}, {4, 0.1F, 4});
     stage.AddScript("Town", {References("pieces", "MeshRenderer", pieces)});
 }
 
@@ -63,28 +63,28 @@ void AddVillage(DataFolder& data, const StandardShaders& shaders)
     Stage stage(data, shaders, "Village", {0, 20, -20}, {35, 0, 0});
     stage.AddSunnyGround();
     stage.AddScript("Village",
-                    {Reference("villager", "MeshRenderer", stage.scenery.AddPiece("villager", {0.8f, 0.5f, 0.4f})),
-                     Reference("spark", "MeshRenderer", stage.scenery.AddPiece("spark", {1, 0.9f, 0.4f}))});
+                    {Reference("villager", "MeshRenderer", stage.scenery.AddPiece("villager", {0.8F, 0.5F, 0.4F})),
+                     Reference("spark", "MeshRenderer", stage.scenery.AddPiece("spark", {1, 0.9F, 0.4F}))});
 }
 
 void AddFires(DataFolder& data, const StandardShaders& shaders)
 {
     Stage stage(data, shaders, "Fires", {0, 12, -18}, {25, 0, 0});
     const GameObjectRef ground =
-        stage.scenery.AddBox("ground", {}, {0, -0.1f, 20}, {100, 0.2f, 100}, {0.4f, 0.4f, 0.4f});
+        stage.scenery.AddBox("ground", {}, {0, -0.1F, 20}, {100, 0.2F, 100}, {0.4F, 0.4F, 0.4F});
     AddComponent(stage.scene.objects, ground, BoxCollider());
     const ObjectRef material =
-        stage.scenery.AddMaterial("spark", shaders.sprites, {1, 0.8f, 0.3f}, stage.scenery.AddGlow());
+        stage.scenery.AddMaterial("spark", shaders.sprites, {1, 0.8F, 0.3F}, stage.scenery.AddGlow());
     std::vector<ObjectRef> kinds;
     for (int i = 0; i < 4; ++i)
     {
-        constexpr float kUp = 0.70710678f; // from forwards
+        constexpr float kUp = 0.70710678F; // from forwards
         const GameObjectRef fire =
             AddGameObject(stage.scene.objects, "fire", {.rotation = {-kUp, 0, 0, kUp}, .isActive = false});
         StoredObject particles = MakeParticles(
-            {.seed = i + 1, .rate = 100, .lifetime = {1.8f, 2.2f}, .speed = {2, 4}, .size = {0.1f, 0.25f}});
+            {.seed = i + 1, .rate = 100, .lifetime = {1.8F, 2.2F}, .speed = {2, 4}, .size = {0.1F, 0.25F}});
         particles["prewarm"] = true;
-        FadeOverLife(particles, {.colors = {{0, {1, 1, 1}}, {1, {1, 0.2f, 0}}}, .alphas = {{0, 1}, {1, 0}}});
+        FadeOverLife(particles, {.colors = {{0, {1, 1, 1}}, {1, {1, 0.2F, 0}}}, .alphas = {{0, 1}, {1, 0}}});
         Enable(particles, "SizeModule");
         if (i == 1) // falls, and jumps up again
         {
@@ -92,7 +92,7 @@ void AddFires(DataFolder& data, const StandardShaders& shaders)
             Enable(particles, "CollisionModule")["type"] = 1;
         }
         else if (i == 2)
-            SetCurve(Enable(particles, "TrailModule")["lifetime"], 0.2f);
+            SetCurve(Enable(particles, "TrailModule")["lifetime"], 0.2F);
         else if (i == 3)
             Enable(particles, "NoiseModule");
         kinds.push_back(AddComponent(stage.scene.objects, fire, std::move(particles)));
@@ -115,7 +115,7 @@ void AddPlatforms(DataFolder& data, const StandardShaders& shaders)
     std::string pixels;
     for (int i = 0; i < kSize * kPicture; ++i)
     {
-        const float distance = std::hypot(float(i % kPicture) - 15.5f, float(i / kSize) - 15.5f);
+        const float distance = std::hypot(float(i % kPicture) - 15.5F, float(i / kSize) - 15.5F);
         pixels += {char(i % kSize * 2), char(200), char(100), char(distance < 15 ? 255 : 0)};
     }
     const ObjectRef texture = scene.sharedAssets.Add(
@@ -128,7 +128,7 @@ void AddPlatforms(DataFolder& data, const StandardShaders& shaders)
                                                                 .texture = texture,
                                                                 .rect = {float(i * kPicture), 0, kPicture, kPicture},
                                                                 .pixelsToUnits = kPicture}));
-        flight.sprites.emplace_back(float(i) * 0.1f, sprite);
+        flight.sprites.emplace_back(float(i) * 0.1F, sprite);
         if (i == 0)
             first = FromScene(sprite);
     }
@@ -161,7 +161,7 @@ int main(int, char** arguments)
     Field& quality = data.Manager("QualitySettings")["m_QualitySettings"][0];
     quality["vSyncCount"] = 0;
     quality["pixelLightCount"] = 4;
-    quality["shadowDistance"] = 80.0f;
+    quality["shadowDistance"] = 80.0F;
     quality["shadowCascades"] = 4;
     data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = false;
     SerializedFile& start = data.AddScene("Assets/Start.quarn").objects;

@@ -161,8 +161,8 @@ float GUI::HorizontalSlider(const Rect& position, float value, float left, float
     constexpr float kThumb = 12, kTrack = 8;
     static float s_Grip; // where the mouse holds the thumb
     const int32_t id = GUIUtility::GetControlID('s', GUIUtility::kPassive, position);
-    const float way = std::max(position.width - kThumb, 1.0f), middle = position.y + position.height / 2;
-    const float part = left == right ? 0 : std::clamp((value - left) / (right - left), 0.0f, 1.0f);
+    const float way = std::max(position.width - kThumb, 1.0F), middle = position.y + position.height / 2;
+    const float part = left == right ? 0 : std::clamp((value - left) / (right - left), 0.0F, 1.0F);
     const Rect thumb = {position.x + part * way, middle - kThumb / 2, kThumb, kThumb};
     Event* event = Event::GetCurrent();
     const Vector2 mouse = event->GetMousePosition();
@@ -195,7 +195,7 @@ float GUI::HorizontalSlider(const Rect& position, float value, float left, float
     }
     event->Use();
     CallEngine<"QuarnEngine.GUI::set_changed">(true);
-    return left + (right - left) * std::clamp((mouse.x - s_Grip - position.x) / way, 0.0f, 1.0f);
+    return left + (right - left) * std::clamp((mouse.x - s_Grip - position.x) / way, 0.0F, 1.0F);
 }
 
 // --- Windows ---

@@ -14,7 +14,7 @@
 ///     };
 ///     static const auto s_Fall = Job<Fall>("Game.Fall");
 ///     ...
-///     JobHandle fall = ScheduleFor(Fall{places.data(), 0.1f}, places.size());
+///     JobHandle fall = ScheduleFor(Fall{places.data(), 0.1F}, places.size());
 ///     JobHandle draw = Schedule(Draw{places.data()}, fall);          // begins when the other is done
 ///     ...
 ///     draw.Complete();                                               // in one of the next frames

@@ -9,7 +9,7 @@ namespace QuarnEngine
 /// A shader with values for its properties. Renderers with the same material change with it:
 ///
 ///     static const int32_t s_Color = Shader::PropertyToID("_Color");
-///     renderer->GetMaterial()->SetColor(s_Color, {1, 0.5f, 0, 1});
+///     renderer->GetMaterial()->SetColor(s_Color, {1, 0.5F, 0, 1});
 ///
 /// What is set by a name that the shader doesn't use is kept, and not seen: HasProperty, asked before, tells.
 struct Material : Object

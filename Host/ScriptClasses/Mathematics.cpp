@@ -7,12 +7,12 @@ namespace QuarnEngine
 
 namespace
 {
-constexpr float kRadians = 0.0174532924f;
+constexpr float kRadians = 0.0174532924F;
 
 /// What is 0 but for rounding stays there, instead of near 360.
 float MakePositive(float degrees)
 {
-    constexpr float kRounding = 0.005f;
+    constexpr float kRounding = 0.005F;
     return degrees < -kRounding ? degrees + 360 : degrees;
 }
 } // namespace

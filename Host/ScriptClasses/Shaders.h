@@ -10,7 +10,7 @@ struct Texture;
 /// What surfaces are drawn with. The static functions set values and keywords for all shaders:
 ///
 ///     static const int32_t s_Wind = Shader::PropertyToID("_Wind");
-///     Shader::SetGlobalFloat(s_Wind, 0.5f);
+///     Shader::SetGlobalFloat(s_Wind, 0.5F);
 ///     Shader::EnableKeyword("FOG_LINEAR");
 struct Shader : Object
 {

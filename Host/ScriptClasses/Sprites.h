@@ -31,7 +31,7 @@ enum class SpriteMeshType : int32_t
 
 /// A picture that is a part of a texture. Its origin is the pivot.
 ///
-///     auto* hero = Sprite::Create(texture, {0, 0, 64, 64}, {0.5f, 0});
+///     auto* hero = Sprite::Create(texture, {0, 0, 64, 64}, {0.5F, 0});
 ///     gameObject->AddComponent<SpriteRenderer>()->SetSprite(hero);
 struct Sprite : Object
 {

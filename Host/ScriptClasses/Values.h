@@ -34,7 +34,7 @@ struct Vector2
     /// Goes from one to the other while t goes from 0 to 1, and no further.
     static Vector2 Lerp(const Vector2& from, const Vector2& to, float t)
     {
-        return from + (to - from) * std::clamp(t, 0.0f, 1.0f);
+        return from + (to - from) * std::clamp(t, 0.0F, 1.0F);
     }
 };
 
@@ -67,7 +67,7 @@ struct Vector3
     /// Goes from one to the other while t goes from 0 to 1, and no further.
     static Vector3 Lerp(const Vector3& from, const Vector3& to, float t)
     {
-        return from + (to - from) * std::clamp(t, 0.0f, 1.0f);
+        return from + (to - from) * std::clamp(t, 0.0F, 1.0F);
     }
 };
 
@@ -111,7 +111,7 @@ struct Quaternion
         const Vector3 unit = axis.Normalized();
         if (unit == Vector3())
             return {};
-        const float half = degrees * 0.00872664626f, s = std::sin(half);
+        const float half = degrees * 0.00872664626F, s = std::sin(half);
         return {unit.x * s, unit.y * s, unit.z * s, std::cos(half)};
     }
 

@@ -16,7 +16,7 @@ namespace System
 ///         for (int i = 0; i < 3; ++i)
 ///         {
 ///             light->SetActive(i % 2);
-///             co_yield New<WaitForSeconds>(0.5f);
+///             co_yield New<WaitForSeconds>(0.5F);
 ///         }
 ///         co_yield nullptr; // a frame
 ///     }

@@ -15,7 +15,7 @@ namespace
 {
 float GetLevel(int32_t hundredthsOfDecibel)
 {
-    return hundredthsOfDecibel <= -10000 ? 0 : std::pow(10.0f, float(hundredthsOfDecibel) / 2000);
+    return hundredthsOfDecibel <= -10000 ? 0 : std::pow(10.0F, float(hundredthsOfDecibel) / 2000);
 }
 
 Vector operator-(const Vector& a, const Vector& b)
@@ -57,7 +57,7 @@ void Channel::Begin(std::unique_ptr<VoiceSource> source, Sound* sound, DSP* unit
     m_Place = 0;
     m_WindowFrames = 0;
     m_HasGains = m_IsFadingIn = m_HasJumped = false;
-    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
+    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0F);
     m_State = kPlaying;
     SetChannelGroup(m_System.GetMasterChannelGroup());
 }
@@ -115,7 +115,7 @@ void Channel::SetMode(uint32_t mode)
 void Channel::SetVolume(float volume)
 {
     MixerLock lock(m_System.m_Mixer.get());
-    m_Volume = std::max(volume, 0.0f);
+    m_Volume = std::max(volume, 0.0F);
 }
 
 void Channel::SetMute(bool isMuted)
@@ -145,7 +145,7 @@ void Channel::SetFrequency(float frequency)
 void Channel::SetPan(float pan)
 {
     MixerLock lock(m_System.m_Mixer.get());
-    m_Pan = std::clamp(pan, -1.0f, 1.0f);
+    m_Pan = std::clamp(pan, -1.0F, 1.0F);
 }
 
 Result Channel::SetPosition(uint32_t frame)
@@ -266,7 +266,7 @@ void Channel::Mix(Mixer& mixer)
     {
         m_IsPaused = true;
         m_HasGains = false; // it goes on as exactly as it stops
-        std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
+        std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0F);
         m_Delays[kDSPClockPause] = 0;
     }
 }
@@ -275,7 +275,7 @@ void Channel::Mix(Mixer& mixer)
 void Channel::BeginPause(const Mixer& mixer)
 {
     AddFading(m_Group->m_Mixer->GetSum(mixer), m_LastFrame, mixer.GetBlockFrames(), mixer.GetChannels());
-    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
+    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0F);
     m_IsFadingIn = true; // once it goes on
 }
 
@@ -283,7 +283,7 @@ void Channel::BeginPause(const Mixer& mixer)
 void Channel::BreakOff()
 {
     m_Group->m_Mixer->FadeOut(*m_System.m_Mixer, m_LastFrame);
-    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
+    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0F);
 }
 
 /// How far the sound moves on with each frame of the mix, in parts of its own frames.
@@ -372,7 +372,7 @@ float* Channel::ApplyUnits(float* samples, uint32_t frames)
 void Channel::MixIntoReverb(const Mixer& mixer, const float* samples, uint32_t frames, const GainMatrix& gains,
                             float* reverb)
 {
-    constexpr float kLoudest = 1e9f; // beyond, the reverb would keep it for good
+    constexpr float kLoudest = 1e9F; // beyond, the reverb would keep it for good
     const float wanted = GetLevel(m_ReverbRoom) * mixer.GetLoudness(*m_Group);
     const float level = wanted < kLoudest ? wanted : 0;
     const int32_t channels = m_Source->m_Channels, speakers = mixer.GetChannels();
@@ -523,6 +523,6 @@ float Channel::GetDopplerFactor() const
     if (!(m_Mode & k3D) || listener.dopplerScale == 0 || distance == 0)
         return 1;
     const float away = Dot(m_Velocity - listener.velocity, m_Offset) / distance * listener.distanceFactor;
-    return std::max((kSpeedOfSound - away * listener.dopplerScale) / kSpeedOfSound, 1e-6f);
+    return std::max((kSpeedOfSound - away * listener.dopplerScale) / kSpeedOfSound, 1e-6F);
 }
 } // namespace SoundKit

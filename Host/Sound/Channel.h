@@ -22,7 +22,7 @@ enum DelayType : int32_t
 /// A sound that plays. It comes from System::PlaySound or PlayDSP, and belongs to the system again as soon as it has
 /// ended or is stopped. The callback tells of that: don't use the channel afterwards.
 ///
-///     channel->SetVolume(0.5f);
+///     channel->SetVolume(0.5F);
 ///     channel->SetPaused(false);
 ///
 /// A 3D sound comes from its place, as seen by the listener, a 2D sound from the loudspeakers as it is; the pan level

@@ -153,20 +153,20 @@ Result ChannelGroup::GetWaveData(float* samples, int32_t count, int32_t channel)
 /// The factor for a stretch of samples whose ends must not be heard. `x` goes from 0 to 1.
 static float GetWindow(int32_t window, float x)
 {
-    constexpr float kTurn = 2 * 3.14159265f;
+    constexpr float kTurn = 2 * 3.14159265F;
     const float wave = std::cos(kTurn * x), second = std::cos(2 * kTurn * x), third = std::cos(3 * kTurn * x);
     switch (window)
     {
     case 1: // triangle
         return 1 - std::fabs(2 * x - 1);
     case 2: // Hamming
-        return 0.54f - 0.46f * wave;
+        return 0.54F - 0.46F * wave;
     case 3: // Hanning
-        return 0.5f - 0.5f * wave;
+        return 0.5F - 0.5F * wave;
     case 4: // Blackman
-        return 0.42f - 0.5f * wave + 0.08f * second;
+        return 0.42F - 0.5F * wave + 0.08F * second;
     case 5: // Blackman and Harris
-        return 0.35875f - 0.48829f * wave + 0.14128f * second - 0.01168f * third;
+        return 0.35875F - 0.48829F * wave + 0.14128F * second - 0.01168F * third;
     default:
         return 1;
     }

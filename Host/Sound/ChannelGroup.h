@@ -16,7 +16,7 @@ class GroupMixer;
 ///     system.CreateChannelGroup("Music", &music);
 ///     channel->SetChannelGroup(music);
 ///     music->AddDSP(*lowPass);
-///     music->SetVolume(0.5f);
+///     music->SetVolume(0.5F);
 ///
 /// What plays in it goes through the units that were added, the first one first, and leaves by the head.
 class ChannelGroup

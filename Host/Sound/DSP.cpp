@@ -41,7 +41,7 @@ void AddFading(float* sum, const float* lastFrame, uint32_t frames, int32_t chan
 
 void RemoveNonsense(float* samples, size_t count)
 {
-    constexpr float kLoudest = 1e9f;
+    constexpr float kLoudest = 1e9F;
     size_t i = 0;
     for (; i + 4 <= count; i += 4)
     {

@@ -8,9 +8,9 @@ namespace SoundKit
 {
 namespace
 {
-constexpr float kPi = 3.14159265f;
+constexpr float kPi = 3.14159265F;
 constexpr float kNowhere = 1000; // bass has no direction
-constexpr float kHalf = 0.70710678f;
+constexpr float kHalf = 0.70710678F;
 
 /// Degrees to the right of straight ahead. Left and right, the centre, bass, behind, at the sides.
 struct Layout
@@ -31,7 +31,7 @@ constexpr Layout kLayouts[] = {
 
 float TurnsFrom(float from, float to)
 {
-    const float angle = std::fmod(to - from, 360.0f);
+    const float angle = std::fmod(to - from, 360.0F);
     return angle < 0 ? angle + 360 : angle;
 }
 
@@ -91,8 +91,8 @@ void PanInPlane(GainMatrix& gains, int32_t soundChannels, int32_t speakers, floa
             AddFromAngle(gains[channel], speakers, angles[channel], speakers > 2 || angles[channel] == 0 ? 1 : kHalf);
         else if (HasBassSpeaker(speakers))
             gains[channel][kBassSpeaker] = 1;
-        gains[channel][0] *= std::min(1 - pan, 1.0f);
-        gains[channel][1] *= std::min(1 + pan, 1.0f);
+        gains[channel][0] *= std::min(1 - pan, 1.0F);
+        gains[channel][1] *= std::min(1 + pan, 1.0F);
     }
 }
 
@@ -109,7 +109,7 @@ void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, 
     const int32_t parts = soundChannels == 1 && spread > 0 ? 2 : soundChannels;
     // Channels that come from one point add up there.
     const float together = 1 / float(parts);
-    const float partGain = together + (1 - together) * std::min(spread / 180, 1.0f);
+    const float partGain = together + (1 - together) * std::min(spread / 180, 1.0F);
     for (int32_t part = 0; part < parts; ++part)
     {
         const float offset = kLayouts[parts].angles[part];

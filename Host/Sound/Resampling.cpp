@@ -25,16 +25,16 @@ void Store(float* samples, Float4 value)
 template <class T>
 T Interpolate(T a, T b, T c, T d, T t)
 {
-    const T linear = (c - a) * 0.5f;
-    const T square = a - b * 2.5f + c * 2.0f - d * 0.5f;
-    const T cube = (d - a) * 0.5f + (b - c) * 1.5f;
+    const T linear = (c - a) * 0.5F;
+    const T square = a - b * 2.5F + c * 2.0F - d * 0.5F;
+    const T cube = (d - a) * 0.5F + (b - c) * 1.5F;
     return ((cube * t + square) * t + linear) * t + b;
 }
 
 /// The fractions of places that lie between two frames, as numbers from 0 to 1.
 Float4 GetFractions(UInt4 places)
 {
-    return __builtin_convertvector(Int4(places >> 8), Float4) * (1.0f / (1 << 24));
+    return __builtin_convertvector(Int4(places >> 8), Float4) * (1.0F / (1 << 24));
 }
 
 /// Four samples at once: each has four neighbours in a row, which change places with columns.
@@ -88,7 +88,7 @@ void Resample(const float* source, int32_t channels, uint64_t place, uint64_t st
     for (; i < frames; ++i, place += step)
     {
         const float* around = source + (place >> 32) * stride;
-        const float fraction = float(uint32_t(place) >> 8) * (1.0f / (1 << 24));
+        const float fraction = float(uint32_t(place) >> 8) * (1.0F / (1 << 24));
         for (size_t channel = 0; channel < stride; ++channel)
             out[i * stride + channel] =
                 Interpolate(around[channel], around[stride + channel], around[2 * stride + channel],
@@ -110,7 +110,7 @@ void MixWithGains(const float* samples, int32_t channels, float* mix, int32_t sp
             const Float4 end = {to[channel][0], to[channel][1], to[channel][0], to[channel][1]};
             const Float4 step = (end - start) * share;
             gains[channel] = start + step * Float4{0, 0, 1, 1};
-            steps[channel] = step * 2.0f;
+            steps[channel] = step * 2.0F;
         }
         uint32_t i = 0;
         for (; i + 2 <= frames; i += 2)

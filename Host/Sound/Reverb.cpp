@@ -93,7 +93,7 @@ void System::ApplyReverbs()
         if (present != value)
             unit->SetParameter(parameter, value);
     };
-    set(kReverbRoom, sum > 0 ? std::max(room / sum + 2000 * std::log10(loudest), -10000.0f) : -10000);
+    set(kReverbRoom, sum > 0 ? std::max(room / sum + 2000 * std::log10(loudest), -10000.0F) : -10000);
     for (size_t i = 0; i < std::size(kShares) && sum > 0; ++i)
         set(kShares[i].parameter, values[i] / sum);
 }

@@ -18,10 +18,10 @@ struct ReverbProperties
     float decayHFRatio = 1;
     float decayLFRatio = 1;
     int32_t reflections = -2602;
-    float reflectionsDelay = 0.007f;
+    float reflectionsDelay = 0.007F;
     int32_t reverb = 200;
-    float reverbDelay = 0.011f;
-    float modulationTime = 0.25f;
+    float reverbDelay = 0.011F;
+    float modulationTime = 0.25F;
     float modulationDepth = 0;
     float hfReference = 5000;
     float lfReference = 250;

@@ -24,7 +24,7 @@ TEST(Preferences, KeepEachValueAsItIs)
         {"a", int64_t(-1)},
         {"b", INT64_MIN},
         {"c", INT64_MAX},
-        {"d", double(0.1f)},
+        {"d", double(0.1F)},
         {"e", 1e-300},
         {"f", -0.0},
         {"g", ""},

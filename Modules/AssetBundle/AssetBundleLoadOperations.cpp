@@ -280,7 +280,7 @@ AssetBundleConvertingLoadOperation::~AssetBundleConvertingLoadOperation() = defa
 float AssetBundleConvertingLoadOperation::GetProgress() const
 {
     return IsBundleComplete() ? 1
-                              : 0.1f * AssetBundleLoadFromAsyncOperation::GetProgress() + 0.9f * m_ConversionProgress;
+                              : 0.1F * AssetBundleLoadFromAsyncOperation::GetProgress() + 0.9F * m_ConversionProgress;
 }
 
 bool AssetBundleConvertingLoadOperation::FeedData(const void* bytes, size_t size)

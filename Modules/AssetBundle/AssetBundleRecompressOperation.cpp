@@ -121,7 +121,7 @@ AssetBundleLoadResult AssetBundleRecompressOperation::ConvertInput()
     {
         if (!converter.AddInput(buffer.data(), bytesRead))
             return m_HasNoBundle ? kNoAssetBundle : kBundleDecompressionFailed;
-        m_Progress = std::min(converter.GetProgress(), 0.99f); // 1 says that it is done
+        m_Progress = std::min(converter.GetProgress(), 0.99F); // 1 says that it is done
     }
     uint32_t crc;
     if (position == 0)

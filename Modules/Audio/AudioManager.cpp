@@ -114,7 +114,7 @@ void AudioManager::Reset()
 void AudioManager::CheckConsistency()
 {
     const auto limit = [](float value, float highest)
-    { return std::isnan(value) ? 1 : std::clamp(value, 0.0f, highest); }; // or else all is silent
+    { return std::isnan(value) ? 1 : std::clamp(value, 0.0F, highest); }; // or else all is silent
     m_Volume = limit(m_Volume, 1);
     m_RolloffScale = limit(m_RolloffScale, 10);
     m_DopplerFactor = limit(m_DopplerFactor, 10);

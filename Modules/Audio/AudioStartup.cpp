@@ -101,7 +101,7 @@ bool AudioManager::StartSoundSystem(int32_t outputType)
         m_FMODSystem->SetFileSystem(kSoundFileFunctions);
         m_FMODSystem->SetCallback(&FMODSystemCallback, this);
         // How far sounds carry is for sources to say.
-        m_FMODSystem->Set3DRolloffCallback([](SoundKit::Channel&, float) { return 1.0f; });
+        m_FMODSystem->Set3DRolloffCallback([](SoundKit::Channel&, float) { return 1.0F; });
     }
 
     const int32_t rateBefore = m_ClockRate;

@@ -14,16 +14,16 @@ inline float FastLog2(float value)
     const uint32_t bits = std::bit_cast<uint32_t>(value);
     const float exponent = float(int32_t(bits >> 23 & 0xFF) - 127);
     const float m = std::bit_cast<float>((bits & 0x7FFFFF) | 0x3F800000) - 1;
-    return exponent + 1.4379071f * m + (0.19438113f * m - 0.6322882f) * m * m;
+    return exponent + 1.4379071F * m + (0.19438113F * m - 0.6322882F) * m * m;
 }
 
 /// The power of two. It is 0 for NaN.
 inline float FastExp2(float value)
 {
-    value = std::min(std::max(-127.0f, value), 128.0f);
+    value = std::min(std::max(-127.0F, value), 128.0F);
     const float whole = std::floor(value);
     const float f = value - whole;
-    return std::bit_cast<float>(uint32_t(int32_t(whole) + 127) << 23) * (1 + 0.6822701f * f + 0.31772992f * f * f);
+    return std::bit_cast<float>(uint32_t(int32_t(whole) + 127) << 23) * (1 + 0.6822701F * f + 0.31772992F * f * f);
 }
 
 /// The share of its way that a value has to go in each step, so that it has come this fraction of the way after so many

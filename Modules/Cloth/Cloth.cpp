@@ -62,7 +62,7 @@ IMPLEMENT_OBJECT_TRANSFER(Cloth)
 // --- Life ---
 
 static constexpr Vector3f kDefaultWeights[] = {
-    {1.0f / 3, 1.0f / 3, 1.0f / 3}, {2.0f / 3, 1.0f / 6, 1.0f / 6}, {0.5f, 0.5f, 0}};
+    {1.0F / 3, 1.0F / 3, 1.0F / 3}, {2.0F / 3, 1.0F / 6, 1.0F / 6}, {0.5F, 0.5F, 0}};
 
 Cloth::Cloth(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true)
 {
@@ -88,7 +88,7 @@ void Cloth::Reset()
     m_Settings = {};
     m_UseGravity = m_UseVirtualParticles = true;
     m_ExternalAcceleration = m_RandomAcceleration = Vector3f::kZero;
-    m_WorldVelocityScale = 0.5f;
+    m_WorldVelocityScale = 0.5F;
     m_CapsuleColliders.clear();
     m_SphereColliders.clear();
     m_SelfAndInterCollisionIndices.clear();

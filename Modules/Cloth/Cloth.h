@@ -25,7 +25,7 @@ struct ClothConstrainCoefficients
         transfer.Transfer(collisionSphereDistance, "collisionSphereDistance");
     }
 
-    static constexpr float kFree = 3.4028235e38f;
+    static constexpr float kFree = 3.4028235e38F;
 
     float maxDistance = kFree;             ///< 0 or less: the particle is fixed
     float collisionSphereDistance = kFree; ///< how deep it may sink behind the surface of the mesh
@@ -135,7 +135,7 @@ private:
     bool m_UseVirtualParticles = true;
     Vector3f m_ExternalAcceleration = Vector3f::kZero;
     Vector3f m_RandomAcceleration = Vector3f::kZero;
-    float m_WorldVelocityScale = 0.5f;
+    float m_WorldVelocityScale = 0.5F;
     dynamic_array<ClothConstrainCoefficients> m_Coefficients{kMemPhysics};
     dynamic_array<PPtr<CapsuleCollider>> m_CapsuleColliders{kMemPhysics};
     dynamic_array<ClothSphereColliderPair> m_SphereColliders{kMemPhysics};

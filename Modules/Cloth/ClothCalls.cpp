@@ -94,7 +94,7 @@ void BindSettings()
     Bind<&C::GetWorldVelocityScale, &C::SetWorldVelocityScale>("worldVelocityScale");
     Bind<&C::GetEnabled, &C::SetEnabled>("enabled");
     // Scripts have it as a number.
-    Bind<[](C& self) { return self.GetUseVirtualParticles() ? 1.0f : 0.0f; },
+    Bind<[](C& self) { return self.GetUseVirtualParticles() ? 1.0F : 0.0F; },
          [](C& self, float use) { self.SetUseVirtualParticles(use != 0); }>("useVirtualParticles");
 }
 

@@ -29,7 +29,7 @@ void SimulatedCloth::Skin()
 
 static Float4 MakeSphere(const Vector3f& center, float radius)
 {
-    return Float4{center.x, center.y, center.z, std::max(radius, 0.0f)};
+    return Float4{center.x, center.y, center.z, std::max(radius, 0.0F)};
 }
 
 /// Bones have moved since it was seen, and it along with them. `before`: where they had the particles.

@@ -106,7 +106,7 @@ void SimulatedCloth::StopFading()
 void SimulatedCloth::Fade(bool enabled, float duration)
 {
     GetClothManager()->WaitForJobs();
-    const float target = enabled ? 1.0f : 0.0f;
+    const float target = enabled ? 1.0F : 0.0F;
     if (!m_Fade.isActive && m_Fade.weight == target && m_Fade.target == target)
         return; // scripts may say it again in each frame
     const float weight = m_Fade.isActive ? m_Fade.weight : 1 - target;
@@ -118,7 +118,7 @@ void SimulatedCloth::AdvanceTime(float time)
     if (m_Fade.isActive && m_Fade.weight != m_Fade.target)
     {
         const float step = m_Fade.duration > 0 ? time / m_Fade.duration : 1;
-        m_Fade.weight = std::clamp(m_Fade.weight + (m_Fade.target > 0 ? step : -step), 0.0f, 1.0f);
+        m_Fade.weight = std::clamp(m_Fade.weight + (m_Fade.target > 0 ? step : -step), 0.0F, 1.0F);
     }
     else if (m_Fade.isActive)
     {
@@ -236,7 +236,7 @@ ClothResult SimulatedCloth::Build(SkinnedMeshRenderer& renderer)
         const uint32_t particle = m_Mesh.particles[vertex];
         const Vector3f& place = m_Mesh.positions[particle] = m_VertexPositions[vertex];
         const bool isFixed = GetCoefficients(particle).maxDistance <= 0;
-        particles[particle] = Float4{place.x, place.y, place.z, isFixed ? 0.0f : 1.0f};
+        particles[particle] = Float4{place.x, place.y, place.z, isFixed ? 0.0F : 1.0F};
         areAllFixed = areAllFixed && isFixed;
     }
     if (areAllFixed)
@@ -271,7 +271,7 @@ void SimulatedCloth::FollowRoot(const Transform& root)
 /// Links don't see the scale: they would pull a grown cloth back to the size that it had.
 void SimulatedCloth::FollowScale(const Transform& root)
 {
-    constexpr float kNoticed = 1e-4f;
+    constexpr float kNoticed = 1e-4F;
     const Vector3f scale = root.GetWorldScaleLossy();
     const Vector3f ratio(scale.x / m_Scale.x, scale.y / m_Scale.y, scale.z / m_Scale.z);
     if (CompareApproximately(ratio, Vector3f::kOne, kNoticed))
@@ -296,7 +296,7 @@ void SimulatedCloth::ApplySettings()
     dynamic_array<ClothVirtualParticle> points(kMemTempAlloc);
     if (m_Cloth.GetUseVirtualParticles())
     {
-        constexpr float kThird = 1.0f / 3;
+        constexpr float kThird = 1.0F / 3;
         const auto& weights = m_Cloth.GetVirtualParticleWeights();
         const Vector3f place = weights.empty() ? Vector3f(kThird, kThird, kThird) : weights[0];
         const auto& own = m_Cloth.GetVirtualParticleIndices();

@@ -77,7 +77,7 @@ private:
         bool isActive = false;
         float weight = 0; // how much the simulation counts
         float target = 1;
-        float duration = 0.1f;
+        float duration = 0.1F;
     };
     struct MeshState
     {

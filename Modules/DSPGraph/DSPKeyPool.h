@@ -33,7 +33,7 @@ struct DSPKeyedValue
 
 /// The keys of all values of one graph:
 ///
-///     keys.Set(gain, Splat(0.5f), clock, 480);       // fades for 480 frames
+///     keys.Set(gain, Splat(0.5F), clock, 480);       // fades for 480 frames
 ///     keys.AddKey(gain, clock + 4800, &full, clock); // then rises
 ///
 /// Keys are added between two mixes only. While the graph mixes, each value has its keys taken away by one thread, and

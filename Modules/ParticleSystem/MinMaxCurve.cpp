@@ -31,9 +31,9 @@ Vector2f CalculateCurveValueRange(Vector2f range, const AnimationCurve& curve)
         };
         const float a = 3 * segment.a, b = 2 * segment.b;
         const float discriminant = b * b - 4 * a * segment.c;
-        if (std::abs(a) < 1e-5f)
+        if (std::abs(a) < 1e-5F)
         {
-            if (std::abs(b) > 1e-5f)
+            if (std::abs(b) > 1e-5F)
                 turn(-segment.c / b);
         }
         else if (discriminant >= 0)
@@ -49,7 +49,7 @@ Vector2f CalculateCurveValueRange(Vector2f range, const AnimationCurve& curve)
 
 void MinMaxCurve::SetDefaultCurve(AnimationCurve& curve, float scalar)
 {
-    const float value = std::abs(scalar) > 1e-6f ? 1 : 0;
+    const float value = std::abs(scalar) > 1e-6F ? 1 : 0;
     const Keyframe keys[] = {{0, value}, {1, value}};
     curve.AssignKeys(std::begin(keys), std::end(keys));
 }
@@ -165,7 +165,7 @@ Vector2f MinMaxCurve::GetIntegratedRange() const
 
 Vector2f MinMaxCurve::GetDoubleIntegratedRange() const
 {
-    return FindIntegratedRange(0.5f,
+    return FindIntegratedRange(0.5F,
                                [](auto polynomial)
                                {
                                    polynomial.DoubleIntegrate();

@@ -11,7 +11,7 @@ struct ScriptingMinMaxCurve;
 /// A setting that may change over a particle's life, and differ from particle to particle: the size, a force, a rate.
 ///
 ///     size.Reset(MinMaxCurve::kCurve, 3);   // rises from 0 to 3
-///     const float now = size.Evaluate(agePercent * 0.01f, random);
+///     const float now = size.Evaluate(agePercent * 0.01F, random);
 ///
 /// Times go from 0 to 1, and so do the random values that pick between two constants or two curves. Kernels evaluate
 /// through a MinMaxCurveEvaluator. Any number of threads may read; writers must wait for the system's job first.
@@ -122,7 +122,7 @@ void MinMaxCurve::ReadConstantsOfCurves(TransferFunction& transfer)
     {
         AnimationCurve curve;
         transfer.Transfer(curve, name);
-        return curve.GetKeyCount() ? curve.GetKey(0).value * m_Scalar : 0.0f;
+        return curve.GetKeyCount() ? curve.GetKey(0).value * m_Scalar : 0.0F;
     };
     m_MinScalar = read("minCurve");
     m_Scalar = read("maxCurve");

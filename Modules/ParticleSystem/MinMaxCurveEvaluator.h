@@ -61,7 +61,7 @@ private:
         else if constexpr (kForm == kCurveIntegral)
             return constants * times;
         else
-            return constants * times * times * 0.5f;
+            return constants * times * times * 0.5F;
     }
 
     /// The data of one of the two curves.

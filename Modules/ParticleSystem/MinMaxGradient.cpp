@@ -9,7 +9,7 @@ namespace
 /// `colors` go towards the others, in steps of 1/256.
 void Blend4(ColorRGBA32 (&colors)[4], const ColorRGBA32 (&others)[4], Float4 randoms)
 {
-    const Int4 weights = __builtin_convertvector(randoms * 255.0f, Int4);
+    const Int4 weights = __builtin_convertvector(randoms * 255.0F, Int4);
     StoreColors4(colors, BlendColors4(LoadColors4(colors), LoadColors4(others), weights));
 }
 

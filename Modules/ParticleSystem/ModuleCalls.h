@@ -230,7 +230,7 @@ void ParticleModuleCalls<Module>::BindMultiplier(const char* property) const
     BindProperty<[](const ParticleModuleStruct& module)
                  {
                      ParticleSystem* const system = module.Find();
-                     return system ? GetField<kField>(*system).GetScalar() : 0.0f;
+                     return system ? GetField<kField>(*system).GetScalar() : 0.0F;
                  },
                  [](const LiveParticleModuleStruct& module, float value) {
                      ChangeField<kField, kRange>(module, [=](MinMaxCurve& curve) { curve.SetScalar(value); });

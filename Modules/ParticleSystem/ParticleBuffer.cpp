@@ -106,8 +106,8 @@ void ParticleBuffer::EnableRotation3D()
 {
     if (std::exchange(rotation3D, true))
         return;
-    AddArray(rotation.x, 0.0f);
-    AddArray(rotation.y, 0.0f);
+    AddArray(rotation.x, 0.0F);
+    AddArray(rotation.y, 0.0F);
     if (hasAngularVelocity)
         AddVectors(angularVelocity, Vector3f::kZero);
 }
@@ -122,7 +122,7 @@ void ParticleBuffer::EnableSize3D()
             continue;
         for (dynamic_array<float>* array : {&sizes->y, &sizes->z})
         {
-            AddArray(*array, 0.0f);
+            AddArray(*array, 0.0F);
             std::copy(sizes->x.begin(), sizes->x.end(), array->begin());
         }
     }
@@ -149,7 +149,7 @@ void ParticleBuffer::EnableNoiseGroupB()
 void ParticleBuffer::EnableSpeedModifier()
 {
     if (!std::exchange(hasSpeedModifier, true))
-        AddArray(speedModifier, 1.0f);
+        AddArray(speedModifier, 1.0F);
 }
 
 void ParticleBuffer::EnableLightFlags()
@@ -180,7 +180,7 @@ void ParticleBuffer::EnableCustomData(int stream)
         return;
     CustomData& data = customData[stream];
     for (dynamic_array<float>* array : {&data.x, &data.y, &data.z, &data.w})
-        AddArray(*array, 0.0f);
+        AddArray(*array, 0.0F);
 }
 
 void ParticleBuffer::EnableMeshIndex()
@@ -192,7 +192,7 @@ void ParticleBuffer::EnableMeshIndex()
 void ParticleBuffer::EnsureEmitAccumulators(int count)
 {
     for (; emitAccumulatorCount < count; ++emitAccumulatorCount)
-        AddArray(emitAccumulator[emitAccumulatorCount], 0.0f);
+        AddArray(emitAccumulator[emitAccumulatorCount], 0.0F);
 }
 
 bool ParticleBuffer::HasTriggerEvents() const

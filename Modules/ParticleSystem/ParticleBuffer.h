@@ -43,7 +43,7 @@ public:
     static constexpr int kCustomDataStreams = 2;
 
     /// An age at which a particle is sure to be dead: it dies when its age has passed 100.
-    static constexpr float kDeadAge = 100.00001f;
+    static constexpr float kDeadAge = 100.00001F;
 
     size_t GetCount() const { return position.x.size(); }
     size_t GetCapacity() const { return position.x.capacity(); }

@@ -44,7 +44,7 @@ inline Vector3x4 Select(Int4 mask, const Vector3x4& a, const Vector3x4& b)
 inline Vector3x4 NormalizeSafe(const Vector3x4& v, const Vector3f& fallback)
 {
     const Float4 squared = Dot(v, v);
-    return Select(squared > 1e-30f, v * ReciprocalSquareRoot(squared), Vector3x4(fallback));
+    return Select(squared > 1e-30F, v * ReciprocalSquareRoot(squared), Vector3x4(fallback));
 }
 inline Vector3x4 Multiply(const Matrix3x3f& matrix, const Vector3x4& v)
 {
@@ -84,7 +84,7 @@ inline void Store4(ParticleVectors& vectors, size_t first, const Vector3x4& valu
 /// The part of their life that four particles have behind them, from 0 at birth to 1 at the end.
 inline Float4 GetNormalizedAge(const ParticleBuffer& particles, size_t first)
 {
-    return Max(Load4(particles.agePercent, first) * 0.01f, Splat(0));
+    return Max(Load4(particles.agePercent, first) * 0.01F, Splat(0));
 }
 inline Vector3x4 GetTotalVelocity(const ParticleBuffer& particles, size_t first)
 {

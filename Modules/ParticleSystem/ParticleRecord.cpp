@@ -22,7 +22,7 @@ ParticleRecord ReadParticle(const ParticleBuffer& p, size_t i)
     record.randomSeed = p.randomSeed[i];
     record.trailSeed = p.hasTrailSeed ? p.trailSeed[i] : 0;
     record.startLifetime = 1 / p.invStartLifetime[i];
-    record.remainingLifetime = (1 - p.agePercent[i] * 0.01f) * record.startLifetime;
+    record.remainingLifetime = (1 - p.agePercent[i] * 0.01F) * record.startLifetime;
     record.meshIndex = p.hasMeshIndex ? int32_t(p.meshIndex[i]) : -1;
     for (int k = 0; k < p.emitAccumulatorCount; ++k)
         record.emitAccumulators[k] = p.emitAccumulator[k][i];

@@ -13,7 +13,7 @@ inline Float4 ParticleSeedRandom(UInt4 seeds, uint32_t offset)
     const UInt4 w = x * 0x6AB51B9D + 0x714ACB3F;
     const UInt4 t = x ^ (x << 11);
     const UInt4 next = w ^ (w >> 19) ^ t ^ (t >> 8);
-    return __builtin_convertvector(Int4(next & 0x7FFFFF), Float4) * (1.0f / 0x7FFFFF);
+    return __builtin_convertvector(Int4(next & 0x7FFFFF), Float4) * (1.0F / 0x7FFFFF);
 }
 
 inline float ParticleSeedRandom(uint32_t seed, uint32_t offset)

@@ -69,7 +69,7 @@ void ParticleSystem::UpdateBoundsInJob()
     else
     {
         const Vector3f emitter = m_MainSettings.IsInWorldSpace() ? m_State.localToWorld.GetPosition() : Vector3f::kZero;
-        const Vector3f extent = Vector3f::kOne * 0.00001f;
+        const Vector3f extent = Vector3f::kOne * 0.00001F;
         m_State.bounds = {emitter - extent, emitter + extent};
         return;
     }
@@ -141,7 +141,7 @@ MinMaxAABB ParticleSystem::CalculateParticleBounds() const
         const Float4 vz = load(particles.velocity.z) + load(particles.animatedVelocity.z);
         const Float4 squared = vx * vx + vy * vy + vz * vz;
         const Float4 length = renderer.lengthScale * load(particles.startSize.x) * ReciprocalSquareRoot(squared);
-        const Float4 tail = renderer.velocityScale + (squared > 1e-30f ? length : Splat(0));
+        const Float4 tail = renderer.velocityScale + (squared > 1e-30F ? length : Splat(0));
         box.Add(x - vx * tail, y - vy * tail, z - vz * tail);
     }
     return box.Get();
@@ -155,8 +155,8 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
     const float lifetime = GetHighest(initial.startLifetime);
     const Vector2f speeds = initial.startSpeed.GetValueRange();
     const Vector2f distances = {lifetime * speeds.x, lifetime * speeds.y};
-    MinMaxAABB box({0, 0, std::min({0.0f, distances.x, distances.y})},
-                   {0, 0, std::max({0.0f, distances.x, distances.y})});
+    MinMaxAABB box({0, 0, std::min({0.0F, distances.x, distances.y})},
+                   {0, 0, std::max({0.0F, distances.x, distances.y})});
     if (modules.shape.enabled)
         box = modules.shape.CalculateBounds(m_State.shapeScale, distances);
 
@@ -165,7 +165,7 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
         box.m_Min = Min(box.m_Min, box.m_Min + ways.m_Min);
         box.m_Max = Max(box.m_Max, box.m_Max + ways.m_Max);
     };
-    Vector3f fall = initial.GetGravity() * (lifetime * lifetime * 0.5f * initial.gravityModifier.GetScalar());
+    Vector3f fall = initial.GetGravity() * (lifetime * lifetime * 0.5F * initial.gravityModifier.GetScalar());
     if (!m_MainSettings.IsInWorldSpace())
         fall = m_State.worldToLocal.MultiplyVector3(fall);
     widen({fall, fall});
@@ -201,7 +201,7 @@ float ParticleSystem::GetScaleOfSizes() const
     const float inWorld = std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
     if (m_MainSettings.IsInWorldSpace())
         return inWorld;
-    constexpr float kFlat = 0.0001f;
+    constexpr float kFlat = 0.0001F;
     const Matrix4x4f& space = m_State.localToWorld;
     return inWorld / std::max(kFlat, std::min({Magnitude(space.GetAxis(0)), Magnitude(space.GetAxis(1)),
                                                Magnitude(space.GetAxis(2))}));
@@ -250,9 +250,9 @@ float ParticleSystem::GetSizeMargin() const
     if (modules.lights.enabled)
     {
         const SharedLightData* const light = modules.lights.templateLight.Get();
-        size *= std::max(1.0f, (light ? light->GetRange() : 1) * modules.lights.rangeCurve.GetScalar());
+        size *= std::max(1.0F, (light ? light->GetRange() : 1) * modules.lights.rangeCurve.GetScalar());
     }
-    size *= 0.71f; // half the diagonal
+    size *= 0.71F; // half the diagonal
     const dynamic_array<ParticleSpriteInfo>& sprites = modules.uv.spriteRenderInfo;
     if (modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites && sprites.size() > 1)
     {
@@ -261,5 +261,5 @@ float ParticleSystem::GetSizeMargin() const
             largest = std::max({largest, sprite.sizeScale.x, sprite.sizeScale.y});
         size *= largest;
     }
-    return std::max(pivotMargin + size, trailWidth * GetScaleOfSizes() * 0.5f);
+    return std::max(pivotMargin + size, trailWidth * GetScaleOfSizes() * 0.5F);
 }

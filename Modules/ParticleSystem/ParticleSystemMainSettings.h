@@ -56,7 +56,7 @@ enum class ParticleSystemRingBufferMode : int32_t
 
 struct MainSettings
 {
-    static constexpr SettingRange<float> kLengthRange = {0.05f, 100000};
+    static constexpr SettingRange<float> kLengthRange = {0.05F, 100000};
     static constexpr SettingRange<float> kSpeedRange = {0, 100};
 
     MinMaxCurve startDelay{0};

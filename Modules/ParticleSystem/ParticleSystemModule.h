@@ -52,7 +52,7 @@ protected:
 struct RangeToScaleOffset
 {
     explicit RangeToScaleOffset(const Vector2f& range)
-        : scale(__builtin_fabsf(range.y - range.x) > 1e-9f ? 1 / (range.y - range.x) : range.x)
+        : scale(__builtin_fabsf(range.y - range.x) > 1e-9F ? 1 / (range.y - range.x) : range.x)
         , offset(-range.x * scale)
     {
     }

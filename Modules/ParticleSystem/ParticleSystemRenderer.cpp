@@ -33,7 +33,7 @@ static AABB GetWorldBounds(ParticleSystem& system, const ParticleSystemRenderer&
     const auto getLength = [&](int axis)
     {
         const float length = std::abs(state.emitterScale[axis]);
-        return length > 1e-9f ? length : 1;
+        return length > 1e-9F ? length : 1;
     };
     const float greatest = std::max({getLength(0), getLength(1), getLength(2)});
     Matrix4x4f matrix = state.localToWorld;
@@ -140,7 +140,7 @@ void ParticleSystemRenderer::ReadOldLayout(TransferFunction& transfer)
     if (transfer.IsVersionSmallerOrEqual(3) && s.renderMode == ParticleRenderMode::kMesh)
         s.alignment = ParticleRenderAlignment::kLocal;
     if (transfer.IsVersionSmallerOrEqual(3) && s.renderMode == ParticleRenderMode::kStretch)
-        s.pivot = s.pivot * 0.5f;
+        s.pivot = s.pivot * 0.5F;
     if (transfer.IsVersionSmallerOrEqual(2))
     {
         constexpr int32_t kDefaultMask = 27;

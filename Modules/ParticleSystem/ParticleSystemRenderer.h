@@ -53,7 +53,7 @@ struct ParticleLook
     ParticleRenderMode renderMode = ParticleRenderMode::kBillboard;
     ParticleSortMode sortMode = ParticleSortMode::kNone;
     float minParticleSize = 0; ///< as parts of the screen
-    float maxParticleSize = 0.5f;
+    float maxParticleSize = 0.5F;
     float cameraVelocityScale = 0; ///< how much a velocity stretches particles
     float velocityScale = 0;
     float lengthScale = 2;

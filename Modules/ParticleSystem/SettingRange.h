@@ -25,7 +25,7 @@ struct SettingRange
 
 inline constexpr SettingRange<float> kFactorRange = {0, 1};
 inline constexpr SettingRange<float> kNotNegative = {0, __builtin_inff()};
-inline constexpr SettingRange<float> kPositive = {0.0001f, __builtin_inff()};
+inline constexpr SettingRange<float> kPositive = {0.0001F, __builtin_inff()};
 inline constexpr SettingRange<int32_t> kAnyCount = {0, INT32_MAX};
 
 /// The range of settings without one.

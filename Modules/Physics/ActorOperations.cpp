@@ -129,7 +129,7 @@ void KeepPointVelocities(PxRigidBody& actor, const PxVec3& lastMassCenter)
 
 void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
 {
-    const bool isRotation = rotation.magnitudeSquared() > 1e-10f; // scripts leave it at 0
+    const bool isRotation = rotation.magnitudeSquared() > 1e-10F; // scripts leave it at 0
     actor.setCMassLocalPose(
         PxTransform(actor.getCMassLocalPose().p, isRotation ? rotation.getNormalized() : PxQuat(PxIdentity)));
 }
@@ -137,7 +137,7 @@ void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
 /// The solver's numbers don't reach for shapes without end, nor for needles that are hundreds of kilometres long.
 static bool IsUsable(const PxVec3& inertia)
 {
-    return inertia.isFinite() && inertia.maxElement() < 1e24f * inertia.minElement();
+    return inertia.isFinite() && inertia.maxElement() < 1e24F * inertia.minElement();
 }
 
 void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, bool isTensorAutomatic)

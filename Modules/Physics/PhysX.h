@@ -42,5 +42,5 @@ inline Quaternionf FromPx(const PxQuat& q)
 }
 inline AABB FromPx(const PxBounds3& bounds)
 {
-    return AABB(FromPx((bounds.minimum + bounds.maximum) * 0.5f), FromPx((bounds.maximum - bounds.minimum) * 0.5f));
+    return AABB(FromPx((bounds.minimum + bounds.maximum) * 0.5F), FromPx((bounds.maximum - bounds.minimum) * 0.5F));
 }

@@ -196,8 +196,8 @@ void PhysicsManager::ApplyDefaultMaterial()
         material->ApplyTo(*target);
         return;
     }
-    target->setDynamicFriction(0.6f);
-    target->setStaticFriction(0.6f);
+    target->setDynamicFriction(0.6F);
+    target->setStaticFriction(0.6F);
     target->setRestitution(0);
 }
 

@@ -37,12 +37,12 @@ enum PhysicsBroadphase : int32_t
 /// A project's settings for its physics. The numbers of the enumerations are PhysX's.
 struct PhysicsSettings
 {
-    Vector3f gravity{0, -9.81f, 0};
+    Vector3f gravity{0, -9.81F, 0};
     PPtr<PhysicMaterial> defaultMaterial;
 
     // These count for bodies and shapes that are made from now on.
-    float sleepThreshold = 0.005f;
-    float defaultContactOffset = 0.01f;
+    float sleepThreshold = 0.005F;
+    float defaultContactOffset = 0.01F;
     float defaultMaxDepenetrationVelocity = 10;
     float defaultMaxAngularSpeed = 50;
     int32_t defaultSolverIterations = 6; ///< 1 to 255, like the next
@@ -70,16 +70,16 @@ struct PhysicsSettings
     bool invokeCollisionCallbacks = true;
     bool reuseCollisionCallbacks = false;
 
-    float clothInterCollisionDistance = 0.1f;
-    float clothInterCollisionStiffness = 0.2f;
+    float clothInterCollisionDistance = 0.1F;
+    float clothInterCollisionStiffness = 0.2F;
     bool clothInterCollisionSettingsToggle = false;
-    Vector3f clothGravity{0, -9.81f, 0};
+    Vector3f clothGravity{0, -9.81F, 0};
 };
 
 /// The project's physics settings, and what all parts of the 3D physics share.
 ///
 ///     const float offset = GetPhysicsManager().GetSettings().defaultContactOffset;
-///     GetPhysicsManager().SetGravity(Vector3f(0, -1.6f, 0));
+///     GetPhysicsManager().SetGravity(Vector3f(0, -1.6F, 0));
 ///
 /// Settings reach what exists already only where the setter says so. Main thread only, except for reading.
 class PhysicsManager final : public GlobalGameManager

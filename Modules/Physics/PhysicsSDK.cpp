@@ -91,7 +91,7 @@ bool InitializePhysicsSDK()
     PxRegisterArticulations(*s_Physics);
     PxRegisterArticulationsReducedCoordinate(*s_Physics);
     PxRegisterHeightFields(*s_Physics);
-    s_DefaultMaterial = s_Physics->createMaterial(0.6f, 0.6f, 0);
+    s_DefaultMaterial = s_Physics->createMaterial(0.6F, 0.6F, 0);
     return true;
 }
 

@@ -38,7 +38,7 @@ enum TimeWrapMode : int32_t
 ///     Playable& mixer = graph.CreatePlayable<Playable>(kPlayableScript);
 ///     mixer.SetInputCount(2);
 ///     Playable::Connect(&clip, &mixer, 0, 1);
-///     mixer.SetInputWeight(1, 0.5f);
+///     mixer.SetInputWeight(1, 0.5F);
 ///
 /// Derived classes override what they make of a frame. The class itself serves for playables whose work a script does:
 /// an instance of a script class hears of everything that happens to it.

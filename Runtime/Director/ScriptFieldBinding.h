@@ -9,7 +9,7 @@
 ///
 ///     ScriptFieldBinding binding;
 ///     if (ResolveScriptFieldPath("settings.brightness", behaviour, binding))
-///         WriteScriptFieldValue(binding, behaviour, 0.5f);
+///         WriteScriptFieldValue(binding, behaviour, 0.5F);
 struct ScriptFieldBinding
 {
     int32_t type = 0; ///< the runtime's code

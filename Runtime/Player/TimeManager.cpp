@@ -10,9 +10,9 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kDefaultDelta = 0.02f;
-static constexpr float kSmallestDelta = 1e-5f;
-static constexpr float kSmallestFixedDelta = 0.0001f;
+static constexpr float kDefaultDelta = 0.02F;
+static constexpr float kSmallestDelta = 1e-5F;
+static constexpr float kSmallestFixedDelta = 0.0001F;
 static constexpr float kLargestFixedDelta = 10;
 static constexpr double kMostFixedStepsPerFrame = 100'000;
 
@@ -125,8 +125,8 @@ void TimeManager::Reset()
 {
     m_FixedTime.m_DeltaTime = kDefaultDelta;
     m_TimeScale = 1;
-    m_MaximumTimestep = 1.0f / 3;
-    m_MaximumParticleTimestep = 0.03f;
+    m_MaximumTimestep = 1.0F / 3;
+    m_MaximumParticleTimestep = 0.03F;
 }
 
 void TimeManager::AwakeFromLoad(AwakeFromLoadMode mode)
@@ -206,7 +206,7 @@ double TimeManager::ChooseGameTime(double now) const
         return last + m_MaximumTimestep * m_TimeScale;
     if (delta < kSmallestDelta)
         return last + kSmallestDelta * m_TimeScale;
-    if (std::abs(m_TimeScale - 1) <= 1e-6f)
+    if (std::abs(m_TimeScale - 1) <= 1e-6F)
         return raw;
     return last + float(delta) * m_TimeScale;
 }
@@ -240,8 +240,8 @@ void TimeManager::Update(double now)
     m_DynamicTime.m_DeltaTime = delta;
     m_DynamicTime.m_InvDeltaTime = delta > kSmallestDelta ? 1 / delta : 1;
 
-    m_DynamicTime.m_SmoothingWeight = 0.8f * m_DynamicTime.m_SmoothingWeight + 0.2f;
-    const float share = 0.2f / m_DynamicTime.m_SmoothingWeight;
+    m_DynamicTime.m_SmoothingWeight = 0.8F * m_DynamicTime.m_SmoothingWeight + 0.2F;
+    const float share = 0.2F / m_DynamicTime.m_SmoothingWeight;
     m_DynamicTime.m_SmoothDeltaTime = (1 - share) * m_DynamicTime.m_SmoothDeltaTime + share * delta;
 
     m_ActiveTime = m_DynamicTime;

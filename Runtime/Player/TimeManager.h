@@ -104,8 +104,8 @@ private:
     double m_LevelLoadOffset;
     bool m_InFixedTimeStep = false;
     float m_TimeScale = 1;
-    float m_MaximumTimestep = 1.0f / 3;
-    float m_MaximumParticleTimestep = 0.03f;
+    float m_MaximumTimestep = 1.0F / 3;
+    float m_MaximumParticleTimestep = 0.03F;
     double m_LastFrameStamp = 0;
     double m_FrameStamps[100] = {}; // of the last frames, in turn
     bool m_HasWaited = false;       // for the next frame, except for what little time was left

@@ -87,7 +87,7 @@ void LoadProgress::Advance()
     current = std::min(current + 1, total);
     if (progress)
         __atomic_store_n(reinterpret_cast<uint32_t*>(progress),
-                         std::bit_cast<uint32_t>(total == 0 ? 1.0f : current * scale / total), __ATOMIC_RELAXED);
+                         std::bit_cast<uint32_t>(total == 0 ? 1.0F : current * scale / total), __ATOMIC_RELAXED);
 }
 
 void PersistentManager::SetScriptingObjectHook(ScriptingObjectHook hook, void* userData)

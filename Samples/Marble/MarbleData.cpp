@@ -17,7 +17,7 @@ static std::string MakeBell()
 {
     std::vector<float> samples(kSoundRate / 2);
     for (size_t i = 0; i < samples.size(); ++i)
-        samples[i] = 0.4f * std::exp(-10.0f * i / kSoundRate) * std::sin(0.15f * i);
+        samples[i] = 0.4F * std::exp(-10.0F * i / kSoundRate) * std::sin(0.15F * i);
     return WriteWAV(samples, 1, kSoundRate);
 }
 
@@ -26,7 +26,7 @@ static ObjectRef AddStar(Scene& track, ObjectRef gold, ObjectRef script)
 {
     SerializedFile& assets = track.sharedAssets;
     const GameObjectRef star =
-        AddGameObject(assets, "star", {.rotation = Euler({45, 0, 45}), .scale = {0.5f, 0.5f, 0.5f}});
+        AddGameObject(assets, "star", {.rotation = Euler({45, 0, 45}), .scale = {0.5F, 0.5F, 0.5F}});
     AddComponent(assets, star, MeshFilter(GetBuiltinMesh(assets, BuiltinMesh::Cube)));
     AddComponent(assets, star, MeshRenderer({{0, gold.pathID}})); // of the same file
     StoredObject collider = BoxCollider();
@@ -40,8 +40,8 @@ static ObjectRef AddSparks(Scenery& scenery, SerializedFile& objects, ObjectRef 
 {
     const GameObjectRef sparks = AddGameObject(objects, "sparks");
     const ObjectRef system = AddComponent(
-        objects, sparks, MakeParticles({.seed = 1, .lifetime = {0.4f, 0.9f}, .speed = {2, 4}, .size = {0.1f, 0.25f}}));
-    const ObjectRef material = scenery.AddMaterial("spark", shader, {1, 0.8f, 0.3f}, scenery.AddGlow());
+        objects, sparks, MakeParticles({.seed = 1, .lifetime = {0.4F, 0.9F}, .speed = {2, 4}, .size = {0.1F, 0.25F}}));
+    const ObjectRef material = scenery.AddMaterial("spark", shader, {1, 0.8F, 0.3F}, scenery.AddGlow());
     AddComponent(objects, sparks, MakeParticleRenderer(material));
     return system;
 }
@@ -52,13 +52,13 @@ static std::vector<Float3> AddTrack(Scenery& scenery, SerializedFile& objects)
     std::vector<Float3> stars;
     for (int i = 0; i < 5; ++i)
     {
-        const Float3 place = {0, -2.2f * float(i), 3 + 9 * float(i)};
-        const Rgb color = i % 2 ? Rgb{0.45f, 0.55f, 0.4f} : Rgb{0.6f, 0.6f, 0.45f};
-        const GameObjectRef board = scenery.AddBox("board", {}, place, {5, 0.4f, 8.4f}, color, {10, 0, 0});
+        const Float3 place = {0, -2.2F * float(i), 3 + 9 * float(i)};
+        const Rgb color = i % 2 ? Rgb{0.45F, 0.55F, 0.4F} : Rgb{0.6F, 0.6F, 0.45F};
+        const GameObjectRef board = scenery.AddBox("board", {}, place, {5, 0.4F, 8.4F}, color, {10, 0, 0});
         AddComponent(objects, board, BoxCollider());
-        stars.push_back({i % 2 ? 1.6f : 0, place[1] + 0.8f, place[2]});
+        stars.push_back({i % 2 ? 1.6F : 0, place[1] + 0.8F, place[2]});
     }
-    const GameObjectRef finish = scenery.AddBox("finish", {}, {0, -9, 42}, {5, 1, 0.2f}, {0.8f, 0.2f, 0.2f});
+    const GameObjectRef finish = scenery.AddBox("finish", {}, {0, -9, 42}, {5, 1, 0.2F}, {0.8F, 0.2F, 0.2F});
     objects[finish.gameObject]["m_Tag"] = Tag::kFinish;
     StoredObject collider = BoxCollider();
     collider["m_IsTrigger"] = true;
@@ -75,8 +75,8 @@ int main(int, char** arguments)
     Scene& track = data.AddScene("Assets/Track.quarn");
     SerializedFile& objects = track.objects;
     Scenery scenery(track, shaders.lit);
-    scenery.SetAmbientLight({0.3f, 0.32f, 0.4f});
-    scenery.AddSun({50, -30, 0}, {1, 0.95f, 0.85f}, 0.9f);
+    scenery.SetAmbientLight({0.3F, 0.32F, 0.4F});
+    scenery.AddSun({50, -30, 0}, {1, 0.95F, 0.85F}, 0.9F);
 
     const GameObjectRef eye =
         AddGameObject(objects, "eye", {.position = {0, 5, -6}, .rotation = Euler({28, 0, 0}), .tag = Tag::kMainCamera});
@@ -85,15 +85,15 @@ int main(int, char** arguments)
 
     const std::vector<Float3> starPlaces = AddTrack(scenery, objects);
     const ObjectRef star =
-        AddStar(track, scenery.AddMaterial("gold", shaders.lit, {1, 0.8f, 0.1f}), data.AddScript("Star"));
+        AddStar(track, scenery.AddMaterial("gold", shaders.lit, {1, 0.8F, 0.1F}), data.AddScript("Star"));
     const ObjectRef sparks = AddSparks(scenery, objects, shaders.sprites);
     data.resources["bell.resource"] = MakeBell();
     const ObjectRef bell = track.sharedAssets.Add(
         AudioClip("bell", {.source = "bell.resource", .size = data.resources["bell.resource"].size()}));
 
-    const GameObjectRef marble = AddGameObject(objects, "marble", {.position = {0, 1.5f, 0}});
+    const GameObjectRef marble = AddGameObject(objects, "marble", {.position = {0, 1.5F, 0}});
     AddComponent(objects, marble, MeshFilter(GetBuiltinMesh(objects, BuiltinMesh::Sphere)));
-    AddComponent(objects, marble, MeshRenderer({scenery.AddMaterial("glass", shaders.lit, {0.2f, 0.6f, 0.9f})}));
+    AddComponent(objects, marble, MeshRenderer({scenery.AddMaterial("glass", shaders.lit, {0.2F, 0.6F, 0.9F})}));
     AddComponent(objects, marble, SphereCollider());
     AddComponent(objects, marble, Rigidbody());
     AddBehaviour(objects, marble, AudioSource());

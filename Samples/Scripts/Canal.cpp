@@ -4,8 +4,8 @@
 
 namespace Lanterns
 {
-static constexpr float kSurface = -1.5f;
-static constexpr Color kStone = {0.45f, 0.45f, 0.5f, 1}, kWood = {0.55f, 0.38f, 0.2f, 1};
+static constexpr float kSurface = -1.5F;
+static constexpr Color kStone = {0.45F, 0.45F, 0.5F, 1}, kWood = {0.55F, 0.38F, 0.2F, 1};
 
 // --- Building ---
 
@@ -27,7 +27,7 @@ Rigidbody2D* Canal::Drop(SpriteRenderer* shape, const char* name, const Vector2&
 {
     GameObject* thing = Put(shape, name, place, size, color);
     if (shape == disc)
-        thing->AddComponent<CircleCollider2D>()->SetRadius(0.5f);
+        thing->AddComponent<CircleCollider2D>()->SetRadius(0.5F);
     else
         thing->AddComponent<BoxCollider2D>();
     thing->AddComponent<Flotsam>();
@@ -44,11 +44,11 @@ void Canal::BuildQuay()
     m_Quay->AddComponent<Rigidbody2D>()->SetBodyType(RigidbodyType2D::kStatic);
     auto* whole = m_Quay->AddComponent<CompositeCollider2D>();
     for (int i = 0; i < 5; ++i)
-        Put(block, "a block", {-6 + 0.8f * float(i), -1}, {0.8f, 1}, kStone, m_Quay->GetTransform())
+        Put(block, "a block", {-6 + 0.8F * float(i), -1}, {0.8F, 1}, kStone, m_Quay->GetTransform())
             ->AddComponent<BoxCollider2D>()
             ->SetUsedByComposite(true);
     whole->GenerateGeometry();
-    m_Crate = Drop(block, "a crate", {-5, 0}, {0.8f, 0.8f}, kWood)->GetComponent<Flotsam>();
+    m_Crate = Drop(block, "a crate", {-5, 0}, {0.8F, 0.8F}, kWood)->GetComponent<Flotsam>();
     Tell("The quay is of %s. A crate is set down.", whole->GetPathCount() == 1 ? "one piece" : "many pieces");
 }
 
@@ -57,7 +57,7 @@ void Canal::FillWater()
     constexpr float kDepth = 3;
     auto* water = New<GameObject>("the water");
     water->GetTransform()->SetParent(GetTransform(), false);
-    water->GetTransform()->SetLocalPosition({0.5f, kSurface - kDepth / 2, 0});
+    water->GetTransform()->SetLocalPosition({0.5F, kSurface - kDepth / 2, 0});
     auto* pool = water->AddComponent<BoxCollider2D>();
     pool->SetSize({5, kDepth});
     pool->SetTrigger(true);
@@ -65,24 +65,24 @@ void Canal::FillWater()
     auto* lift = water->AddComponent<BuoyancyEffector2D>();
     lift->SetSurfaceLevel(kDepth / 2);
     lift->SetDensity(2);
-    Put(block, "blue", {}, {5, kDepth}, {0.15f, 0.3f, 0.5f, 0.6f}, water->GetTransform());
+    Put(block, "blue", {}, {5, kDepth}, {0.15F, 0.3F, 0.5F, 0.6F}, water->GetTransform());
 }
 
 /// Planks between two posts, over the water.
 void Canal::HangBridge()
 {
     constexpr int kPlankCount = 6;
-    constexpr float kLength = 0.8f, kHeight = 1, kStart = -2;
+    constexpr float kLength = 0.8F, kHeight = 1, kStart = -2;
     Rigidbody2D* last = nullptr;
     for (int i = 0; i <= kPlankCount; ++i)
     {
         const bool isPost = i == kPlankCount;
-        const Vector2 place = {kStart + kLength * (float(i) + 0.5f), kHeight};
-        Rigidbody2D* plank = isPost ? nullptr : Drop(block, "a plank", place, {kLength, 0.12f}, kWood);
+        const Vector2 place = {kStart + kLength * (float(i) + 0.5F), kHeight};
+        Rigidbody2D* plank = isPost ? nullptr : Drop(block, "a plank", place, {kLength, 0.12F}, kWood);
         // Each plank hangs on the one before, the first and the last also on the air.
         GameObject* owner = isPost ? last->GetGameObject() : plank->GetGameObject();
         auto* hinge = owner->AddComponent<HingeJoint2D>();
-        hinge->SetAnchor({isPost ? 0.5f : -0.5f, 0});
+        hinge->SetAnchor({isPost ? 0.5F : -0.5F, 0});
         if (!isPost && last)
             hinge->SetConnectedBody(last);
         hinge->SetBreakForce(60);
@@ -98,7 +98,7 @@ Tilemap* Canal::LayTiles(const char* name, const Vector2& place, const Vector3In
     Tile* tiles[2];
     for (int i = 0; i < 2; ++i)
     {
-        const float shade = i == 0 ? 1 : 0.85f;
+        const float shade = i == 0 ? 1 : 0.85F;
         tiles[i] = ScriptableObject::CreateInstance<Tile>();
         tiles[i]->sprite = block->GetSprite();
         tiles[i]->color = {color.r * shade, color.g * shade, color.b * shade, 1};
@@ -107,7 +107,7 @@ Tilemap* Canal::LayTiles(const char* name, const Vector2& place, const Vector3In
     auto* object = New<GameObject>(name);
     object->GetTransform()->SetParent(GetTransform(), false);
     object->GetTransform()->SetLocalPosition({place.x, place.y, 0});
-    object->GetTransform()->SetLocalScale({0.5f, 0.5f, 1});
+    object->GetTransform()->SetLocalScale({0.5F, 0.5F, 1});
     object->AddComponent<Grid>();
     auto* map = object->AddComponent<Tilemap>();
     object->AddComponent<TilemapRenderer>()->SetMaterial(block->GetSharedMaterial());
@@ -120,8 +120,8 @@ Tilemap* Canal::LayTiles(const char* name, const Vector2& place, const Vector3In
 
 void Canal::SetUpRaft()
 {
-    m_Bed = LayTiles("the river bed", {3.5f, -3}, {7, 2, 1}, kStone);
-    GameObject* raft = LayTiles("a raft", {4.5f, 0}, {3, 2, 1}, kWood)->GetGameObject();
+    m_Bed = LayTiles("the river bed", {3.5F, -3}, {7, 2, 1}, kStone);
+    GameObject* raft = LayTiles("a raft", {4.5F, 0}, {3, 2, 1}, kWood)->GetGameObject();
     m_Raft = raft->AddComponent<Flotsam>();
     raft->AddComponent<Rigidbody2D>();
 }
@@ -146,22 +146,22 @@ IEnumerator* Canal::Flow()
     FillWater();
     HangBridge();
     SetUpRaft();
-    Rigidbody2D* cork = Drop(disc, "a ball of cork", {0.5f, 0.5f}, {0.6f, 0.6f}, {0.8f, 0.6f, 0.4f, 1});
-    GameObject* stage = Put(block, "a landing stage", {-3.5f, 2}, {1.6f, 0.15f}, kWood);
+    Rigidbody2D* cork = Drop(disc, "a ball of cork", {0.5F, 0.5F}, {0.6F, 0.6F}, {0.8F, 0.6F, 0.4F, 1});
+    GameObject* stage = Put(block, "a landing stage", {-3.5F, 2}, {1.6F, 0.15F}, kWood);
     stage->AddComponent<BoxCollider2D>()->SetUsedByEffector(true);
     stage->AddComponent<PlatformEffector2D>();
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the canal");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     Time::SetTimeScale(4); // it is late
-    Rigidbody2D* apple = Drop(disc, "an apple", {-3.5f, 0.2f}, {0.4f, 0.4f}, {0.8f, 0.15f, 0.1f, 1});
+    Rigidbody2D* apple = Drop(disc, "an apple", {-3.5F, 0.2F}, {0.4F, 0.4F}, {0.8F, 0.15F, 0.1F, 1});
     apple->SetVelocity({0, 9});
     co_yield New<WaitForSeconds>(6);
     const float depth = cork->GetTransform()->GetLocalPosition().y - kSurface;
     Tell("A ball of cork has fallen into the water. %s.",
-         std::fabs(depth) < 0.01f ? "Half of it looks out" : "It isn't to be seen");
+         std::fabs(depth) < 0.01F ? "Half of it looks out" : "It isn't to be seen");
     const float height = apple->GetTransform()->GetLocalPosition().y;
     Tell("An apple is thrown up through the landing stage, and %s.", height > 2 ? "lies on it" : "falls back");
     const RaycastHit2D hit = PhysicsScene2D().GetRayIntersection(
@@ -170,18 +170,18 @@ IEnumerator* Canal::Flow()
     Tell("A raft has come down on the river bed, and %s.",
          m_Raft->GetComponent<Rigidbody2D>()->IsSleeping() ? "rests" : "rocks");
 
-    Rigidbody2D* stone = Drop(disc, "a stone", {2, 4}, {0.7f, 0.7f}, kStone);
+    Rigidbody2D* stone = Drop(disc, "a stone", {2, 4}, {0.7F, 0.7F}, kStone);
     stone->GetComponent<CircleCollider2D>()->SetDensity(20);
     for (int32_t x = 0; x < 7; ++x)
         for (int32_t y = 0; y < 2; ++y)
             m_Bed->SetTile({x, y, 0}, nullptr);
     while (!Plank::s_IsBridgeBroken)
         co_yield New<WaitForFixedUpdate>();
-    Time::SetTimeScale(0.5f); // for the picture
+    Time::SetTimeScale(0.5F); // for the picture
     for (int frame = 0; frame < 3; ++frame)
         co_yield nullptr;
     TakePicture("the broken bridge");
-    co_yield New<WaitForSeconds>(0.05f);
+    co_yield New<WaitForSeconds>(0.05F);
     Time::SetTimeScale(4);
     co_yield New<WaitForSeconds>(1);
     Tell("The river bed is dug away. The raft has left it %s.",

@@ -19,7 +19,7 @@ IEnumerator* Cinema::ShowTheFilm()
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the film");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     projector->Play();
     while (projector->IsPlaying())
         co_yield nullptr;

@@ -29,20 +29,20 @@ IEnumerator* Feast::Celebrate()
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the feast");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     auto* const look = lanterns->GetGameObject()->GetComponent<ParticleSystemRenderer>();
     look->SetRenderMode(ParticleSystemRenderMode::Billboard);
     Tell("Somebody presses the lanterns flat.");
     co_yield nullptr;
     TakePicture("the flat lanterns");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     look->SetRenderMode(ParticleSystemRenderMode::Mesh);
     Tell("They unfold again.");
     co_yield nullptr;
     TakePicture("the unfolded lanterns");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 }
 
 static const auto s_Feast = Class<Feast, MonoBehaviour>("Lanterns.Feast")

@@ -10,13 +10,13 @@ IEnumerator* Forge::Work()
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the forge");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     sparks->Simulate(1, true, false);
     Tell("After another, there are %d.", sparks->GetParticleCount());
     co_yield nullptr;
     TakePicture("the sparks");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     m_HasHissed = false;
     sparks->Play();

@@ -109,13 +109,13 @@ IEnumerator* Inn::Read()
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the menu");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     m_HasWon = true;
     for (int frame = 0; frame < 3; ++frame)
         co_yield nullptr;
     TakePicture("the victory");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     m_IsHanging = false;
     TakeDown();
 }

@@ -23,7 +23,7 @@ IEnumerator* Island::Visit()
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the island");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     DigForTreasure();
     BuildPaths();
@@ -31,13 +31,13 @@ IEnumerator* Island::Visit()
     co_yield WalkAround();
     Time::SetTimeScale(1);
     TakePicture("the goat");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     Time::SetTimeScale(3);
     co_yield CrossTheDitch();
     co_yield CallTheSheep();
     Time::SetTimeScale(1);
     TakePicture("the flock");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     NavMesh::RemoveAllNavMeshData();
 }
 
@@ -48,9 +48,9 @@ void Island::WriteName()
     renderer->SetMaterial(Font::GetDefault()->GetMaterial());
     text->SetFont(Font::GetDefault());
     text->SetFontSize(64);
-    text->SetCharacterSize(0.12f);
+    text->SetCharacterSize(0.12F);
     text->SetAnchor(TextAnchor::MiddleCenter);
-    text->SetColor({0.2f, 0.1f, 0.05f, 1});
+    text->SetColor({0.2F, 0.1F, 0.05F, 1});
     text->SetText(s_Name);
     const float width = New<TextGenerator>()->GetPreferredWidth(s_Name, {.font = Font::GetDefault(), .fontSize = 16});
     Tell("Its sign says \"%s\", and is %.0f fingers wide.", s_Name, width);
@@ -78,7 +78,7 @@ void Island::HangUpPennant()
     auto* renderer = pennant->AddComponent<CanvasRenderer>();
     renderer->SetMaterial(Canvas::GetDefaultCanvasMaterial(), nullptr);
     renderer->SetMesh(cloth);
-    renderer->SetColor({0.85f, 0.3f, 0.2f, 1});
+    renderer->SetColor({0.85F, 0.3F, 0.2F, 1});
 }
 
 void Island::OnGUI()
@@ -136,9 +136,9 @@ static IEnumerator* Walk(NavMeshAgent* walker, Vector3 end)
     walker->SetDestination(end);
     do
         co_yield nullptr;
-    while (walker->GetPathPending() || walker->GetRemainingDistance() > 0.1f);
+    while (walker->GetPathPending() || walker->GetRemainingDistance() > 0.1F);
     const Vector3 away = walker->GetTransform()->GetPosition() - end;
-    Tell("It has %s.", std::hypot(away.x, away.z) < 0.2f ? "arrived" : "lost its way");
+    Tell("It has %s.", std::hypot(away.x, away.z) < 0.2F ? "arrived" : "lost its way");
 }
 
 IEnumerator* Island::WalkAround()
@@ -150,11 +150,11 @@ IEnumerator* Island::WalkAround()
 
 IEnumerator* Island::CrossTheDitch()
 {
-    const Vector3 here = goat->GetPosition(), cliff = GetPlace(15.8f, 0);
+    const Vector3 here = goat->GetPosition(), cliff = GetPlace(15.8F, 0);
     const float wayAround = GetPathLength(here, cliff);
     GameObject* bridge = Object::Instantiate(plank, ground->GetTransform())->GetGameObject();
-    bridge->GetTransform()->SetPosition(GetPlace(10.2f, 0) + Vector3{2.3f, 0.05f, 0});
-    bridge->GetTransform()->SetLocalScale({4.6f, 0.1f, 0.7f});
+    bridge->GetTransform()->SetPosition(GetPlace(10.2F, 0) + Vector3{2.3F, 0.05F, 0});
+    bridge->GetTransform()->SetLocalScale({4.6F, 0.1F, 0.7F});
     bridge->SetActive(true);
     auto* link = bridge->AddComponent<OffMeshLink>();
     Transform* ends[2];
@@ -162,7 +162,7 @@ IEnumerator* Island::CrossTheDitch()
     {
         ends[i] = New<GameObject>("end")->GetTransform();
         ends[i]->SetParent(bridge->GetTransform(), false);
-        ends[i]->SetPosition(GetPlace(i == 0 ? 10.2f : 14.8f, 0));
+        ends[i]->SetPosition(GetPlace(i == 0 ? 10.2F : 14.8F, 0));
     }
     link->SetStartTransform(ends[0]);
     link->SetEndTransform(ends[1]);
@@ -181,13 +181,13 @@ IEnumerator* Island::CallTheSheep()
     {
         const float column = float(i % kInRow), row = float(i / kInRow);
         GameObject* each = Object::Instantiate(sheep, ground->GetTransform())->GetGameObject();
-        each->GetTransform()->SetPosition(GetPlace(-2 + 1.1f * column, -24 + 1.1f * row));
-        each->GetTransform()->SetLocalScale({0.4f, 0.5f, 0.8f});
+        each->GetTransform()->SetPosition(GetPlace(-2 + 1.1F * column, -24 + 1.1F * row));
+        each->GetTransform()->SetLocalScale({0.4F, 0.5F, 0.8F});
         each->SetActive(true);
         flock.push_back(each->AddComponent<NavMeshAgent>());
-        flock.back()->SetRadius(0.35f);
-        flock.back()->SetBaseOffset(0.6f);
-        flock.back()->SetDestination(GetPlace(-3 + 1.2f * column, -12 + 1.2f * row));
+        flock.back()->SetRadius(0.35F);
+        flock.back()->SetBaseOffset(0.6F);
+        flock.back()->SetDestination(GetPlace(-3 + 1.2F * column, -12 + 1.2F * row));
     }
     const float start = Time::GetTime();
     int arrived = 0, fallen = 0;
@@ -197,7 +197,7 @@ IEnumerator* Island::CallTheSheep()
         arrived = fallen = 0;
         for (NavMeshAgent* each : flock)
         {
-            arrived += !each->GetPathPending() && each->GetRemainingDistance() < 0.5f;
+            arrived += !each->GetPathPending() && each->GetRemainingDistance() < 0.5F;
             fallen += each->GetTransform()->GetPosition().y < kDeep;
         }
     }

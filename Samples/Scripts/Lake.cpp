@@ -17,14 +17,14 @@ IEnumerator* Lake::LetLanternsGo()
         for (int frame = 0; frame < 2; ++frame) // they are drawn first
             co_yield nullptr;
         for (VFX::VisualEffect* each : {lanterns, mirrored})
-            each->Simulate(1 / 60.0f, kCount);
+            each->Simulate(1 / 60.0F, kCount);
         co_yield nullptr;
         missing = kCount - lanterns->GetAliveParticleCount();
     }
     Tell("Lanterns are let go over a lake. %d are missing.", missing);
     co_yield nullptr;
     TakePicture("the lanterns");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 }
 
 static const auto s_Lake = Class<Lake, MonoBehaviour>("Lanterns.Lake")

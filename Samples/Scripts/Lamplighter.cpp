@@ -143,12 +143,12 @@ IEnumerator* Lamplighter::WaitInAllWays()
     co_yield nullptr;
     Tell("A frame passes: %d.", Time::GetFrameCount() - frame);
     const float time = Time::GetTime();
-    co_yield New<WaitForSeconds>(0.1f);
-    Tell("A moment passes: %s.", Time::GetTime() - time > 0.099f ? "long enough" : "too short");
+    co_yield New<WaitForSeconds>(0.1F);
+    Tell("A moment passes: %s.", Time::GetTime() - time > 0.099F ? "long enough" : "too short");
     co_yield New<WaitForFixedUpdate>();
     co_yield New<WaitForEndOfFrame>();
 
-    Invoke("OnBell", 0.05f);
+    Invoke("OnBell", 0.05F);
     Coroutine* song = StartCoroutine(HumASong());
     co_yield song;
     Tell("The song is over: %s. The bell has rung: %s.", m_HasHummed ? "yes" : "no", m_HeardBell ? "yes" : "no");
@@ -166,7 +166,7 @@ IEnumerator* Lamplighter::ChaseMoths()
     while (!SplashScreen::IsFinished())
         co_yield nullptr;
     TakePicture("the street");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     GameObject* swarm = New<GameObject>("Swarm");
     for (int32_t i = 0; i < 1000; ++i)
         Object::Instantiate(moth, swarm->GetTransform());
@@ -324,7 +324,7 @@ IEnumerator* Lamplighter::VisitThePost()
 /// Waits until all light has come back from the floor and the walls, and is to be seen.
 static IEnumerator* WaitForLight()
 {
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     while (!DynamicGI::IsConverged())
         co_yield nullptr;
     co_yield nullptr;
@@ -343,16 +343,16 @@ IEnumerator* Lamplighter::GoHome()
     co_yield Resources::UnloadUnusedAssets();
     co_yield WaitForLight();
     TakePicture("her home");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     auto* stove = GameObject::Find("stove")->GetComponent<MeshRenderer>();
-    const Color embers = {0.9f, 0.25f, 0.05f, 1};
+    const Color embers = {0.9F, 0.25F, 0.05F, 1};
     stove->GetMaterial()->SetColor(Shader::PropertyToID("_EmissionColor"), embers);
     DynamicGI::SetEmissive(stove, embers);
     GameObject::Find("hearth")->GetTransform()->GetChild(0)->GetGameObject()->SetActive(true); // sparks
     Tell("She lights her stove. The room is warm.");
     co_yield WaitForLight();
     TakePicture("the fire");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     StartCoroutine(Stumble());
     while (s_ErrorsHeard == 0)

@@ -21,19 +21,19 @@ struct BonePlan
 };
 /// The right side is the left one in a mirror.
 constexpr BonePlan kBones[] = {
-    {"Hips", "", {0, 1, 0}, {0.3f, 0.18f, 0.2f}, {0, 0, 0}},
-    {"Spine", "Hips", {0, 1.1f, 0}, {0.24f, 0.13f, 0.17f}, {0, 0.07f, 0}},
-    {"Chest", "Spine", {0, 1.25f, 0}, {0.28f, 0.11f, 0.18f}, {0, 0.06f, 0}},
-    {"UpperChest", "Chest", {0, 1.38f, 0}, {0.34f, 0.12f, 0.2f}, {0, 0.05f, 0}},
-    {"Neck", "UpperChest", {0, 1.5f, 0}, {0.09f, 0.08f, 0.09f}, {0, 0.05f, 0}},
-    {"Head", "Neck", {0, 1.6f, 0.02f}, {0.2f, 0.24f, 0.22f}, {0, 0.1f, 0}},
-    {"LeftUpperLeg", "Hips", {-0.1f, 0.92f, 0}, {0.14f, 0.39f, 0.15f}, {0, -0.21f, 0}},
-    {"LeftLowerLeg", "LeftUpperLeg", {-0.1f, 0.5f, 0.01f}, {0.12f, 0.39f, 0.13f}, {0, -0.21f, 0}},
-    {"LeftFoot", "LeftLowerLeg", {-0.1f, 0.08f, 0}, {0.1f, 0.08f, 0.24f}, {0, -0.04f, 0.06f}},
-    {"LeftShoulder", "UpperChest", {-0.05f, 1.45f, 0}, {0.12f, 0.1f, 0.12f}, {-0.06f, 0, 0}},
-    {"LeftUpperArm", "LeftShoulder", {-0.18f, 1.45f, 0}, {0.25f, 0.1f, 0.1f}, {-0.13f, 0, 0}},
-    {"LeftLowerArm", "LeftUpperArm", {-0.45f, 1.45f, -0.01f}, {0.23f, 0.08f, 0.08f}, {-0.12f, 0, 0}},
-    {"LeftHand", "LeftLowerArm", {-0.7f, 1.45f, 0}, {0.14f, 0.04f, 0.1f}, {-0.06f, 0, 0}},
+    {"Hips", "", {0, 1, 0}, {0.3F, 0.18F, 0.2F}, {0, 0, 0}},
+    {"Spine", "Hips", {0, 1.1F, 0}, {0.24F, 0.13F, 0.17F}, {0, 0.07F, 0}},
+    {"Chest", "Spine", {0, 1.25F, 0}, {0.28F, 0.11F, 0.18F}, {0, 0.06F, 0}},
+    {"UpperChest", "Chest", {0, 1.38F, 0}, {0.34F, 0.12F, 0.2F}, {0, 0.05F, 0}},
+    {"Neck", "UpperChest", {0, 1.5F, 0}, {0.09F, 0.08F, 0.09F}, {0, 0.05F, 0}},
+    {"Head", "Neck", {0, 1.6F, 0.02F}, {0.2F, 0.24F, 0.22F}, {0, 0.1F, 0}},
+    {"LeftUpperLeg", "Hips", {-0.1F, 0.92F, 0}, {0.14F, 0.39F, 0.15F}, {0, -0.21F, 0}},
+    {"LeftLowerLeg", "LeftUpperLeg", {-0.1F, 0.5F, 0.01F}, {0.12F, 0.39F, 0.13F}, {0, -0.21F, 0}},
+    {"LeftFoot", "LeftLowerLeg", {-0.1F, 0.08F, 0}, {0.1F, 0.08F, 0.24F}, {0, -0.04F, 0.06F}},
+    {"LeftShoulder", "UpperChest", {-0.05F, 1.45F, 0}, {0.12F, 0.1F, 0.12F}, {-0.06F, 0, 0}},
+    {"LeftUpperArm", "LeftShoulder", {-0.18F, 1.45F, 0}, {0.25F, 0.1F, 0.1F}, {-0.13F, 0, 0}},
+    {"LeftLowerArm", "LeftUpperArm", {-0.45F, 1.45F, -0.01F}, {0.23F, 0.08F, 0.08F}, {-0.12F, 0, 0}},
+    {"LeftHand", "LeftLowerArm", {-0.7F, 1.45F, 0}, {0.14F, 0.04F, 0.1F}, {-0.06F, 0, 0}},
 };
 
 std::string OnTheRight(std::string_view name)
@@ -55,10 +55,10 @@ Animator* Parade::Carve(const char* name, MeshRenderer* box, float height, float
     {
         const std::string boneName = isRight ? OnTheRight(plan.name) : std::string(plan.name);
         const auto place = [&](const Vector3& left) { return (isRight ? Mirrored(left) : left) * height; };
-        const float turn = isCrooked ? float(bones.size()) * 0.7f : 0;
+        const float turn = isCrooked ? float(bones.size()) * 0.7F : 0;
         Transform* bone = New<GameObject>(boneName)->GetTransform();
         bone->SetPosition(place(plan.place));
-        bone->SetRotation({std::sin(turn) * 0.6f, std::sin(turn) * 0.8f, 0, std::cos(turn)});
+        bone->SetRotation({std::sin(turn) * 0.6F, std::sin(turn) * 0.8F, 0, std::cos(turn)});
         const auto parent = bones.find(plan.parent);
         bone->SetParent(isRight ? bones.at(OnTheRight(plan.parent)) : parent->second);
         bones[boneName] = bone;
@@ -102,9 +102,9 @@ void Gate::Open()
     opening->SetCurve<Transform>("", "localEulerAnglesRaw.y",
                                  New<AnimationCurve>(std::initializer_list<Keyframe>{{0, 0}, {1, -100}}));
     constexpr float kStep = std::numeric_limits<float>::infinity();
-    auto* lighting = New<AnimationCurve>(std::initializer_list<Keyframe>{{0, 0, 0, kStep}, {0.8f, 1, kStep, 0}});
+    auto* lighting = New<AnimationCurve>(std::initializer_list<Keyframe>{{0, 0, 0, kStep}, {0.8F, 1, kStep, 0}});
     opening->SetCurve<GameObject>("lamp", "m_IsActive", lighting);
-    opening->AddEvent(New<AnimationEvent>(0.5f, "OnCreak"));
+    opening->AddEvent(New<AnimationEvent>(0.5F, "OnCreak"));
     auto* player = GetGameObject()->AddComponent<Animation>();
     player->AddClip(opening, "open");
     player->Play("open");
@@ -113,7 +113,7 @@ void Gate::Open()
 void Ascent::ProcessFrame(PlayableHandle playable, FrameData, System::Object*)
 {
     const Vector3 start = lantern->GetLocalPosition();
-    lantern->SetLocalPosition({start.x, 1 + 0.9f * float(playable.GetTime()), start.z});
+    lantern->SetLocalPosition({start.x, 1 + 0.9F * float(playable.GetTime()), start.z});
 }
 
 PlayableHandle AscentAsset::CreatePlayable(PlayableGraph graph, GameObject* owner)
@@ -132,13 +132,13 @@ PlayableDirector* Parade::SendUpLantern()
         things[i] = Object::Instantiate((*wood)[2 + i])->GetTransform();
         things[i]->GetGameObject()->SetActive(true);
         things[i]->SetParent(GetTransform(), false);
-        things[i]->SetLocalPosition({1.6f, 1, -0.8f});
+        things[i]->SetLocalPosition({1.6F, 1, -0.8F});
     }
-    things[0]->SetLocalScale({0.3f, 0.4f, 0.3f});
-    things[1]->SetLocalScale({0.12f, 0.02f, 0.08f});
+    things[0]->SetLocalScale({0.3F, 0.4F, 0.3F});
+    things[1]->SetLocalScale({0.12F, 0.02F, 0.08F});
     auto* wings = things[1]->GetGameObject()->AddComponent<Animations::PositionConstraint>();
     wings->AddSource({things[0], 1});
-    wings->SetTranslationOffset({0, 0.1f, -0.35f});
+    wings->SetTranslationOffset({0, 0.1F, -0.35F});
     wings->SetConstraintActive(true);
 
     auto* director = things[0]->GetGameObject()->AddComponent<PlayableDirector>();
@@ -147,7 +147,7 @@ PlayableDirector* Parade::SendUpLantern()
     director->stopped = [=]
     {
         const Vector3 way = things[1]->GetPosition() - things[0]->GetPosition();
-        Tell("The lantern hangs high up. The moth is %s.", way.Length() < 0.4f ? "still with it" : "lost");
+        Tell("The lantern hangs high up. The moth is %s.", way.Length() < 0.4F ? "still with it" : "lost");
     };
     director->Play(ScriptableObject::CreateInstance<AscentAsset>());
     return director;
@@ -155,18 +155,18 @@ PlayableDirector* Parade::SendUpLantern()
 
 IEnumerator* Parade::March()
 {
-    Animator* const puppets[] = {Carve("small", (*wood)[0], 0.8f, 0.6f, false),
-                                 Carve("tall", (*wood)[1], 1.2f, -0.6f, true)};
+    Animator* const puppets[] = {Carve("small", (*wood)[0], 0.8F, 0.6F, false),
+                                 Carve("tall", (*wood)[1], 1.2F, -0.6F, true)};
     Tell("Two puppets are ready: %s.",
          puppets[0]->IsHuman() && puppets[1]->IsHuman() ? "like people" : "lumps of wood");
     gate->Open();
     PlayableDirector* lantern = SendUpLantern();
-    co_yield New<WaitForSeconds>(1.2f);
+    co_yield New<WaitForSeconds>(1.2F);
     for (Animator* puppet : puppets)
         puppet->SetTrigger("go");
-    co_yield New<WaitForSeconds>(1.7f);
+    co_yield New<WaitForSeconds>(1.7F);
     TakePicture("the parade");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     const float ways[] = {puppets[0]->GetTransform()->GetLocalPosition().z,
                           puppets[1]->GetTransform()->GetLocalPosition().z};
     Tell("The tall one has gone %.1f times as far.", ways[1] / ways[0]);
@@ -179,7 +179,7 @@ IEnumerator* Parade::March()
         co_yield nullptr;
     Tell("A printer makes a sheet of them.");
     TakePicture("the sheet");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
     Rendering::SetRenderPipeline(nullptr);
 }
 

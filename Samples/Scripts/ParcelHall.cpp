@@ -18,11 +18,11 @@ IEnumerator* ParcelHall::Drop(int32_t count)
     for (int32_t i = 0; i < count; ++i)
     {
         Rigidbody* parcel = Object::Instantiate(sample, m_Parcels->GetTransform());
-        parcel->GetTransform()->SetPosition(place + Vector3{0.02f * float(i % 5), 0, 0.2f * float(i % 3 - 1)});
+        parcel->GetTransform()->SetPosition(place + Vector3{0.02F * float(i % 5), 0, 0.2F * float(i % 3 - 1)});
         parcel->GetGameObject()->SetActive(true);
-        co_yield New<WaitForSeconds>(0.4f);
+        co_yield New<WaitForSeconds>(0.4F);
     }
-    co_yield New<WaitForSeconds>(1.5f);
+    co_yield New<WaitForSeconds>(1.5F);
     Tell("%d parcels lie in the hall.", m_Parcels->GetTransform()->GetChildCount());
 }
 
@@ -39,7 +39,7 @@ IEnumerator* ParcelHall::AskHeadOffice(std::string book, std::string awaited)
     std::string text;
     while (text.find(awaited) == std::string::npos)
     {
-        co_yield New<WaitForSeconds>(0.1f);
+        co_yield New<WaitForSeconds>(0.1F);
         QuarnWebRequest* request = QuarnWebRequest::Get((office ? office : "") + book);
         request->SetSuppressesErrors(true);
         co_yield request->Send();
@@ -80,7 +80,7 @@ IEnumerator* ParcelHall::Work(int32_t evening)
         co_yield nullptr;
     co_yield Drop(RemoteSettings::GetInt("boxes", kUsual));
     TakePicture("the parcels");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     for (int i = 0; evening == 1 && i < 3; ++i)
         StartCoroutine(Stumble());

@@ -70,7 +70,7 @@ IEnumerator* Post::Arrive()
     co_yield nullptr;
     co_yield nullptr;
     TakePicture("the post");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 }
 
 static const auto s_Seal = Class<Seal, CertificateHandler>("Lanterns.Seal");

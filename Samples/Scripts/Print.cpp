@@ -7,7 +7,7 @@ using namespace Rendering;
 void Print::Render(ScriptableRenderContext context, List<Camera*>* cameras)
 {
     auto* paper = New<CommandBuffer>();
-    paper->ClearRenderTarget({0.93f, 0.88f, 0.76f, 1});
+    paper->ClearRenderTarget({0.93F, 0.88F, 0.76F, 1});
     for (Camera* camera : *cameras)
     {
         ScriptableCullingParameters parameters;

@@ -30,7 +30,7 @@ IEnumerator* PuppetTheatre::Play()
         for (int frame = 0; frame < 3; ++frame) // it is drawn first
             co_yield nullptr;
         TakePicture(act);
-        co_yield New<WaitForSeconds>(0.1f);
+        co_yield New<WaitForSeconds>(0.1F);
         Transform* const places[] = {(*puppets)[0]->GetTransform(), (*puppets)[1]->GetTransform()};
         const Vector3 place = places[0]->GetLocalPosition();
         places[0]->SetLocalPosition(places[1]->GetLocalPosition());
@@ -58,10 +58,10 @@ void PuppetTheatre::RaiseHill()
     const ShapeGenerationSettings settings{.fillTexture = grass->GetTexture(), .fillPixelsPerUnit = 8};
     SpriteShapeUtility::GenerateSpriteShape(
         hill, settings,
-        Array<ShapePoint>::New({{{-3.75f, -2.75f, 0}},
-                                {{-3.75f, -2, 0}, {0, 0, 0}, {1, 0, 0}, kCurved},
-                                {{1.5f, -0.6f, 0}, {-1.5f, 0, 0}, {1, 0, 0}, kCurved},
-                                {{3.75f, -2.75f, 0}, {-0.5f, 1, 0}, {0, 0, 0}, kCurved}}),
+        Array<ShapePoint>::New({{{-3.75F, -2.75F, 0}},
+                                {{-3.75F, -2, 0}, {0, 0, 0}, {1, 0, 0}, kCurved},
+                                {{1.5F, -0.6F, 0}, {-1.5F, 0, 0}, {1, 0, 0}, kCurved},
+                                {{3.75F, -2.75F, 0}, {-0.5F, 1, 0}, {0, 0, 0}, kCurved}}),
         Array<ShapePointMetaData>::New(4), Array<ShapeAngleRange>::New({{-80, 80, 0, Array<int32_t>::New({0})}}),
         Array<Sprite*>::New({grass}), nullptr);
 }
@@ -73,12 +73,12 @@ void PuppetTheatre::ReleaseMoths()
     for (int i = 0; i < 500; ++i)
     {
         SpriteRenderer* other = Object::Instantiate(moth);
-        const float angle = float(i) * 2.4f, distance = 0.6f + float(i) * 0.0007f;
+        const float angle = float(i) * 2.4F, distance = 0.6F + float(i) * 0.0007F;
         other->GetTransform()->SetParent(moon->GetTransform()->GetParent(), false);
         other->GetTransform()->SetLocalPosition(
             {center.x + std::cos(angle) * distance, center.y + std::sin(angle) * distance, 0});
         other->SetFlipY(i % 2 != 0);
-        other->SetColor({1, float(i % 10) / 10, 0.5f, 0.8f});
+        other->SetColor({1, float(i % 10) / 10, 0.5F, 0.8F});
     }
 }
 

@@ -8,13 +8,13 @@ IEnumerator* Yard::TearDownTheWall()
 {
     RaycastHit hit;
     const Vector3 start = ball->GetTransform()->GetPosition();
-    const Vector3 way = wall->GetPosition() + Vector3{0, 1.5f, 0} - start;
+    const Vector3 way = wall->GetPosition() + Vector3{0, 1.5F, 0} - start;
     Physics::Raycast({start, way * (1 / way.Length())}, &hit);
     Tell("A ball of iron hangs %.1f feet from a wall of %d stones.", hit.distance, wall->GetChildCount());
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the wall");
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 
     Time::SetTimeScale(2); // it is late
     ball->GetComponent<Rigidbody>()->SetKinematic(false);
@@ -24,15 +24,15 @@ IEnumerator* Yard::TearDownTheWall()
     for (int frame = 0; frame < 2; ++frame)
         co_yield nullptr;
     TakePicture("the breach");
-    co_yield New<WaitForSeconds>(1.5f);
+    co_yield New<WaitForSeconds>(1.5F);
     const Vector3 end = ball->GetTransform()->TransformPoint(ball->GetAnchor());
     Tell("The wall has %s. The chain has held: %s.", CountFallenStones() > 15 ? "a hole" : "hardly moved",
-         (end - ball->GetConnectedAnchor()).Length() < 0.1f ? "yes" : "no");
+         (end - ball->GetConnectedAnchor()).Length() < 0.1F ? "yes" : "no");
     co_yield BringTheCart();
     Tell("A flag %s over the rubble.", IsFlagWaving() ? "blows in the wind" : "hangs down");
     TakePicture("the rubble");
     Time::SetTimeScale(1);
-    co_yield New<WaitForSeconds>(0.1f);
+    co_yield New<WaitForSeconds>(0.1F);
 }
 
 IEnumerator* Yard::BringTheCart()
@@ -42,9 +42,9 @@ IEnumerator* Yard::BringTheCart()
     while (!m_HasCartArrived)
         co_yield New<WaitForFixedUpdate>();
     DriveCart(0, 1500);
-    co_yield New<WaitForSeconds>(1.5f);
+    co_yield New<WaitForSeconds>(1.5F);
     Tell("A cart has come down its ramp for the stones. It %s.",
-         cart->GetVelocity().Length() < 0.1f ? "stands" : "rolls on");
+         cart->GetVelocity().Length() < 0.1F ? "stands" : "rolls on");
 }
 
 void Yard::DriveCart(float motorTorque, float brakeTorque)
@@ -61,7 +61,7 @@ int32_t Yard::CountFallenStones() const
 {
     int32_t count = 0;
     for (int32_t i = 0; i < wall->GetChildCount(); ++i)
-        count += wall->GetChild(i)->GetLocalPosition().z > 0.5f;
+        count += wall->GetChild(i)->GetLocalPosition().z > 0.5F;
     return count;
 }
 

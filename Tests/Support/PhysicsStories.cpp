@@ -22,7 +22,7 @@
 PhysicsStage::PhysicsStage() : m_Root(&PhysicsSystem::MakeGameObject("Stage", Vector3f::kZero))
 {
     GetPhysicsManager().IgnoreLayerCollision(0, 0, false);
-    GetPhysicsManager().SetGravity({0, -9.81f, 0});
+    GetPhysicsManager().SetGravity({0, -9.81F, 0});
 }
 
 PhysicsStage::~PhysicsStage()
@@ -166,7 +166,7 @@ void Nudge(PhysicsStage& stage)
     for (size_t i = 0; i < stage.GetCount(); ++i)
     {
         auto* body = stage.Get(i).GetComponent<Rigidbody>();
-        const float distance = (i + kWay) % 2 ? 0.02f : -0.02f;
+        const float distance = (i + kWay) % 2 ? 0.02F : -0.02F;
         if (body && !body->GetIsKinematic())
             body->SetPosition(body->GetPosition() + Vector3f(kWay < 2 ? distance : 0, 0, kWay < 2 ? 0 : distance));
     }
@@ -249,7 +249,7 @@ struct Way
 /// Too fast for rest, too slow for PhysX to stay awake.
 bool IsSlow(float step)
 {
-    return step > 1e-4f && step < 1e-3f;
+    return step > 1e-4F && step < 1e-3F;
 }
 
 /// Two things are in one place: which way they are pushed out is a matter of luck.
@@ -298,7 +298,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     {
         twist.beforeChange(stage);
         event.change.make(stage, stage.Get(event.thing), event.amount);
-        if (IsAnyoneSqueezed(stage, plot.ground, 0.05f))
+        if (IsAnyoneSqueezed(stage, plot.ground, 0.05F))
             break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
         const bool isAnyoneCarried = IsAnyoneCarried(stage);
@@ -312,7 +312,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
             for (size_t thing = 0; thing < ways.size(); ++thing)
                 ways[thing].GoTo(getPosition(thing));
             if (isAnyoneCarried &&
-                IsAnyoneSqueezed(stage, plot.ground, 0.002f)) // or it pushes its own carrier on and on
+                IsAnyoneSqueezed(stage, plot.ground, 0.002F)) // or it pushes its own carrier on and on
                 return places;
         }
         if (steps != plot.stepsUntilRest)
@@ -324,7 +324,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
             const Way& way = ways[i];
             places.push_back({stage.GetName(i) + time, way.end - stage.GetRoot().GetTransform()->GetPosition(),
                               IsSlow(way.step), way.step == 0 && IsSlow(way.lastMove)});
-            isAtRest &= way.end.y < kAbyss || way.step < 1e-4f;
+            isAtRest &= way.end.y < kAbyss || way.step < 1e-4F;
         }
         if (isAtRest)
             twist.atRest(stage);
@@ -377,7 +377,7 @@ void LetAllTouchOrNot(PhysicsStage&, GameObject&, const Vector3f&)
 
 void ChangeGravity(PhysicsStage&, GameObject&, const Vector3f& amount)
 {
-    GetPhysicsManager().SetGravity({0, -9.81f + 3 * amount.x, 0}); // enough to fall into the abyss in time
+    GetPhysicsManager().SetGravity({0, -9.81F + 3 * amount.x, 0}); // enough to fall into the abyss in time
 }
 
 void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count)

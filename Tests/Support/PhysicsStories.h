@@ -79,7 +79,7 @@ struct PhysicsPlot
     void (*build)(PhysicsStage&);
     std::span<const PhysicsChange> changes;
     int stepsUntilRest = 150;
-    float tolerance = 0.05f;
+    float tolerance = 0.05F;
     bool onlyHeights = false;         ///< they may roll or slide
     const Collider* ground = nullptr; ///< below the stage, if there is any
 };

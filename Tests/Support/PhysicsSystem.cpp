@@ -50,7 +50,7 @@ void PhysicsSystem::SetSolver(int32_t type)
 void PhysicsSystem::Step(int count)
 {
     for (int i = 0; i < count; ++i)
-        SimulatePhysics(GetDefaultPhysicsScene(), 0.02f);
+        SimulatePhysics(GetDefaultPhysicsScene(), 0.02F);
 }
 
 void PhysicsSystem::RunPhysicsFrame()

@@ -16,7 +16,7 @@ struct TestSamples
 };
 
 /// A tone on every channel.
-TestSamples MakeTone(float hertz, uint32_t frames, int32_t channels = 1, int32_t frequency = 48000, float level = 0.5f);
+TestSamples MakeTone(float hertz, uint32_t frames, int32_t channels = 1, int32_t frequency = 48000, float level = 0.5F);
 
 /// `bits` is 8, 16, 24 or 32; 32 are floats.
 std::string WriteWAV(const TestSamples& samples, int32_t bits = 16);

@@ -44,7 +44,7 @@ public:
     }
 
     /// The first line that differs, in both; empty when there is none.
-    std::string FindDifference(const StateDescription& other, float tolerance = 0.01f) const
+    std::string FindDifference(const StateDescription& other, float tolerance = 0.01F) const
     {
         size_t place = 0;
         while (place < m_Text.size() && place < other.m_Text.size() && m_Text[place] == other.m_Text[place])
@@ -52,7 +52,7 @@ public:
         if (m_Text != other.m_Text)
             return GetLineAt(place) + "differs from\n" + other.GetLineAt(place);
         for (size_t i = 0; i < m_Numbers.size(); ++i)
-            if (!(std::abs(m_Numbers[i] - other.m_Numbers[i]) < tolerance + std::abs(m_Numbers[i]) * 1e-4f))
+            if (!(std::abs(m_Numbers[i] - other.m_Numbers[i]) < tolerance + std::abs(m_Numbers[i]) * 1e-4F))
                 return GetLineAt(FindNumber(i)) + "differs in " + std::to_string(m_Numbers[i]) + " from\n" +
                        other.GetLineAt(FindNumber(i));
         return "";

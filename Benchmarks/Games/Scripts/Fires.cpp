@@ -18,7 +18,7 @@ struct Fires : MonoBehaviour
         for (uint32_t i = 0; i < m_All->Length(); ++i)
         {
             ParticleSystem* fire = Object::Instantiate((*kinds)[i % kinds->Length()]);
-            fire->GetTransform()->SetPosition({float(i % 20) * 3 - 30, 0.5f, float(i / 20) * 4});
+            fire->GetTransform()->SetPosition({float(i % 20) * 3 - 30, 0.5F, float(i / 20) * 4});
             fire->GetGameObject()->SetActive(true);
             fire->Play();
             (*m_All)[i] = fire;
@@ -30,7 +30,7 @@ struct Fires : MonoBehaviour
         for (uint32_t i = 0; i < m_All->Length(); i += 10)
         {
             Transform* fire = (*m_All)[i]->GetTransform();
-            fire->SetPosition(fire->GetPosition() + Vector3{std::sin(Time::GetTime()) * 0.05f, 0, 0});
+            fire->SetPosition(fire->GetPosition() + Vector3{std::sin(Time::GetTime()) * 0.05F, 0, 0});
         }
     }
 

@@ -17,7 +17,7 @@ struct Frog : MonoBehaviour
     void FixedUpdate()
     {
         if (++m_Steps % 60 == 0)
-            m_Body->AddForce({Random::Range(-2.0f, 2.0f), 5}, ForceMode2D::kImpulse);
+            m_Body->AddForce({Random::Range(-2.0F, 2.0F), 5}, ForceMode2D::kImpulse);
     }
     void Update() { GetComponent<SpriteRenderer>()->SetFlipX(m_Body->GetVelocity().x < 0); }
     void OnCollisionEnter2D(Collision2D*) { ++m_Landings; }
@@ -40,8 +40,8 @@ struct Platforms : MonoBehaviour
             Put({float(i % 75) * 4 + 2, float(i / 75) * 3 + 22});
         for (int32_t i = 0; i < 200; ++i)
         {
-            GameObject* frog = Put({float(i) * 1.5f + 1, 16});
-            frog->AddComponent<CapsuleCollider2D>()->SetSize({0.6f, 0.8f});
+            GameObject* frog = Put({float(i) * 1.5F + 1, 16});
+            frog->AddComponent<CapsuleCollider2D>()->SetSize({0.6F, 0.8F});
             auto* body = frog->AddComponent<Rigidbody2D>();
             body->SetConstraints(kFreezeRotation2D);
             body->SetInterpolation(RigidbodyInterpolation2D::kInterpolate);
@@ -79,7 +79,7 @@ private:
         tile->colliderType = TileColliderType::kGrid;
         for (int32_t x = 0; x < 300; ++x)
         {
-            const auto top = int32_t(10 + 3 * std::sin(float(x) * 0.2f));
+            const auto top = int32_t(10 + 3 * std::sin(float(x) * 0.2F));
             for (int32_t y = 0; y < top; ++y)
                 map->SetTile({x, y, 0}, tile);
             for (const int32_t y : {18, 40, 50})
@@ -99,12 +99,12 @@ private:
         box->SetUsedByEffector(true);
         if (i % 3 == 0)
         {
-            box->SetSize({3, 0.3f});
+            box->SetSize({3, 0.3F});
             object->AddComponent<PlatformEffector2D>();
         }
         else if (i % 3 == 1)
         {
-            box->SetSize({3, 0.3f});
+            box->SetSize({3, 0.3F});
             object->AddComponent<SurfaceEffector2D>()->SetSpeed(2);
         }
         else

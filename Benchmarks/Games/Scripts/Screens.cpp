@@ -100,7 +100,7 @@ struct Cockpit : MonoBehaviour
         const int32_t frame = Time::GetFrameCount();
         for (int32_t i = 0; i < 10; ++i)
             Write((frame * 10 + i) % 500);
-        m_Rows->SetAnchoredPosition({0, 1500 + std::sin(float(frame) * 0.02f) * 1000});
+        m_Rows->SetAnchoredPosition({0, 1500 + std::sin(float(frame) * 0.02F) * 1000});
     }
 
 private:
@@ -153,7 +153,7 @@ struct Console : MonoBehaviour
                 GUI::Label(place, std::to_string(i * 31 + shown));
         }
         GUI::BeginGroup({400, 0, 200, 480});
-        const float scroll = 1500 + std::sin(float(frame) * 0.02f) * 1000;
+        const float scroll = 1500 + std::sin(float(frame) * 0.02F) * 1000;
         for (int32_t i = 0; i < 100; ++i)
             GUI::Button({0, float(i) * 40 - scroll, 200, 38}, "Entry " + std::to_string(i) + " of the list");
         GUI::EndGroup();

@@ -15,7 +15,7 @@ struct Timekeeper : MonoBehaviour
     void Start()
     {
         Object::DontDestroyOnLoad(GetGameObject());
-        Time::SetCaptureDeltaTime(1.0f / 60);
+        Time::SetCaptureDeltaTime(1.0F / 60);
         const std::string frames = Application::GetCommandLineValue("frames");
         if (!frames.empty())
             m_FrameCount = std::stoi(frames);

@@ -16,7 +16,7 @@ struct Cart : MonoBehaviour
     void Update()
     {
         m_Way += Time::GetDeltaTime() * 3;
-        GetTransform()->SetPosition(m_Start + Vector3{0, 0, std::sin(m_Way * 0.3f) * 10});
+        GetTransform()->SetPosition(m_Start + Vector3{0, 0, std::sin(m_Way * 0.3F) * 10});
     }
 
 private:
@@ -36,7 +36,7 @@ struct Town : MonoBehaviour
         for (int32_t i = 0; i < 500; ++i)
         {
             GameObject* cart =
-                Put(i, GetTransform(), {float(i % 10) * 12 - 48, 0.5f, float(i / 10) * 2.2f}, {0.5f, 0.5f, 1});
+                Put(i, GetTransform(), {float(i % 10) * 12 - 48, 0.5F, float(i / 10) * 2.2F}, {0.5F, 0.5F, 1});
             cart->AddComponent<Cart>();
         }
         for (int32_t i = 0; i < 20; ++i)
@@ -45,7 +45,7 @@ struct Town : MonoBehaviour
             lamp->GetTransform()->SetPosition({float(i % 5) * 24 - 48, 4, float(i / 5) * 24 + 6});
             lamp->SetType(LightType::kPoint);
             lamp->SetRange(12);
-            lamp->SetColor({1, 0.8f, 0.5f, 1});
+            lamp->SetColor({1, 0.8F, 0.5F, 1});
             if (i % 5 == 2)
                 lamp->SetShadows(LightShadows::kHard);
         }
@@ -69,11 +69,11 @@ private:
         house->SetParent(GetTransform());
         house->SetPosition(place);
         Put(0, house, {0, 2, 0}, {5, 4, 5});
-        Put(1, house, {0, 4.5f, 0}, {6, 1, 6});
+        Put(1, house, {0, 4.5F, 0}, {6, 1, 6});
         for (int32_t i = 0; i < 28; ++i)
         {
-            const float x = float(i % 7) * 0.7f - 2.1f, y = float(i / 14) * 1.8f + 1.2f, z = i / 7 % 2 ? 2.5f : -2.5f;
-            Put(2 + i % 3, house, {x, y, z}, {0.5f, 1, 0.1f});
+            const float x = float(i % 7) * 0.7F - 2.1F, y = float(i / 14) * 1.8F + 1.2F, z = i / 7 % 2 ? 2.5F : -2.5F;
+            Put(2 + i % 3, house, {x, y, z}, {0.5F, 1, 0.1F});
         }
     }
 };

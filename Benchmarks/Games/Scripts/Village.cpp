@@ -19,7 +19,7 @@ struct Villager : MonoBehaviour
     void Update()
     {
         m_Time += Time::GetDeltaTime();
-        GetTransform()->SetPosition(m_Home + Vector3{std::sin(m_Time), 0, std::cos(m_Time * 0.7f)});
+        GetTransform()->SetPosition(m_Home + Vector3{std::sin(m_Time), 0, std::cos(m_Time * 0.7F)});
     }
     void OnTriggerStay(Collider*) { ++m_Neighbours; }
 
@@ -29,7 +29,7 @@ private:
         for (int32_t i = 0;; ++i)
         {
             if (i % 2)
-                co_yield New<WaitForSeconds>(0.1f);
+                co_yield New<WaitForSeconds>(0.1F);
             else
                 co_yield nullptr;
         }
@@ -45,7 +45,7 @@ struct Spark : MonoBehaviour
 {
     void Update()
     {
-        GetTransform()->SetPosition(GetTransform()->GetPosition() + Vector3{0, 0.1f, 0});
+        GetTransform()->SetPosition(GetTransform()->GetPosition() + Vector3{0, 0.1F, 0});
         if (++m_Age > 10)
             Object::Destroy(GetGameObject());
     }
@@ -65,11 +65,11 @@ struct Village : MonoBehaviour
         for (int32_t i = 0; i < 3000; ++i)
         {
             GameObject* copy = Object::Instantiate(villager)->GetGameObject();
-            copy->GetTransform()->SetPosition({float(i % 60) * 1.5f - 45, 0.5f, float(i / 60) * 1.5f});
+            copy->GetTransform()->SetPosition({float(i % 60) * 1.5F - 45, 0.5F, float(i / 60) * 1.5F});
             copy->AddComponent<Villager>();
             if (i % 6 == 0)
             {
-                copy->AddComponent<SphereCollider>()->SetRadius(1.2f);
+                copy->AddComponent<SphereCollider>()->SetRadius(1.2F);
                 copy->GetComponent<SphereCollider>()->SetTrigger(true);
                 auto* body = copy->AddComponent<Rigidbody>();
                 body->SetKinematic(true);

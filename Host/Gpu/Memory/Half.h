@@ -16,7 +16,7 @@ constexpr uint16_t FloatToHalf(float value)
     if (bits >= 0x47800000) // 65536
         return sign | (bits > 0x7f800000 ? 0x7e00 : 0x7c00);
     if (bits < 0x38800000) // the smallest with a full mantissa: the sum rounds where the half's last bit is
-        return sign | (std::bit_cast<uint32_t>(std::bit_cast<float>(bits) + 0.5f) - std::bit_cast<uint32_t>(0.5f));
+        return sign | (std::bit_cast<uint32_t>(std::bit_cast<float>(bits) + 0.5F) - std::bit_cast<uint32_t>(0.5F));
     constexpr uint32_t kExponent = (127 - 15) << 23;
     return sign | (bits - kExponent + 0xfff + (bits >> 13 & 1)) >> 13;
 }

@@ -180,8 +180,8 @@ void PixelStage::RunFunction(const Fragment& fragment, const Interpolator& inter
         interpolator.Fill(m_Invocation, x, y);
         m_Function->run(m_Invocation);
     };
-    const float x = fragment.x + 0.5f;
-    const float y = fragment.y + 0.5f;
+    const float x = fragment.x + 0.5F;
+    const float y = fragment.y + 0.5F;
     Invocation::t_Current = &m_Invocation;
     if (m_NeedsSlopes)
     {
@@ -221,7 +221,7 @@ void PixelStage::Draw(const Fragment& fragment, const Interpolator& interpolator
     {
         std::array<float, kMaxSamples> depths = fragment.depths;
         if (m_Function->writesDepth)
-            depths.fill(std::clamp(m_Invocation.depth, 0.0f, 1.0f));
+            depths.fill(std::clamp(m_Invocation.depth, 0.0F, 1.0F));
         coverage = TestSamples(fragment, depths, coverage, isFrontFacing);
     }
     if (coverage)

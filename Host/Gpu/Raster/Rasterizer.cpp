@@ -186,7 +186,7 @@ ShadedVertex Mix(const ShadedVertex& a, const ShadedVertex& b, float part)
 std::vector<ShadedVertex> Primitives::Clip(std::vector<ShadedVertex> polygon, bool isClosed) const
 {
     constexpr float kAside = 100; // times the viewport
-    constexpr float kNearest = 1e-6f;
+    constexpr float kNearest = 1e-6F;
     using Distance = float (*)(const Float4&);
     constexpr Distance kPlanes[] = {
         [](const Float4& p) { return p[3] - kNearest; },      [](const Float4& p) { return kAside * p[3] - p[0]; },
@@ -348,7 +348,7 @@ void Primitives::DrawPoint(const ShadedVertex& vertex)
     const ScreenVertex place = Project(vertex.position);
     const PointInterpolator interpolator(m_Links, vertex, place);
     PixelStage& pixels = GetPixels(vertex.layer);
-    const double half = std::clamp(vertex.pointSize, 1.0f, 511.0f) / 2;
+    const double half = std::clamp(vertex.pointSize, 1.0F, 511.0F) / 2;
     const auto first = [](double edge, int64_t bound) { return std::max<int64_t>(std::ceil(edge - 0.5), bound); };
     const auto end = [](double edge, int64_t bound) { return std::min<int64_t>(std::ceil(edge - 0.5), bound); };
     for (int64_t y = first(place.y - half, m_Bounds.top); y < end(place.y + half, m_Bounds.bottom); ++y)

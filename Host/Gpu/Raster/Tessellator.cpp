@@ -95,7 +95,7 @@ void TessellateTriangle(const std::vector<uint32_t>& edges, uint32_t inside, Tes
     inside = std::max(inside, 2u); // there must be something to join the edges to
     for (uint32_t ring = 1; 2 * ring <= inside; ++ring)
     {
-        const float step = ring * 2.0f / (3 * inside);
+        const float step = ring * 2.0F / (3 * inside);
         const float rest = 1 - 2 * step;
         const uint32_t parts = std::max(inside - 2 * ring, 1u);
         const auto inner =
@@ -148,7 +148,7 @@ void TessellateSquare(const std::vector<uint32_t>& edges, uint32_t across, uint3
 TessellatedPatch Tessellate(PatchType type, const TessellationFactors& factors, float largest)
 {
     const size_t edgeCount = type == PatchType::Quad ? 4 : 3;
-    const auto count = [&](float factor) { return uint32_t(std::ceil(std::clamp(factor, 1.0f, largest))); };
+    const auto count = [&](float factor) { return uint32_t(std::ceil(std::clamp(factor, 1.0F, largest))); };
     TessellatedPatch patch;
     std::vector<uint32_t> edges;
     for (size_t i = 0; i < edgeCount; ++i)

@@ -133,9 +133,9 @@ public:
                 continue;
             const float scale = sampler.isNormalized ? sizes[i] : 1;
             // Points on an edge must not miss it by what was rounded on the way.
-            constexpr float kRounding = 1 / 8192.0f;
-            const float place = point.coordinates[i] * scale - (isFiltered ? 0.5f : -kRounding);
-            const int64_t begin = std::abs(place) < 1e9f ? Floor(place) : 0;
+            constexpr float kRounding = 1 / 8192.0F;
+            const float place = point.coordinates[i] * scale - (isFiltered ? 0.5F : -kRounding);
+            const int64_t begin = std::abs(place) < 1e9F ? Floor(place) : 0;
             const SamplerAddressMode mode = isCube ? SamplerAddressMode::ClampToEdge : sampler.addressModes[i];
             m_Pixels[i][0] = m_FaceSize ? begin : Wrap(mode, begin, sizes[i]);
             if (!isFiltered)
@@ -194,7 +194,7 @@ private:
     {
         const auto place = [this](int32_t pixel)
         {
-            constexpr float kAcross = 1 + 1e-5f;
+            constexpr float kAcross = 1 + 1e-5F;
             return std::clamp((2 * float(pixel) + 1) / float(m_FaceSize) - 1, -kAcross, kAcross);
         };
         const TexturePoint next = FindNextFace(m_Slice % 6, place(x), place(y));
@@ -231,12 +231,12 @@ static Color SampleLevels(const SoftwareTexture* texture, const SamplerSettings&
     if (!CanRead(*texture))
         return {};
     const float last = texture->GetMipmapLevelCount() - 1;
-    const float level = sampler.mipFilter == SamplerMipFilter::NotMipmapped ? 0 : std::clamp(point.level, 0.0f, last);
+    const float level = sampler.mipFilter == SamplerMipFilter::NotMipmapped ? 0 : std::clamp(point.level, 0.0F, last);
     const SamplerFilter filter = point.level > 0 ? sampler.minFilter : sampler.magFilter;
     const auto sample = [&](uint32_t at)
     { return LevelSampler(*texture, sampler, point, at, filter).GetMean(function); };
     if (sampler.mipFilter != SamplerMipFilter::Linear || level == std::floor(level))
-        return sample(uint32_t(level + 0.5f));
+        return sample(uint32_t(level + 0.5F));
     Color color = sample(uint32_t(level));
     const Color smaller = sample(uint32_t(level) + 1);
     for (int channel = 0; channel < 4; ++channel)

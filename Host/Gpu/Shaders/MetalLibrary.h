@@ -648,7 +648,7 @@ private:
             return 0;
         Point place = point;
         if constexpr (IsCube) // directions of any length
-            place = point / std::max({std::abs(point.x), std::abs(point.y), std::abs(point.z), 1e-12f});
+            place = point / std::max({std::abs(point.x), std::abs(point.y), std::abs(point.z), 1e-12F});
         const auto slopes = GetSlopes(place);
         const float sizes[] = {float(get_width()), float(get_height()), float(get_depth())};
         float x = 0;
@@ -659,7 +659,7 @@ private:
             x += slopes.x[i] * slopes.x[i] * size * size;
             y += slopes.y[i] * slopes.y[i] * size * size;
         }
-        return 0.5f * std::log2(std::max({x, y, 1e-12f}));
+        return 0.5F * std::log2(std::max({x, y, 1e-12F}));
     }
     Result Sample(const sampler& s, Host::Gpu::TexturePoint point, float lod) const
     {

@@ -142,8 +142,8 @@ TEST_F(GpuRasterTest, DrawsTrianglesLinesAndPointsWithinTheScissor)
                              "........\n");
     pass.colorAttachments[0].loadAction = LoadAction::Load;
     const auto cut = [](RenderCommandEncoder& encoder) { encoder.SetScissorRect({2, 0, 4, 8}); };
-    Draw({{{-1, -0.6f, 0}, {0, 1, 0, 1}}, {{1, -0.6f, 0}, {0, 1, 0, 1}}}, PrimitiveType::Line, cut);
-    Draw({{{0.9f, 0.9f, 0}, {0, 0, 1, 1}}, {{0.4f, 0.1f, 0}, {0, 0, 1, 1}}}, PrimitiveType::Point, cut);
+    Draw({{{-1, -0.6F, 0}, {0, 1, 0, 1}}, {{1, -0.6F, 0}, {0, 1, 0, 1}}}, PrimitiveType::Line, cut);
+    Draw({{{0.9F, 0.9F, 0}, {0, 0, 1, 1}}, {{0.4F, 0.1F, 0}, {0, 0, 1, 1}}}, PrimitiveType::Point, cut);
     EXPECT_EQ(ReadPicture(), "RRRRRRR.\n"
                              "RRRRRR..\n"
                              "RRRRR...\n"
@@ -161,10 +161,10 @@ TEST_F(GpuRasterTest, NeighboursCoverEachPixelOnce)
     blending.isBlendingEnabled = true;
     blending.destinationRGBBlendFactor = BlendFactor::One;
     std::mt19937 random(1);
-    std::uniform_real_distribution<float> place(-0.95f, 0.95f);
+    std::uniform_real_distribution<float> place(-0.95F, 0.95F);
     for (int round = 0; round < 200; ++round)
     {
-        const _Float16 quarter = 0.25f;
+        const _Float16 quarter = 0.25F;
         const Vertex middle = {{place(random), place(random), 0}, {quarter, 0, 0, 1}};
         std::vector<Vertex> fan;
         const float corners[5][2] = {{-1, -1}, {-1, 1}, {1, 1}, {1, -1}, {-1, -1}};
@@ -213,8 +213,8 @@ TEST_F(GpuRasterTest, TestsDepthAndStencilAndCullsBacks)
     // Green is even; red, which comes first, leans through it. Blue shows its back.
     const std::vector<Vertex> vertices = {
         {{-1, 1, 0}, {1, 0, 0, 1}},    {{3, 1, 2}, {1, 0, 0, 1}},      {{-1, -3, 0}, {1, 0, 0, 1}},
-        {{-1, 1, 0.5f}, {0, 1, 0, 1}}, {{3, 1, 0.5f}, {0, 1, 0, 1}},   {{-1, -3, 0.5f}, {0, 1, 0, 1}},
-        {{-1, 1, 0.1f}, {0, 0, 1, 1}}, {{-1, -3, 0.1f}, {0, 0, 1, 1}}, {{3, 1, 0.1f}, {0, 0, 1, 1}}};
+        {{-1, 1, 0.5F}, {0, 1, 0, 1}}, {{3, 1, 0.5F}, {0, 1, 0, 1}},   {{-1, -3, 0.5F}, {0, 1, 0, 1}},
+        {{-1, 1, 0.1F}, {0, 0, 1, 1}}, {{-1, -3, 0.1F}, {0, 0, 1, 1}}, {{3, 1, 0.1F}, {0, 0, 1, 1}}};
     pass.stencilAttachment.storeAction = StoreAction::Store;
     Draw(vertices, PrimitiveType::Triangle, set);
     EXPECT_EQ(ReadPicture().substr(0, 18), "RRRRGGGG\nRRRRGGGG\n");
@@ -235,7 +235,7 @@ TEST_F(GpuRasterTest, FindsWhatIsDrawnTwiceInCoarseDepths)
     const auto set = [&](RenderCommandEncoder& encoder)
     { encoder.SetDepthStencilState(machine.device->NewDepthStencilState(state)); };
     std::vector<Vertex> vertices = {
-        {{-1, 1, 0.1f}, {1, 0, 0, 1}}, {{3, 1, 0.7f}, {1, 0, 0, 1}}, {{-1, -3, 0.2f}, {1, 0, 0, 1}}};
+        {{-1, 1, 0.1F}, {1, 0, 0, 1}}, {{3, 1, 0.7F}, {1, 0, 0, 1}}, {{-1, -3, 0.2F}, {1, 0, 0, 1}}};
     pass.depthAttachment.storeAction = StoreAction::Store;
     Draw(vertices, PrimitiveType::Triangle, set);
 
@@ -364,10 +364,10 @@ TEST_F(GpuRasterTest, ResolvesTheSamplesOfEdges)
     pass.colorAttachments[0].storeAction = StoreAction::MultisampleResolve;
     pipeline.sampleCount = 4;
     Draw({{{-1, 1, 0}, {1, 0, 0, 1}},
-          {{0.125f, 1, 0}, {1, 0, 0, 1}},
+          {{0.125F, 1, 0}, {1, 0, 0, 1}},
           {{-1, -1, 0}, {1, 0, 0, 1}},
-          {{0.125f, 1, 0}, {1, 0, 0, 1}},
-          {{0.125f, -1, 0}, {1, 0, 0, 1}},
+          {{0.125F, 1, 0}, {1, 0, 0, 1}},
+          {{0.125F, -1, 0}, {1, 0, 0, 1}},
           {{-1, -1, 0}, {1, 0, 0, 1}}});
     // The edge goes through the middle of the fifth pixel.
     const std::vector<uint32_t> pixels = ReadPixels(resolved);
@@ -446,7 +446,7 @@ TEST_F(GpuRasterTest, CutsPatchesWhoseControlPointsAKernelWrote)
 TEST(Tessellator, FillsThePatch)
 {
     std::mt19937 random(7);
-    std::uniform_real_distribution<float> factor(0.5f, 9);
+    std::uniform_real_distribution<float> factor(0.5F, 9);
     for (int round = 0; round < 2000; ++round)
     {
         const PatchType type = round % 2 ? PatchType::Quad : PatchType::Triangle;
@@ -464,7 +464,7 @@ TEST(Tessellator, FillsThePatch)
         }
         ASSERT_NEAR(area, type == PatchType::Quad ? 1 : 0.5, 1e-5) << round;
         const auto isOnLeftEdge = [](const auto& point) { return point[0] == 0; };
-        ASSERT_EQ(std::ranges::count_if(patch.points, isOnLeftEdge), std::ceil(std::max(factors.edges[0], 1.0f)) + 1);
+        ASSERT_EQ(std::ranges::count_if(patch.points, isOnLeftEdge), std::ceil(std::max(factors.edges[0], 1.0F)) + 1);
     }
     EXPECT_TRUE(Tessellate(PatchType::Triangle, {{1, 0, 1}, {1}}, 64).triangles.empty());
 }
@@ -541,7 +541,7 @@ TEST(GpuKernel, RefusesTextsThatNobodyCompiled)
 TEST(MetalLibraryTest, TakesWhatIsANumber)
 {
     const float none = std::nanf("");
-    for (const float value : {metal::min(none, 2), metal::min(2.0f, none), metal::max(none, 2), metal::max(2.0f, none),
+    for (const float value : {metal::min(none, 2), metal::min(2.0F, none), metal::max(none, 2), metal::max(2.0F, none),
                               metal::clamp(none, 2, 3)})
         EXPECT_EQ(value, 2);
 }

@@ -24,29 +24,29 @@ void ConvertToFloat(const void* samples, SampleFormat format, size_t count, floa
     {
     case kPCM8:
         for (; i < count; ++i)
-            out[i] = float(int8_t(bytes[i])) * (1.0f / 128);
+            out[i] = float(int8_t(bytes[i])) * (1.0F / 128);
         break;
     case kPCM16:
         for (; i + 4 <= count; i += 4)
         {
             Short4 source;
             std::memcpy(&source, bytes + 2 * i, sizeof source);
-            const Float4 converted = __builtin_convertvector(source, Float4) * (1.0f / 32768);
+            const Float4 converted = __builtin_convertvector(source, Float4) * (1.0F / 32768);
             std::memcpy(out + i, &converted, sizeof converted);
         }
         for (; i < count; ++i)
-            out[i] = float(static_cast<const int16_t*>(samples)[i]) * (1.0f / 32768);
+            out[i] = float(static_cast<const int16_t*>(samples)[i]) * (1.0F / 32768);
         break;
     case kPCM24:
         for (; i < count; ++i)
             out[i] = float(int32_t(uint32_t(bytes[3 * i] << 8 | bytes[3 * i + 1] << 16) | uint32_t(bytes[3 * i + 2])
                                                                                               << 24) >>
                            8) *
-                     (1.0f / 8388608);
+                     (1.0F / 8388608);
         break;
     case kPCM32:
         for (; i < count; ++i)
-            out[i] = float(static_cast<const int32_t*>(samples)[i]) * (1.0f / 2147483648.0f);
+            out[i] = float(static_cast<const int32_t*>(samples)[i]) * (1.0F / 2147483648.0F);
         break;
     default:
         std::memcpy(out, samples, count * sizeof(float));
@@ -218,7 +218,7 @@ private:
             const uint32_t wanted = std::min(frames - read, uint32_t(std::size(wide)) / uint32_t(m_Channels));
             const uint32_t got = ReadFloats(wide, wanted);
             for (uint32_t i = 0; i < got * uint32_t(m_Channels); ++i)
-                *out++ = int16_t(_mm_cvtss_si32(_mm_set_ss(std::clamp(wide[i], -1.0f, 1.0f) * 32767)));
+                *out++ = int16_t(_mm_cvtss_si32(_mm_set_ss(std::clamp(wide[i], -1.0F, 1.0F) * 32767)));
             read += got;
             if (got < wanted)
                 break;

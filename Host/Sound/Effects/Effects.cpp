@@ -8,7 +8,7 @@
 
 namespace SoundKit
 {
-static constexpr float kPi = 3.14159265f;
+static constexpr float kPi = 3.14159265F;
 
 Result Effect::SetParameter(int32_t index, float value)
 {
@@ -114,7 +114,7 @@ private:
     {
         m_State.resize(size_t(channels));
         m_TargetSlope = std::tan(kPi * std::min(Get(0) / GetSampleRate(), kHighestCutoff));
-        m_TargetDamping = 1 / (Get(1) * 0.70710678f);
+        m_TargetDamping = 1 / (Get(1) * 0.70710678F);
         if (m_Slope == 0)
         {
             m_Slope = m_TargetSlope;
@@ -161,7 +161,7 @@ private:
         m_Damping = m_TargetDamping;
     }
 
-    static constexpr float kHighestCutoff = 0.49f; // of the sample rate
+    static constexpr float kHighestCutoff = 0.49F; // of the sample rate
 
     const bool m_IsHighPass;
     float m_Slope = 0; // of the integrators: grows with the cutoff
@@ -178,7 +178,7 @@ public:
 
 private:
     static constexpr DSPParameter kParameters[] = {{10, 5000, 500, "Delay", "ms"},
-                                                   {0, 1, 0.5f, "Decay ratio"},
+                                                   {0, 1, 0.5F, "Decay ratio"},
                                                    {0, 16, 0, "Max channels"},
                                                    {0, 1, 1, "Drymix"},
                                                    {0, 1, 1, "Wetmix"}};
@@ -223,11 +223,11 @@ public:
     explicit Distortion(System& system) : Effect(system, "Distortion", kParameters) {}
 
 private:
-    static constexpr DSPParameter kParameters[] = {{0, 1, 0.5f, "Level"}};
+    static constexpr DSPParameter kParameters[] = {{0, 1, 0.5F, "Level"}};
 
     void Prepare(int32_t) override
     {
-        constexpr float kHardest = 0.99f;
+        constexpr float kHardest = 0.99F;
         const float level = std::min(Get(0), kHardest);
         m_Hardness.Set(2 * level / (1 - level));
     }
@@ -253,10 +253,10 @@ public:
     explicit Chorus(System& system) : Effect(system, "Chorus", kParameters) {}
 
 private:
-    static constexpr DSPParameter kParameters[] = {{0, 1, 0.5f, "Dry mix"},        {0, 1, 0.5f, "Wet mix tap 1"},
-                                                   {0, 1, 0.5f, "Wet mix tap 2"},  {0, 1, 0.5f, "Wet mix tap 3"},
-                                                   {0.1f, 100, 40, "Delay", "ms"}, {0, 20, 0.8f, "Rate", "Hz"},
-                                                   {0, 1, 0.03f, "Depth"}};
+    static constexpr DSPParameter kParameters[] = {{0, 1, 0.5F, "Dry mix"},        {0, 1, 0.5F, "Wet mix tap 1"},
+                                                   {0, 1, 0.5F, "Wet mix tap 2"},  {0, 1, 0.5F, "Wet mix tap 3"},
+                                                   {0.1F, 100, 40, "Delay", "ms"}, {0, 20, 0.8F, "Rate", "Hz"},
+                                                   {0, 1, 0.03F, "Depth"}};
 
     struct Setting
     {
@@ -264,7 +264,7 @@ private:
         {
             float out = in * dry;
             for (int tap = 0; tap < 3; ++tap)
-                out += line.ReadBetween(std::max(delay * (1 + depth * waves[tap]), 1.0f)) * wet[tap];
+                out += line.ReadBetween(std::max(delay * (1 + depth * waves[tap]), 1.0F)) * wet[tap];
             return out;
         }
 

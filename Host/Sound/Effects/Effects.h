@@ -109,7 +109,7 @@ public:
         const float fading = float(m_Samples.size()) / 8;
         for (size_t back = 1; back <= m_Samples.size(); ++back)
             samples[(m_Next - back) & (size - 1)] =
-                Read(back) * std::min(float(m_Samples.size() - back) / fading, 1.0f);
+                Read(back) * std::min(float(m_Samples.size() - back) / fading, 1.0F);
         m_Samples.swap(samples);
     }
     void Write(float sample) { m_Samples[m_Next++ & (m_Samples.size() - 1)] = sample; }

@@ -9,16 +9,16 @@ namespace SoundKit
 {
 namespace
 {
-constexpr float kPi = 3.14159265f;
+constexpr float kPi = 3.14159265F;
 constexpr size_t kLines = 8;
-constexpr float kLineSeconds[kLines] = {0.0297f, 0.0371f, 0.0411f, 0.0437f, 0.0533f, 0.0589f, 0.0631f, 0.0713f};
-constexpr float kReflectionSeconds[] = {0, 0.0043f, 0.0077f, 0.0119f, 0.0161f, 0.0213f};
+constexpr float kLineSeconds[kLines] = {0.0297F, 0.0371F, 0.0411F, 0.0437F, 0.0533F, 0.0589F, 0.0631F, 0.0713F};
+constexpr float kReflectionSeconds[] = {0, 0.0043F, 0.0077F, 0.0119F, 0.0161F, 0.0213F};
 constexpr size_t kReflections = std::size(kReflectionSeconds);
-constexpr float kLongestDelay = 0.3f + 0.1f + kReflectionSeconds[kReflections - 1];
+constexpr float kLongestDelay = 0.3F + 0.1F + kReflectionSeconds[kReflections - 1];
 
 float ToGain(float hundredthsOfDecibel)
 {
-    return hundredthsOfDecibel <= -10000 ? 0 : std::pow(10.0f, hundredthsOfDecibel / 2000);
+    return hundredthsOfDecibel <= -10000 ? 0 : std::pow(10.0F, hundredthsOfDecibel / 2000);
 }
 
 /// Lets low frequencies pass.
@@ -30,11 +30,11 @@ struct Damper
     void Set(float share, float frequency)
     {
         const float square = share * share;
-        const float middle = 1 - square * std::cos(2 * kPi * std::min(frequency, 0.5f));
+        const float middle = 1 - square * std::cos(2 * kPi * std::min(frequency, 0.5F));
         m_Memory =
-            square >= 0.9999f
+            square >= 0.9999F
                 ? 0
-                : (middle - std::sqrt(std::max(middle * middle - (1 - square) * (1 - square), 0.0f))) / (1 - square);
+                : (middle - std::sqrt(std::max(middle * middle - (1 - square) * (1 - square), 0.0F))) / (1 - square);
     }
 
     float m_Memory = 0;
@@ -91,10 +91,10 @@ public:
 private:
     static constexpr DSPParameter kParameters[] = {
         {-10000, 0, 0, "Dry Level", "mB"},      {-10000, 0, 0, "Room", "mB"},
-        {-10000, 0, 0, "Room HF", "mB"},        {0.1f, 20, 1, "Decay Time", "s"},
-        {0.1f, 2, 0.5f, "Decay HF Ratio"},      {-10000, 1000, -10000, "Reflections", "mB"},
-        {0, 0.3f, 0.02f, "Reflect Delay", "s"}, {-10000, 2000, 0, "Reverb", "mB"},
-        {0, 0.1f, 0.04f, "Reverb Delay", "s"},  {0, 100, 100, "Diffusion", "%"},
+        {-10000, 0, 0, "Room HF", "mB"},        {0.1F, 20, 1, "Decay Time", "s"},
+        {0.1F, 2, 0.5F, "Decay HF Ratio"},      {-10000, 1000, -10000, "Reflections", "mB"},
+        {0, 0.3F, 0.02F, "Reflect Delay", "s"}, {-10000, 2000, 0, "Reverb", "mB"},
+        {0, 0.1F, 0.04F, "Reverb Delay", "s"},  {0, 100, 100, "Diffusion", "%"},
         {0, 100, 100, "Density", "%"},          {20, 20000, 5000, "HF Reference", "Hz"},
         {-10000, 0, 0, "Room LF", "mB"},        {20, 10000, 250, "LF Reference", "Hz"}};
 
@@ -105,7 +105,7 @@ private:
         const float room = ToGain(Get(kReverbRoom));
         m_ReflectionGain.Set(room * ToGain(Get(kReverbReflectionsLevel)) / std::sqrt(float(kReflections)));
         m_HighDamper.Set(ToGain(Get(kReverbRoomHF)), Get(kReverbHFReference) / rate);
-        m_LowDamper.Set(0.70710678f, Get(kReverbLFReference) / rate);
+        m_LowDamper.Set(0.70710678F, Get(kReverbLFReference) / rate);
         m_LowCut.Set(1 - ToGain(Get(kReverbRoomLF)));
 
         m_Input.SetLength(size_t(kLongestDelay * rate) + 3);
@@ -114,14 +114,14 @@ private:
             m_ReflectionDelays[i].Set(1 + std::floor((reflectionsDelay + kReflectionSeconds[i]) * rate));
         m_LateDelay.Set(1 + std::floor((reflectionsDelay + Get(kReverbDelay)) * rate));
 
-        m_Diffusion.Set(0.7f * Get(kReverbDiffusion) / 100);
-        m_Diffusers[0].SetLength(size_t(0.0047f * rate));
-        m_Diffusers[1].SetLength(size_t(0.0036f * rate));
+        m_Diffusion.Set(0.7F * Get(kReverbDiffusion) / 100);
+        m_Diffusers[0].SetLength(size_t(0.0047F * rate));
+        m_Diffusers[1].SetLength(size_t(0.0036F * rate));
 
-        constexpr float kLargest = 1.5f;
+        constexpr float kLargest = 1.5F;
         const float size = kLargest - Get(kReverbDensity) / 200; // dense rooms have short ways
         const float decay = Get(kReverbDecayTime);
-        const float highDecay = decay * std::min(Get(kReverbDecayHFRatio), 1.0f);
+        const float highDecay = decay * std::min(Get(kReverbDecayHFRatio), 1.0F);
         float energy = 0;
         std::array<size_t, kLines> lengths;
         for (size_t i = 0; i < kLines; ++i)
@@ -129,8 +129,8 @@ private:
             const float seconds = kLineSeconds[i] * size;
             lengths[i] = size_t(seconds * rate);
             m_Lines[i].SetLength(size_t(kLineSeconds[i] * kLargest * rate));
-            m_Feedback[i] = std::pow(10.0f, -3 * seconds / decay); // 60 decibels in the decay time
-            m_Dampers[i].Set(std::pow(10.0f, -3 * seconds * (1 / highDecay - 1 / decay)),
+            m_Feedback[i] = std::pow(10.0F, -3 * seconds / decay); // 60 decibels in the decay time
+            m_Dampers[i].Set(std::pow(10.0F, -3 * seconds * (1 / highDecay - 1 / decay)),
                              Get(kReverbHFReference) / rate);
             energy += 1 / (1 - m_Feedback[i] * m_Feedback[i]);
         }
@@ -187,7 +187,7 @@ private:
         std::array<float, kLines> ends;
         for (size_t i = 0; i < kLines; ++i)
             ends[i] = make([&](const auto& lengths) { return m_Lines[i].Read(lengths[i]); });
-        const float lateGain = m_LateGain.GetNext() * 0.5f;
+        const float lateGain = m_LateGain.GetNext() * 0.5F;
         for (size_t i = 0; i < kLines; ++i)
             sides[i % 2] += (i % 4 < 2 ? ends[i] : -ends[i]) * lateGain;
 
@@ -200,7 +200,7 @@ private:
                     ends[i] = first + second;
                     ends[i + distance] = first - second;
                 }
-        constexpr float kScale = 0.35355339f; // 1 / sqrt(kLines)
+        constexpr float kScale = 0.35355339F; // 1 / sqrt(kLines)
         for (size_t i = 0; i < kLines; ++i)
             m_Lines[i].Write(in + m_Dampers[i].Run(ends[i] * kScale * m_Feedback[i]));
     }

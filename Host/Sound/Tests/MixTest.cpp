@@ -47,7 +47,7 @@ struct MixTest : SoundKitTest
         return Render(1)[2 * kBlock - 2];
     }
 
-    const std::string file = WriteWAV(MakeLevel(0.5f, 1000), 32);
+    const std::string file = WriteWAV(MakeLevel(0.5F, 1000), 32);
     Sound* sound = Open(file, kCreateSample);
 };
 
@@ -59,7 +59,7 @@ TEST_F(MixTest, ObeysTheClockToTheSample)
     channel->SetDelay(kDSPClockEnd, now + 1000);
     const std::vector<float> mix = Render(5);
     for (uint32_t frame = 0; frame < 5 * kBlock; ++frame)
-        ASSERT_EQ(mix[2 * frame], frame >= 300 && frame < 1000 ? 0.5f : 0) << frame;
+        ASSERT_EQ(mix[2 * frame], frame >= 300 && frame < 1000 ? 0.5F : 0) << frame;
     EXPECT_EQ(system.GetDSPClock(), now + 5 * kBlock);
     EXPECT_FALSE(channel->IsPlaying());
 
@@ -68,7 +68,7 @@ TEST_F(MixTest, ObeysTheClockToTheSample)
     EXPECT_EQ(Render(1)[2 * 100], 0);
     EXPECT_EQ(channel->GetPosition(), 100u);
     channel->SetPaused(false);
-    EXPECT_EQ(Render(1)[2 * 100], 0.5f);
+    EXPECT_EQ(Render(1)[2 * 100], 0.5F);
 }
 
 TEST_F(MixTest, TellsOfEndsOnTheCallersThread)
@@ -102,10 +102,10 @@ TEST_F(MixTest, GroupsShareVolumePitchAndEffects)
     EXPECT_EQ(inner->AddGroup(*outer), kInvalidParameter);
     Channel* channel = PlayLevel(inner);
 
-    outer->SetVolume(0.5f);
-    inner->SetVolume(0.5f);
-    EXPECT_FLOAT_EQ(GetLevel(), 0.125f);
-    EXPECT_FLOAT_EQ(inner->GetAbsoluteAudibility(), 0.25f);
+    outer->SetVolume(0.5F);
+    inner->SetVolume(0.5F);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.125F);
+    EXPECT_FLOAT_EQ(inner->GetAbsoluteAudibility(), 0.25F);
     outer->SetMute(true);
     EXPECT_EQ(GetLevel(), 0);
     outer->SetMute(false);
@@ -116,8 +116,8 @@ TEST_F(MixTest, GroupsShareVolumePitchAndEffects)
     EXPECT_EQ(Render(1)[0], 0) << "It begins in a group that is silent already.";
     outer->SetMute(false);
 
-    outer->SetPitch(0.5f);
-    inner->SetPitch(0.5f);
+    outer->SetPitch(0.5F);
+    inner->SetPitch(0.5F);
     channel->SetPosition(0);
     Render(1);
     EXPECT_EQ(channel->GetPosition(), kBlock / 4);
@@ -151,16 +151,16 @@ TEST_F(MixTest, GroupsShareVolumePitchAndEffects)
     inner->AddDSP(*addOne); // moves behind the other
     EXPECT_FLOAT_EQ(GetLevel(), 2);
     twice->SetBypass(true);
-    EXPECT_FLOAT_EQ(GetLevel(), 1.5f);
+    EXPECT_FLOAT_EQ(GetLevel(), 1.5F);
     addOne->Remove();
-    EXPECT_FLOAT_EQ(GetLevel(), 0.5f);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5F);
     twice->SetActive(false);
     EXPECT_EQ(GetLevel(), 0);
     twice->Release();
     addOne->Release();
 
     inner->Release();
-    EXPECT_FLOAT_EQ(GetLevel(), 0.5f); // it plays on in the master group
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5F); // it plays on in the master group
     outer->Release();
 }
 
@@ -193,13 +193,13 @@ TEST_F(MixTest, RunsEveryUnitOnceHoweverManyWaysLeadToIt)
     meeting->SetActive(true);
     EXPECT_EQ(output->AddInput(*meeting), kOk);
     EXPECT_EQ(input->AddInput(*meeting), kInvalidParameter); // a ring
-    dry->SetMix(0.25f);
-    wet->SetMix(0.5f);
-    EXPECT_FLOAT_EQ(GetLevel(), 0.375f);
+    dry->SetMix(0.25F);
+    wet->SetMix(0.5F);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.375F);
     EXPECT_EQ(s_Runs, 2);
-    dry->SetRelativeAudibility(0.25f);
-    wet->SetRelativeAudibility(0.5f);
-    EXPECT_FLOAT_EQ(master.GetAbsoluteAudibility(), 0.75f);
+    dry->SetRelativeAudibility(0.25F);
+    wet->SetRelativeAudibility(0.5F);
+    EXPECT_FLOAT_EQ(master.GetAbsoluteAudibility(), 0.75F);
     meeting->Release();
     effect->Release();
     EXPECT_NE(GetLevel(), 0);
@@ -212,20 +212,20 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     for (Channel*& channel : channels)
         channel = PlayLevel();
     channels[0]->SetPriority(200);
-    channels[1]->SetVolume(0.1f);
-    channels[2]->SetVolume(0.2f);
-    channels[3]->SetVolume(0.3f);
-    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.2f + 0.3f));
+    channels[1]->SetVolume(0.1F);
+    channels[2]->SetVolume(0.2F);
+    channels[3]->SetVolume(0.3F);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5F * (0.2F + 0.3F));
     EXPECT_TRUE(channels[0]->IsVirtual() && channels[1]->IsVirtual());
     const uint32_t position = channels[1]->GetPosition();
     channels[3]->Stop();
-    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f));
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5F * (0.1F + 0.2F));
     EXPECT_EQ(channels[1]->GetPosition(), (position + 2 * kBlock) % 1000); // it went on unheard
     channels[0]->SetPriority(128);
     channels[0]->SetVolume(std::numeric_limits<float>::quiet_NaN()); // which is silent
-    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f));
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5F * (0.1F + 0.2F));
     channels[0]->SetPriority(0);
-    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f)); // nor does silence take a place when it is important
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5F * (0.1F + 0.2F)); // nor does silence take a place when it is important
     for (int i = 0; i < 61; ++i)
         PlayLevel();
     Channel* none = nullptr;
@@ -253,9 +253,9 @@ TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
     for (int i = 0; i < 10; ++i)
     {
         shots.push_back(PlayLevel());
-        shots.back()->SetVolume(0.5f);
+        shots.back()->SetVolume(0.5F);
         for (size_t voice = 0; voice < voices.size(); ++voice)
-            voices[voice]->SetVolume(1 - 0.02f * float((voice + size_t(i)) % 3));
+            voices[voice]->SetVolume(1 - 0.02F * float((voice + size_t(i)) % 3));
         Render(1);
         EXPECT_EQ(getHeard(), before) << i;
     }
@@ -295,14 +295,14 @@ TEST_F(MixTest, SoundsBeginAtOnceWhereOthersWereUnheard)
     Channel* unheard = PlayLevel();
     Render(1);
     Channel* louder = PlayLevel();
-    unheard->SetVolume(0.5f);
+    unheard->SetVolume(0.5F);
     Render(3);
     EXPECT_TRUE(unheard->IsVirtual());
     louder->Stop();
     unheard->Stop();
     Render(1);
     EXPECT_EQ(PlayLevel(), unheard);
-    EXPECT_EQ(Render(1)[0], 0.5f);
+    EXPECT_EQ(Render(1)[0], 0.5F);
 }
 
 TEST_F(MixTest, PauseThatEndsAtOnceIsNotHeard)
@@ -359,11 +359,11 @@ TEST_F(MixTest, ChangesDoNotClick)
         const std::vector<float> after = Render(50);
         mix.insert(mix.end(), after.begin(), after.end());
         // Each sample of a steady tone follows from the two before it.
-        const float factor = 2 * std::cos(2 * 3.14159265f * kHertz / kRate);
+        const float factor = 2 * std::cos(2 * 3.14159265F * kHertz / kRate);
         float jump = 0;
         for (size_t i = 4; i < mix.size(); ++i)
             jump = std::max(jump, std::abs(mix[i] - factor * mix[i - 2] + mix[i - 4]));
-        EXPECT_LT(jump, 0.05f) << name;
+        EXPECT_LT(jump, 0.05F) << name;
     };
     expectNoClick("pause", [&] { channel->SetPaused(true); });
     expectNoClick("go on", [&] { channel->SetPaused(false); });
@@ -389,8 +389,8 @@ TEST_F(MixTest, ChangesDoNotClick)
         float value;
     } knobs[] = {
         {"more resonance", kHighPassUnit, 1, 4},          {"a longer echo", kEchoUnit, 0, 900},
-        {"less of the echo", kEchoUnit, 4, 0.2f},         {"less distortion", kDistortionUnit, 0, 0.3f},
-        {"a deeper chorus", kChorusUnit, 6, 0.1f},        {"less diffusion", kReverbUnit, kReverbDiffusion, 20},
+        {"less of the echo", kEchoUnit, 4, 0.2F},         {"less distortion", kDistortionUnit, 0, 0.3F},
+        {"a deeper chorus", kChorusUnit, 6, 0.1F},        {"less diffusion", kReverbUnit, kReverbDiffusion, 20},
         {"less density", kReverbUnit, kReverbDensity, 60}};
     for (const auto& knob : knobs)
     {
@@ -403,7 +403,7 @@ TEST_F(MixTest, ChangesDoNotClick)
     }
     ChannelGroup* quiet = nullptr;
     system.CreateChannelGroup("quiet", &quiet);
-    quiet->SetVolume(0.3f);
+    quiet->SetVolume(0.3F);
     expectNoClick("into a quiet group", [&] { quiet->AddGroup(*group); });
     expectNoClick("out of it, which goes into it",
                   [&]
@@ -459,7 +459,7 @@ TEST_F(MixTest, EchoesOutliveChangesOfTheirGroup)
     channel->Stop();
     Render(3);
     const std::vector<float> mix = Render(100);
-    EXPECT_GT(*std::max_element(mix.begin(), mix.end()), 0.4f);
+    EXPECT_GT(*std::max_element(mix.begin(), mix.end()), 0.4F);
     echo->Release();
     filter->Release();
 }
@@ -493,7 +493,7 @@ TEST_F(MixTest, PlaysWhatAUnitMakes)
     channel->SetPaused(false);
     const std::vector<float> mix = Render(4);
     for (size_t i = 4; i < 4 * kBlock; ++i)
-        ASSERT_NEAR(mix[2 * i], float(i) / 2 / 4096 * std::sqrt(0.5f), 1e-5) << i;
+        ASSERT_NEAR(mix[2 * i], float(i) / 2 / 4096 * std::sqrt(0.5F), 1e-5) << i;
     unit->Release();
     EXPECT_EQ(s_Released, 1);
     EXPECT_EQ(GetLevel(), 0);
@@ -524,7 +524,7 @@ TEST_F(MixTest, AnalysesGroups)
         EXPECT_EQ(master.GetSpectrum(levels.data(), 1024, 0, window), kOk);
         const auto loudest = std::max_element(levels.begin(), levels.end());
         EXPECT_EQ(loudest - levels.begin(), 1024 * 3000 / (kRate / 2));
-        EXPECT_NEAR(*loudest, 0.5f * std::sqrt(0.5f), 0.01);
+        EXPECT_NEAR(*loudest, 0.5F * std::sqrt(0.5F), 0.01);
     }
     played->Release();
 }
@@ -537,8 +537,8 @@ TEST_F(MixTest, PlacesSoundsAroundTheListener)
     Sound* played = Open(mono, kCreateSample | k3D | kLoopNormal);
     Channel* channel = Play(*played);
     system.Set3DListenerAttributes({10, 0, 0}, {}, {1, 0, 0}, {0, 1, 0}); // looks along x: right is -z
-    system.Set3DRolloffCallback([](Channel&, float) { return 1.0f; });
-    const float half = std::sqrt(0.5f);
+    system.Set3DRolloffCallback([](Channel&, float) { return 1.0F; });
+    const float half = std::sqrt(0.5F);
     struct
     {
         Vector place;
@@ -567,10 +567,10 @@ TEST_F(MixTest, PlacesSoundsAroundTheListener)
     channel->Set3DMinMaxDistance(2, 100);
     channel->Set3DAttributes({10, 0, -8}, {0, 0, -34});
     EXPECT_NEAR(GetLevel(), 0, 1e-5);
-    EXPECT_NEAR(Render(1)[1], 0.25f, 1e-5);
+    EXPECT_NEAR(Render(1)[1], 0.25F, 1e-5);
     const uint32_t position = channel->GetPosition();
     Render(1);
-    EXPECT_NEAR(float((channel->GetPosition() + 1000 - position) % 1000), kBlock * 0.9f, 1); // it moves away
+    EXPECT_NEAR(float((channel->GetPosition() + 1000 - position) % 1000), kBlock * 0.9F, 1); // it moves away
     played->Release();
 }
 
@@ -585,7 +585,7 @@ TEST_F(MixTest, WhoHearsHimselfMovesWithHisSound)
         const std::vector<float> mix = Render(2);
         return mix[mix.size() - 1] - mix[mix.size() - 2];
     };
-    for (const float x : {5.0f, 6.0f})
+    for (const float x : {5.0F, 6.0F})
     {
         moveListener(x);
         EXPECT_NEAR(getBalance(), 0, 1e-5) << x;
@@ -594,7 +594,7 @@ TEST_F(MixTest, WhoHearsHimselfMovesWithHisSound)
     }
     moveListener(7);
     system.Update();
-    EXPECT_LT(getBalance(), -0.5f); // it has stayed behind
+    EXPECT_LT(getBalance(), -0.5F); // it has stayed behind
     hum->Release();
 }
 
@@ -637,7 +637,7 @@ TEST_F(MixTest, ZonesReverberate)
         return energy;
     };
     double last = 0;
-    for (const float x : {130.0f, 115.0f, 100.0f}) // outside, at the border, inside
+    for (const float x : {130.0F, 115.0F, 100.0F}) // outside, at the border, inside
     {
         SCOPED_TRACE(x);
         system.Set3DListenerAttributes({x, 0, 0}, {}, {0, 0, 1}, {0, 1, 0});
@@ -736,19 +736,19 @@ TEST_F(MixTest, HasEffects)
         system.GetMasterChannelGroup()->AddDSP(*effect);
         Play(*played);
         Render(40);
-        const float level = MeasureTone(Render(75), 2, 0, hertz, kRate) / 0.5f; // whole waves
+        const float level = MeasureTone(Render(75), 2, 0, hertz, kRate) / 0.5F; // whole waves
         played->Release();
         effect->Release();
         Render(1); // it fades
         return level;
     };
     EXPECT_NEAR(measure(kLowPassUnit, {{0, 1000}}, 200), 1, 0.02);
-    EXPECT_NEAR(measure(kLowPassUnit, {{0, 1000}}, 1000), std::sqrt(0.5f), 0.02);
-    EXPECT_LT(measure(kLowPassUnit, {{0, 1000}}, 5000), 0.05f);
+    EXPECT_NEAR(measure(kLowPassUnit, {{0, 1000}}, 1000), std::sqrt(0.5F), 0.02);
+    EXPECT_LT(measure(kLowPassUnit, {{0, 1000}}, 5000), 0.05F);
     EXPECT_GT(measure(kLowPassUnit, {{0, 1000}, {1, 5}}, 1000), 3);
     EXPECT_NEAR(measure(kHighPassUnit, {{0, 1000}}, 5000), 1, 0.02);
-    EXPECT_LT(measure(kHighPassUnit, {{0, 1000}}, 200), 0.05f);
-    EXPECT_GT(measure(kDistortionUnit, {{0, 0.8f}}, 500), 1.5f);
+    EXPECT_LT(measure(kHighPassUnit, {{0, 1000}}, 200), 0.05F);
+    EXPECT_GT(measure(kDistortionUnit, {{0, 0.8F}}, 500), 1.5F);
     EXPECT_NEAR(measure(kChorusUnit, {{0, 1}, {1, 0}, {2, 0}, {3, 0}}, 500), 1, 0.001);
     EXPECT_NEAR(measure(kReverbUnit, {{1, -10000}}, 500), 1, 0.001);
 
@@ -761,15 +761,15 @@ TEST_F(MixTest, HasEffects)
     float value = 0;
     EXPECT_EQ(effect->GetParameter(0, &value), kOk);
     EXPECT_EQ(value, 10); // the nearest that it can
-    effect->SetParameter(1, 0.5f);
-    effect->SetParameter(4, 0.8f);
+    effect->SetParameter(1, 0.5F);
+    effect->SetParameter(4, 0.8F);
     system.GetMasterChannelGroup()->AddDSP(*effect);
     const std::string click = WriteWAV({2, 48000, {1, 1, 0, 0}}, 32);
     Sound* played = Open(click, kCreateSample | k2D);
     Play(*played);
     const std::vector<float> mix = Render(5);
     for (size_t frame = 0; frame < 5 * kBlock; ++frame)
-        ASSERT_FLOAT_EQ(mix[2 * frame], frame == 0 ? 1 : frame == 480 ? 0.8f : frame == 960 ? 0.4f : 0) << frame;
+        ASSERT_FLOAT_EQ(mix[2 * frame], frame == 0 ? 1 : frame == 480 ? 0.8F : frame == 960 ? 0.4F : 0) << frame;
     played->Release();
     effect->Release();
 }
@@ -791,7 +791,7 @@ TEST_F(MixTest, EffectsForgetWhatIsNoSound)
     echo->SetParameter(0, 10);
     for (DSP* unit : {broken, echo})
         system.GetMasterChannelGroup()->AddDSP(*unit);
-    const std::string noise = WriteWAV({2, 48000, {NAN, 3e38f, -INFINITY, -3e38f}}, 32);
+    const std::string noise = WriteWAV({2, 48000, {NAN, 3e38F, -INFINITY, -3e38F}}, 32);
     Sound* played = Open(noise, kCreateSample | k2D);
     Play(*played);
     Render(1);
@@ -800,7 +800,7 @@ TEST_F(MixTest, EffectsForgetWhatIsNoSound)
     PlayLevel();
     Render(40);
     for (const float sample : Render(2)) // as long as the echo
-        ASSERT_NEAR(sample, 1.5f, 0.01f);
+        ASSERT_NEAR(sample, 1.5F, 0.01F);
     played->Release();
     echo->Release();
 }
@@ -869,7 +869,7 @@ TEST(OutputTest, PlaysOnADevice)
     std::vector<float> tone = device.ReadFromFirstSound();
     ASSERT_GT(tone.size(), 9600u * 2 - 2);
     tone.resize(9598 * 2);
-    EXPECT_NEAR(MeasureTone(tone, 2, 0, 440, 48000), 0.5f, 0.005);
+    EXPECT_NEAR(MeasureTone(tone, 2, 0, 440, 48000), 0.5F, 0.005);
 }
 
 /// The device is lost when the machine's sound server starts anew.

@@ -29,7 +29,7 @@ TEST_P(SoundFileTest, PlaysItsSamples)
     const FileCase& file = GetParam();
     TestSamples tone = MakeTone(600, 9000, file.channels);
     for (size_t i = 0; i < tone.samples.size(); i += size_t(file.channels))
-        tone.samples[i] *= 0.5f; // the left side is softer
+        tone.samples[i] *= 0.5F; // the left side is softer
     const std::string type = file.type;
     const std::string bytes =
         type.starts_with("wav") ? WriteWAV(tone, std::stoi(type.substr(3))) : WriteSoundFile(tone, type);
@@ -57,7 +57,7 @@ TEST_P(SoundFileTest, PlaysItsSamples)
             {
                 const size_t stride = size_t(file.channels);
                 const float single = frame < 9000 ? tone.samples[frame * stride + std::min(side, stride - 1)] : 0;
-                ASSERT_NEAR(mix[2 * frame + side], file.channels == 1 ? single * std::sqrt(0.5f) : single, file.error)
+                ASSERT_NEAR(mix[2 * frame + side], file.channels == 1 ? single * std::sqrt(0.5F) : single, file.error)
                     << frame;
             }
         EXPECT_FALSE(channel->IsPlaying());
@@ -67,9 +67,9 @@ TEST_P(SoundFileTest, PlaysItsSamples)
 }
 
 INSTANTIATE_TEST_SUITE_P(All, SoundFileTest,
-                         testing::Values(FileCase{"wav8", 1, 0.01f, true}, FileCase{"wav16", 2, 1e-4f, true},
-                                         FileCase{"wav24", 2, 1e-6f, true}, FileCase{"wav32", 1, 1e-7f, true},
-                                         FileCase{"flac", 2, 1e-4f, false}, FileCase{"ogg", 2, 0.03f, false}),
+                         testing::Values(FileCase{"wav8", 1, 0.01F, true}, FileCase{"wav16", 2, 1e-4F, true},
+                                         FileCase{"wav24", 2, 1e-6F, true}, FileCase{"wav32", 1, 1e-7F, true},
+                                         FileCase{"flac", 2, 1e-4F, false}, FileCase{"ogg", 2, 0.03F, false}),
                          [](const auto& info) { return info.param.type; });
 
 TEST_F(SoundKitTest, KnowsWhatFilesAre)
@@ -150,7 +150,7 @@ TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
                 if (frame == last)
                     loops ? void(frame = loopStart) : void(hasEnded = true);
             }
-            ASSERT_NEAR(mix[2 * i], expected * std::sqrt(0.5f), 1e-6) << round << ", " << i;
+            ASSERT_NEAR(mix[2 * i], expected * std::sqrt(0.5F), 1e-6) << round << ", " << i;
         }
         sound->Release();
         Render(1); // it fades
@@ -162,7 +162,7 @@ TEST_F(SoundKitTest, SeeksInCompressedSounds)
 {
     TestSamples sweep = MakeTone(440, 10 * kRate);
     for (size_t i = 0; i < sweep.samples.size(); ++i) // no two places sound alike
-        sweep.samples[i] = 0.5f * float(std::sin((0.02 + double(i) * 2e-8) * double(i)));
+        sweep.samples[i] = 0.5F * float(std::sin((0.02 + double(i) * 2e-8) * double(i)));
     std::mt19937 random(1);
     for (const char* type : {"ogg", "mp3", "flac"})
     {
@@ -178,8 +178,8 @@ TEST_F(SoundKitTest, SeeksInCompressedSounds)
             float difference = 0;
             for (size_t frame = 0; frame < 4 * kBlock; ++frame)
                 difference =
-                    std::max(difference, std::abs(mix[2 * frame] - sweep.samples[start + frame] * std::sqrt(0.5f)));
-            EXPECT_LT(difference, 0.05f) << type << " " << start;
+                    std::max(difference, std::abs(mix[2 * frame] - sweep.samples[start + frame] * std::sqrt(0.5F)));
+            EXPECT_LT(difference, 0.05F) << type << " " << start;
             channel->Stop();
             Render(1); // it fades
         }
@@ -224,7 +224,7 @@ TEST_F(SoundKitTest, TunesGoOnWhereTheyArePut)
         float difference = 0;
         for (size_t i = 2 * kBlock; i < mix.size(); ++i) // at first the library fades in
             difference = std::max(difference, std::abs(mix[i] - whole[2 * start + i]));
-        EXPECT_LT(difference, 0.01f) << start;
+        EXPECT_LT(difference, 0.01F) << start;
         channel->Stop();
         Render(1); // it fades
     }
@@ -239,18 +239,18 @@ TEST_F(SoundKitTest, BarsFollowEachOther)
     {
         TestSamples bar{1, rate, {}};
         for (int32_t i = 0; i < rate / 10; ++i) // whole waves, from peak to peak
-            bar.samples.push_back(std::cos(2 * 3.14159265f * kHertz * float(i) / float(rate)));
+            bar.samples.push_back(std::cos(2 * 3.14159265F * kHertz * float(i) / float(rate)));
         const std::string file = WriteWAV(bar, 32);
         Sound* sound = Open(file, kCreateSample | k2D);
         const uint64_t now = system.GetDSPClock();
         for (uint64_t i = 0; i < 4; ++i)
             Play(*sound)->SetDelay(kDSPClockStart, now + i * kRate / 10);
         const std::vector<float> mix = Render(70);
-        const float factor = 2 * std::cos(2 * 3.14159265f * kHertz / kRate);
+        const float factor = 2 * std::cos(2 * 3.14159265F * kHertz / kRate);
         float jump = 0; // each sample follows from the two before it
         for (size_t i = 4; i < mix.size(); ++i)
             jump = std::max(jump, std::abs(mix[i] - factor * mix[i - 2] + mix[i - 4]));
-        EXPECT_LT(jump, 0.02f) << rate;
+        EXPECT_LT(jump, 0.02F) << rate;
         sound->Release();
         Render(1);
     }
@@ -263,7 +263,7 @@ TEST_F(SoundKitTest, PlaysAtAnySpeed)
         int32_t fileRate;
         float speed;
         int32_t channels;
-    } const cases[] = {{44100, 1, 1}, {44100, 1, 2}, {48000, 0.5f, 1}, {22050, 1.7f, 2}, {44100, 1, 3}, {96000, 2, 1}};
+    } const cases[] = {{44100, 1, 1}, {44100, 1, 2}, {48000, 0.5F, 1}, {22050, 1.7F, 2}, {44100, 1, 3}, {96000, 2, 1}};
     for (const auto& c : cases)
         for (const Mode mode : {kCreateSample, kCreateStream})
         {
@@ -276,9 +276,9 @@ TEST_F(SoundKitTest, PlaysAtAnySpeed)
             const std::vector<float> mix = Render(40); // a stream has as much in advance
             const float level = MeasureTone(mix, 2, 0, 440 * c.speed, kRate);
             EXPECT_NEAR(level,
-                        c.channels == 1   ? 0.5f * std::sqrt(0.5f)
-                        : c.channels == 2 ? 0.5f
-                                          : 0.5f * 1.7071f,
+                        c.channels == 1   ? 0.5F * std::sqrt(0.5F)
+                        : c.channels == 2 ? 0.5F
+                                          : 0.5F * 1.7071F,
                         0.01)
                 << c.fileRate << " " << c.speed << " " << mode;
             EXPECT_NEAR(channel->GetPosition(), 40 * kBlock * float(c.fileRate) * c.speed / kRate, 2);
@@ -345,7 +345,7 @@ TEST_F(SoundKitTest, AsksTheCallerForSamples)
         Play(*sound);
         const std::vector<float> mix = Render(30);
         for (size_t i = 0; i < 30 * kBlock; ++i)
-            ASSERT_NEAR(mix[2 * i], float(i) / 65536 * std::sqrt(0.5f), 1e-6) << mode;
+            ASSERT_NEAR(mix[2 * i], float(i) / 65536 * std::sqrt(0.5F), 1e-6) << mode;
         sound->Release();
         Render(1); // it fades
     }

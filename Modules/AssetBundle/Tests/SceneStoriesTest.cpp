@@ -376,7 +376,7 @@ struct SceneStoriesTest : testing::Test, AssetBundleSystem
     SceneStoriesTest()
     {
         scripting_add_internal_call("Game.Tracer::Call", &OnCall);
-        GetTimeManager().SetCaptureDeltaTime(0.02f);
+        GetTimeManager().SetCaptureDeltaTime(0.02F);
         GameData::SerializedFile assets;
         const GameData::ObjectRef script = {1, assets.Add(GameData::MonoScript("Keeper", "Game")).pathID};
         folder.Write("globalgamemanagers.assets", GameData::BytesWithPreloadData(assets));

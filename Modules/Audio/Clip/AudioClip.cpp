@@ -85,7 +85,7 @@ uint32_t AudioClip::GetMode() const
         mode |= SoundKit::kNonBlocking;
     }
 
-    constexpr float kShortestStream = 0.5f;
+    constexpr float kShortestStream = 0.5F;
     const bool hasManyChannels = m_Channels >= 3;
     if (hasManyChannels && m_LoadType == kCompressedInMemory && m_CompressionFormat != 0)
         return mode | SoundKit::kCreateStream;
@@ -295,7 +295,7 @@ bool AudioClip::IsReadyToPlay()
 
 uint32_t AudioClip::GetSampleCount() const
 {
-    return m_Legacy && !IsAudioDisabled() ? m_Sound.GetLengthPCM() : uint32_t(float(m_Frequency) * m_Length + 0.5f);
+    return m_Legacy && !IsAudioDisabled() ? m_Sound.GetLengthPCM() : uint32_t(float(m_Frequency) * m_Length + 0.5F);
 }
 
 int32_t AudioClip::GetChannelCount() const

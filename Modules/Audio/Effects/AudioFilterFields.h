@@ -8,7 +8,7 @@
 /// list them, in the order of their files:
 ///
 ///     const AudioFilterField<AudioDistortionFilter> AudioDistortionFilter::kFields[] = {
-///         {"m_DistortionLevel", &AudioDistortionFilter::m_DistortionLevel, 0, 0.5f, 0, 1}};
+///         {"m_DistortionLevel", &AudioDistortionFilter::m_DistortionLevel, 0, 0.5F, 0, 1}};
 template <class Filter>
 struct AudioFilterField
 {

@@ -52,19 +52,19 @@ const AudioFilterField<AudioHighPassFilter> AudioHighPassFilter::kFields[] = {
     {"m_HighpassResonanceQ", &AudioHighPassFilter::m_HighpassResonanceQ, 1, 1, 1, 10}};
 
 const AudioFilterField<AudioChorusFilter> AudioChorusFilter::kFields[] = {
-    {"m_DryMix", &AudioChorusFilter::m_DryMix, 0, 0.5f, 0, 1},
-    {"m_WetMix1", &AudioChorusFilter::m_WetMix1, 1, 0.5f, 0, 1},
-    {"m_WetMix2", &AudioChorusFilter::m_WetMix2, 2, 0.5f, 0, 1},
-    {"m_WetMix3", &AudioChorusFilter::m_WetMix3, 3, 0.5f, 0, 1},
-    {"m_Delay", &AudioChorusFilter::m_Delay, 4, 40, 0.1f, 100},
-    {"m_Rate", &AudioChorusFilter::m_Rate, 5, 0.8f, 0, 20},
-    {"m_Depth", &AudioChorusFilter::m_Depth, 6, 0.03f, 0, 1}};
+    {"m_DryMix", &AudioChorusFilter::m_DryMix, 0, 0.5F, 0, 1},
+    {"m_WetMix1", &AudioChorusFilter::m_WetMix1, 1, 0.5F, 0, 1},
+    {"m_WetMix2", &AudioChorusFilter::m_WetMix2, 2, 0.5F, 0, 1},
+    {"m_WetMix3", &AudioChorusFilter::m_WetMix3, 3, 0.5F, 0, 1},
+    {"m_Delay", &AudioChorusFilter::m_Delay, 4, 40, 0.1F, 100},
+    {"m_Rate", &AudioChorusFilter::m_Rate, 5, 0.8F, 0, 20},
+    {"m_Depth", &AudioChorusFilter::m_Depth, 6, 0.03F, 0, 1}};
 
 const AudioFilterField<AudioDistortionFilter> AudioDistortionFilter::kFields[] = {
-    {"m_DistortionLevel", &AudioDistortionFilter::m_DistortionLevel, 0, 0.5f, 0, 1}};
+    {"m_DistortionLevel", &AudioDistortionFilter::m_DistortionLevel, 0, 0.5F, 0, 1}};
 
 const AudioFilterField<AudioEchoFilter> AudioEchoFilter::kFields[] = {
     {"m_Delay", &AudioEchoFilter::m_Delay, 0, 500, 10, 5000, true},
-    {"m_DecayRatio", &AudioEchoFilter::m_DecayRatio, 1, 0.5f, 0, 1},
+    {"m_DecayRatio", &AudioEchoFilter::m_DecayRatio, 1, 0.5F, 0, 1},
     {"m_WetMix", &AudioEchoFilter::m_WetMix, 4, 1, 0, 1},
     {"m_DryMix", &AudioEchoFilter::m_DryMix, 3, 1, 0, 1}};

@@ -14,7 +14,7 @@ REGISTER_NATIVE_CLASS(AudioLowPassFilter, "Audio")
 
 constexpr float kLowestCutoff = 10;
 constexpr float kCutoffRange = 21990;
-constexpr float kDefaultLevel = 0.22727273f; // 5007.7 Hz
+constexpr float kDefaultLevel = 0.22727273F; // 5007.7 Hz
 
 template <class TransferFunction>
 void AudioLowPassFilter::Transfer(TransferFunction& transfer)
@@ -42,7 +42,7 @@ void AudioLowPassFilter::AwakeFromLoad(AwakeFromLoadMode mode)
 void AudioLowPassFilter::CheckConsistency()
 {
     Super::CheckConsistency();
-    m_LowpassResonanceQ = m_LowpassResonanceQ >= 1 ? std::min(m_LowpassResonanceQ, 10.0f) : 1;
+    m_LowpassResonanceQ = m_LowpassResonanceQ >= 1 ? std::min(m_LowpassResonanceQ, 10.0F) : 1;
     if (m_LevelCurve.GetKeyCount() == 0)
         SetConstant(m_LevelCurve, kDefaultLevel);
 }
@@ -56,7 +56,7 @@ void AudioLowPassFilter::Reset()
 
 static float GetCutoff(float level)
 {
-    return level > 0 ? kLowestCutoff + kCutoffRange * std::min(level, 1.0f) : kLowestCutoff;
+    return level > 0 ? kLowestCutoff + kCutoffRange * std::min(level, 1.0F) : kLowestCutoff;
 }
 
 void AudioLowPassFilter::ApplyCutoff(const Component& owner, float normalizedDistance)
@@ -73,7 +73,7 @@ float AudioLowPassFilter::GetCutoffFrequency() const
 void AudioLowPassFilter::SetCutoffFrequency(float frequency)
 {
     const float level = (frequency - kLowestCutoff) / kCutoffRange;
-    SetConstant(m_LevelCurve, level > 0 ? std::min(level, 1.0f) : 0);
+    SetConstant(m_LevelCurve, level > 0 ? std::min(level, 1.0F) : 0);
     ReportObjectChanged(this);
 }
 

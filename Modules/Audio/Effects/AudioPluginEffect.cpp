@@ -102,11 +102,11 @@ SoundKit::Result ReadUnit(SoundKit::DSPState& dsp, float* input, float* output, 
     const size_t sideChainSize = size_t(length) * size_t(inputChannels);
     const bool isStale = state->currentTick - state->previousTick > length;
     if (hasSideChain && isStale)
-        std::fill_n(state->sideChainBuffer, sideChainSize, 0.0f);
+        std::fill_n(state->sideChainBuffer, sideChainSize, 0.0F);
     const SoundKit::Result result =
         Call(dsp, &AudioEffectDefinition::process, input, output, length, inputChannels, outputChannels);
     if (hasSideChain && !isStale)
-        std::fill_n(state->sideChainBuffer, sideChainSize, 0.0f);
+        std::fill_n(state->sideChainBuffer, sideChainSize, 0.0F);
     state->previousTick = state->currentTick;
     return result;
 }

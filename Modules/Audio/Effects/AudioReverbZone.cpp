@@ -62,20 +62,20 @@ void AudioReverbZone::CheckConsistency()
     SoundKit::ReverbProperties& p = m_Properties;
     const auto clamp = [](auto& value, auto minimum, auto maximum)
     { value = value >= minimum ? std::min(value, maximum) : minimum; }; // also what is no number
-    clamp(m_MinDistance, 0.0f, m_MinDistance);
+    clamp(m_MinDistance, 0.0F, m_MinDistance);
     clamp(m_MaxDistance, m_MinDistance, m_MaxDistance);
     for (int32_t* level : {&p.room, &p.roomHF, &p.roomLF})
         clamp(*level, -10000, 0);
-    clamp(p.decayTime, 0.1f, 20.0f);
-    clamp(p.decayHFRatio, 0.1f, 2.0f);
+    clamp(p.decayTime, 0.1F, 20.0F);
+    clamp(p.decayHFRatio, 0.1F, 2.0F);
     clamp(p.reflections, -10000, 1000);
-    clamp(p.reflectionsDelay, 0.0f, 0.3f);
+    clamp(p.reflectionsDelay, 0.0F, 0.3F);
     clamp(p.reverb, -10000, 2000);
-    clamp(p.reverbDelay, 0.0f, 0.1f);
-    clamp(p.hfReference, 1000.0f, 20000.0f);
-    clamp(p.lfReference, 20.0f, 1000.0f);
-    clamp(p.diffusion, 0.0f, 100.0f);
-    clamp(p.density, 0.0f, 100.0f);
+    clamp(p.reverbDelay, 0.0F, 0.1F);
+    clamp(p.hfReference, 1000.0F, 20000.0F);
+    clamp(p.lfReference, 20.0F, 1000.0F);
+    clamp(p.diffusion, 0.0F, 100.0F);
+    clamp(p.density, 0.0F, 100.0F);
 }
 
 void AudioReverbZone::AwakeFromLoad(AwakeFromLoadMode mode)

@@ -145,7 +145,7 @@ void AudioMixer::ApplyMuteAndSolo()
 
 float AudioMixer::GetSuspendThreshold() const
 {
-    return m_EnableSuspend ? FastExp2(m_SuspendThreshold * 0.1f * 3.3229959f) : 0;
+    return m_EnableSuspend ? FastExp2(m_SuspendThreshold * 0.1F * 3.3229959F) : 0;
 }
 
 void AudioMixer::Update()

@@ -41,7 +41,7 @@ void AudioMixer::UpdateGroupSinks()
             sink.position += taken;
         }
         if (sink.isExcluded)
-            std::fill_n(output, count, 0.0f);
+            std::fill_n(output, count, 0.0F);
         else
             std::copy_n(input, count, output);
         return 0;

@@ -11,8 +11,8 @@
 
 namespace
 {
-constexpr float kNotQuiteZero = 1e-16f; // keeps numbers that fade away from becoming slow ones
-constexpr float kAudibleStep = 0.001f;
+constexpr float kNotQuiteZero = 1e-16F; // keeps numbers that fade away from becoming slow ones
+constexpr float kAudibleStep = 0.001F;
 
 // --- Faders ---
 
@@ -156,9 +156,9 @@ enum DuckParameter
 
 constexpr AudioEffectParameterDefinition kDuckParameters[kDuckParameterCount] = {
     {"Threshold", "dB", "Sidechain threshold above which ducking is applied", -80, 0, -10, 1, 1},
-    {"Ratio", "%", "Ducking ratio", 0.2f, 10, 2, 1, 1},
-    {"Attack Time", "s", "Attack time for sidechain level detector", 0, 10, 0.1f, 1, 3},
-    {"Release Time", "s", "Release time for sidechain level detector", 0, 10, 0.3f, 1, 3},
+    {"Ratio", "%", "Ducking ratio", 0.2F, 10, 2, 1, 1},
+    {"Attack Time", "s", "Attack time for sidechain level detector", 0, 10, 0.1F, 1, 3},
+    {"Release Time", "s", "Release time for sidechain level detector", 0, 10, 0.3F, 1, 3},
     {"Make-up Gain", "dB", "Make-up gain", -80, 40, 0, 1, 1},
     {"Knee", "dB", "Sharpness of compression curve knee", 0, 50, 10, 1, 1},
     {"Sidechain Mix", "%",
@@ -184,12 +184,12 @@ struct DuckVolume
 struct DuckingCurve
 {
     explicit DuckingCurve(const float* parameters)
-        : makeup(std::pow(10.0f, parameters[kMakeupGain] * 0.05f))
-        , thresholdFactor(std::pow(10.0f, -0.1f * parameters[kThreshold]))
+        : makeup(std::pow(10.0F, parameters[kMakeupGain] * 0.05F))
+        , thresholdFactor(std::pow(10.0F, -0.1F * parameters[kThreshold]))
         , knee(parameters[kKnee])
-        , kneeFactor(std::pow(10.0f, -0.1f * knee))
-        , exponent((1 / parameters[kRatio] - 1) * 0.5f)
-        , kneeSlope(0.025f * exponent / (knee > 0 ? knee : 1))
+        , kneeFactor(std::pow(10.0F, -0.1F * knee))
+        , exponent((1 / parameters[kRatio] - 1) * 0.5F)
+        , kneeSlope(0.025F * exponent / (knee > 0 ? knee : 1))
     {
     }
 
@@ -201,7 +201,7 @@ struct DuckingCurve
         if (excess >= 1 / kneeFactor)
             return std::pow(excess, exponent) * makeup;
         const float inKnee = 10 * std::log10(excess) + knee;
-        return std::pow(10.0f, kneeSlope * inKnee * inKnee) * makeup;
+        return std::pow(10.0F, kneeSlope * inKnee * inKnee) * makeup;
     }
 
     float makeup, thresholdFactor, knee, kneeFactor, exponent, kneeSlope;
@@ -246,7 +246,7 @@ int32_t ProcessDuckVolume(AudioEffectState* state, float* input, float* output, 
     const auto getCoefficient = [&](float seconds)
     {
         const float steps = seconds * float(state->sampleRate) * float(channels);
-        return steps > 0 ? 1 - std::pow(0.01f, 1 / steps) : 1;
+        return steps > 0 ? 1 - std::pow(0.01F, 1 / steps) : 1;
     };
     const float attack = getCoefficient(p[kAttackTime]);
     const float release = getCoefficient(p[kReleaseTime]);
@@ -254,7 +254,7 @@ int32_t ProcessDuckVolume(AudioEffectState* state, float* input, float* output, 
     const float* sideChain = state->sideChainBuffer;
     for (uint32_t frame = 0; frame < length; ++frame)
     {
-        float power = 1e-11f;
+        float power = 1e-11F;
         for (int32_t channel = 0; channel < channels; ++channel)
         {
             const float detected = input[channel] + (sideChain[channel] - input[channel]) * p[kSideChainMix];
@@ -281,9 +281,9 @@ int32_t ProcessDuckVolume(AudioEffectState* state, float* input, float* output, 
 void AudioMixerFader::SetMeteringCoefficients(int32_t sampleRate)
 {
     const auto rate = float(sampleRate);
-    rmsCoefficient = CalcSmoothingCoefficient(0.99f, 0.3f * rate);
-    peakRelease = 1 - CalcSmoothingCoefficient(0.9f, 1.7f * rate);
-    holdDecay = FastExp2(-0.5f / rate * 3.322996f);
+    rmsCoefficient = CalcSmoothingCoefficient(0.99F, 0.3F * rate);
+    peakRelease = 1 - CalcSmoothingCoefficient(0.9F, 1.7F * rate);
+    holdDecay = FastExp2(-0.5F / rate * 3.322996F);
     holdSamples = 2 * sampleRate;
 }
 

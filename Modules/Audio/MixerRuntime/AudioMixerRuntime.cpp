@@ -35,8 +35,8 @@ AudioMixerRuntime::AudioMixerRuntime(const AudioMixerConstant& constant, SoundKi
     const size_t count = constant.GetParameterCount();
     m_Settings.snapshotIndex = uint32_t(std::clamp(startSnapshotIndex, 0, int32_t(constant.snapshots.size()) - 1));
     m_Settings.startValues.assign(constant.snapshots[0].values.begin(), constant.snapshots[0].values.end());
-    m_CurrentValues.resize(count, 0.0f);
-    m_Settings.blendTargetValues.resize(count, 0.0f);
+    m_CurrentValues.resize(count, 0.0F);
+    m_Settings.blendTargetValues.resize(count, 0.0F);
     m_AppliedValues.resize(count, kNotSet); // all are sent at first
     m_Settings.exposedValues.resize(constant.exposedParameterIndices.size(), kNotSet);
 
@@ -183,7 +183,7 @@ void AudioMixerRuntime::CreateSideChainBuffers()
     uint32_t frames;
     m_System.GetDSPBufferSize(&frames, nullptr);
     const size_t size = size_t(frames) * size_t(m_System.GetSoftwareFormat().outputChannels);
-    m_SideChainBlock.resize(size * targets.size(), 0.0f);
+    m_SideChainBlock.resize(size * targets.size(), 0.0F);
     for (size_t i = 0; i < targets.size(); ++i)
         targets[i]->sideChainBuffer = m_SideChainBlock.data() + i * size;
 }

@@ -30,7 +30,7 @@ struct AudioMixerSettings
 ///
 ///     AudioMixerRuntime runtime(constant, system, 0, true, "Main");
 ///     runtime.AttachToOutput(*group); // silent until then
-///     runtime.TransitionToSnapshot(1, 2.5f);
+///     runtime.TransitionToSnapshot(1, 2.5F);
 ///     ...
 ///     runtime.UpdateMixer(deltaTime, threshold); // in every frame
 ///

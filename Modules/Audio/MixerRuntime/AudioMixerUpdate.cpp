@@ -12,7 +12,7 @@
 float GetMixerGain(float decibels)
 {
     constexpr float kLoudest = 120; // effects keep an endless sound for good
-    return decibels > -80 ? FastExp2(std::min(decibels, kLoudest) * 0.05f * 3.322996f) : 0;
+    return decibels > -80 ? FastExp2(std::min(decibels, kLoudest) * 0.05F * 3.322996F) : 0;
 }
 
 /// The curves of transitions, with their numbers in stored mixers.
@@ -44,12 +44,12 @@ static float Interpolate(uint32_t curve, float from, float to, float t)
     case kFastStart:
         return from + (to - from) * std::sqrt(t);
     case kJumpAtStart:
-        return t > 1e-9f ? to : from;
+        return t > 1e-9F ? to : from;
     case kJumpAtEnd:
         return from;
     case kEvenAmplitude:
-        return 6.0206003f *
-               FastLog2(FastExp2(from * 0.1660964f + FastLog2(1 - t)) + FastExp2(to * 0.1660964f + FastLog2(t)));
+        return 6.0206003F *
+               FastLog2(FastExp2(from * 0.1660964F + FastLog2(1 - t)) + FastExp2(to * 0.1660964F + FastLog2(t)));
     default:
         return 0;
     }
@@ -79,11 +79,11 @@ void AudioMixerRuntime::TransitionToSnapshot(uint32_t snapshot, float duration)
 void AudioMixerRuntime::TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights,
                                               float duration)
 {
-    const auto getWeight = [&](size_t i) { return std::isfinite(weights[i]) ? std::max(weights[i], 0.0f) : 0; };
+    const auto getWeight = [&](size_t i) { return std::isfinite(weights[i]) ? std::max(weights[i], 0.0F) : 0; };
     float total = 0;
     for (size_t i = 0; i < snapshots.size(); ++i)
         total += getWeight(i);
-    std::fill(m_Settings.blendTargetValues.begin(), m_Settings.blendTargetValues.end(), 0.0f);
+    std::fill(m_Settings.blendTargetValues.begin(), m_Settings.blendTargetValues.end(), 0.0F);
     for (size_t i = 0; i < snapshots.size() && total > 0; ++i)
     {
         const dynamic_array<float>& values = m_Constant.snapshots[snapshots[i]].values;
@@ -97,7 +97,7 @@ void AudioMixerRuntime::TransitionToSnapshots(std::span<const uint32_t> snapshot
 void AudioMixerRuntime::AdvanceTransition(float deltaTime)
 {
     const float step = m_Settings.duration > 0 ? deltaTime / m_Settings.duration : 1;
-    m_Settings.position = std::min(m_Settings.position + step, 1.0f);
+    m_Settings.position = std::min(m_Settings.position + step, 1.0F);
 }
 
 void AudioMixerRuntime::EvaluateSnapshot()

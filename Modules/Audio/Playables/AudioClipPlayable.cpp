@@ -10,7 +10,7 @@
 #include <cmath>
 
 static constexpr double kScrubSeconds = 1.0 / 3; // what is heard of each step
-static constexpr float kSameSpeed = 0.000001f;
+static constexpr float kSameSpeed = 0.000001F;
 
 // --- Settings ---
 
@@ -177,7 +177,7 @@ void AudioClipPlayable::Unpause()
 /// A delay in the playable's time lasts as long for those who listen.
 uint64_t AudioClipPlayable::GetClockIn(double delay, const AudioPlayableUpdate& update) const
 {
-    constexpr float kSlowest = 0.00001f;
+    constexpr float kSlowest = 0.00001F;
     constexpr double kForever = 1e9; // until the speed changes
     const double seconds = m_EffectiveSpeed > kSlowest ? std::min(delay / m_EffectiveSpeed, kForever) : kForever;
     return update.clock + uint64_t(update.sampleRate * seconds + 0.5);
@@ -277,7 +277,7 @@ void AudioClipPlayable::Scrub(const AudioPlayableUpdate& update)
     {
         if (m_Channel)
         {
-            m_Channel->m_PlayableVolume = 0.2f; // it ends by itself
+            m_Channel->m_PlayableVolume = 0.2F; // it ends by itself
             m_Channel->ApplyVolume();
             m_Channel.Reset();
         }

@@ -238,7 +238,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
     {
         if (!m_EnableSilencePadding)
             return 0;
-        std::ranges::fill(output, 0.0f);
+        std::ranges::fill(output, 0.0F);
         return frameCount;
     }
 
@@ -251,7 +251,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
     else if (isEnabled && m_Fader.IsSilent() && frameCount > SampleFader::kFadeFrames)
     {
         begin = size_t(SampleFader::kFadeFrames) * m_ChannelCount; // of silence
-        std::ranges::fill(output.first(begin), 0.0f);
+        std::ranges::fill(output.first(begin), 0.0F);
     }
 
     const std::span<float> rest = output.subspan(begin);
@@ -263,7 +263,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
     m_IsSilent.store(m_Fader.IsSilent(), std::memory_order_relaxed);
     if (!m_EnableSilencePadding)
         return ToFrames(begin + read.size());
-    std::ranges::fill(rest.subspan(read.size()), 0.0f);
+    std::ranges::fill(rest.subspan(read.size()), 0.0F);
     return frameCount;
 }
 
@@ -334,7 +334,7 @@ size_t AudioSampleProvider::ReadFaster(std::span<float> output, size_t sourceCou
     ReadChunk(ChunkRing::Chunk(kMemAudio), sourceCount);
     const size_t read = m_History.GetTotal();
     const size_t written = std::min(read, output.size());
-    const auto overlap = size_t(std::min((speed - 0.5f) * 64, float(ToFrames(written)))) * m_ChannelCount;
+    const auto overlap = size_t(std::min((speed - 0.5F) * 64, float(ToFrames(written)))) * m_ChannelCount;
     const size_t cut = written > overlap ? GetRandom((written - overlap) / m_ChannelCount) * size_t(m_ChannelCount) : 0;
     m_History.ReadWithCrossfade(output.data(), read, cut + overlap, 0);
     m_History.ReadWithCrossfade(output.data() + cut, written - cut, written - cut, overlap);

@@ -73,7 +73,7 @@ void AudioSampleProviderChannel::SetVolume(float volume)
 {
     if (!m_Channel)
         return;
-    m_Channel->m_Volume = std::clamp(volume, 0.0f, 1.0f);
+    m_Channel->m_Volume = std::clamp(volume, 0.0F, 1.0F);
     m_Channel->ApplyVolume();
 }
 

@@ -120,7 +120,7 @@ void SoundChannelInstance::Set3DMinMaxDistance(float minDistance, float maxDista
 {
     m_MinDistance = minDistance;
     m_MaxDistance = maxDistance;
-    const float least = std::max(minDistance, 0.0f);
+    const float least = std::max(minDistance, 0.0F);
     if (AppliesNow(kDistances))
         m_FMODChannel->Set3DMinMaxDistance(least, std::max(maxDistance, least));
 }
@@ -129,7 +129,7 @@ void SoundChannelInstance::Set3DSpread(float degrees)
 {
     m_Spread = degrees;
     if (AppliesNow(kSpread))
-        m_FMODChannel->Set3DSpread(std::clamp(degrees, 0.0f, 360.0f));
+        m_FMODChannel->Set3DSpread(std::clamp(degrees, 0.0F, 360.0F));
 }
 
 void SoundChannelInstance::SetChannelGroup(SoundKit::ChannelGroup* group)
@@ -243,13 +243,13 @@ void SoundChannelInstance::ApplyPaused()
 void SoundChannelInstance::ApplyPan()
 {
     if (m_FMODChannel)
-        m_FMODChannel->SetPan(std::clamp(m_Pan + m_PlayablePan, -1.0f, 1.0f));
+        m_FMODChannel->SetPan(std::clamp(m_Pan + m_PlayablePan, -1.0F, 1.0F));
 }
 
 void SoundChannelInstance::ApplyPanLevel()
 {
     if (m_FMODChannel && !(m_FMODChannel->GetMode() & SoundKit::k2D))
-        m_FMODChannel->Set3DPanLevel(std::clamp(m_PanLevel + m_PlayablePanLevel, 0.0f, 1.0f));
+        m_FMODChannel->Set3DPanLevel(std::clamp(m_PanLevel + m_PlayablePanLevel, 0.0F, 1.0F));
 }
 
 SoundKit::DSP* SoundChannelInstance::GetOrCreatePluginDSP(uint32_t kind)

@@ -28,7 +28,7 @@ private:
 /// One sound that plays. It can be set up before there is a channel of the sound kit, while the sound still loads: what
 /// has been set by then applies as soon as there is one.
 ///
-///     channel->m_Volume = 0.5f;
+///     channel->m_Volume = 0.5F;
 ///     channel->ApplyVolume();
 ///     channel->SetLoop(true);
 ///

@@ -18,7 +18,7 @@
 
 REGISTER_NATIVE_CLASS(AudioSource, "Audio", {.initialize = &AudioSource::InitializeClass})
 
-constexpr float kShortestRange = 0.000001f;
+constexpr float kShortestRange = 0.000001F;
 
 void AudioSource::InitializeClass()
 {
@@ -94,8 +94,8 @@ void AudioSource::ConvertOldRolloff(float factor, float minimum, float maximum)
         return std::max(minimum, std::min(divisor > 0 ? m_Volume / divisor : m_Volume, maximum));
     };
     dynamic_array<Keyframe> keys(kMemTempAlloc);
-    keys.emplace_back(0.0f, getGain(0));
-    for (float distance = 0.1f; distance < m_MaxDistance; distance *= 2)
+    keys.emplace_back(0.0F, getGain(0));
+    for (float distance = 0.1F; distance < m_MaxDistance; distance *= 2)
     {
         const float step = distance / 10;
         const float gain = getGain(distance);
@@ -117,11 +117,11 @@ static void SetFadingCurve(AnimationCurve& curve)
 void AudioSource::CheckConsistency()
 {
     Super::CheckConsistency();
-    m_Volume = std::clamp(m_Volume, 0.0f, 1.0f);
+    m_Volume = std::clamp(m_Volume, 0.0F, 1.0F);
     m_Priority = std::clamp(m_Priority, 0, 256);
-    m_Pitch = std::clamp(m_Pitch, -3.0f, 3.0f);
-    m_DopplerLevel = std::clamp(m_DopplerLevel, 0.0f, 5.0f);
-    m_MinDistance = std::max(m_MinDistance, 0.0f);
+    m_Pitch = std::clamp(m_Pitch, -3.0F, 3.0F);
+    m_DopplerLevel = std::clamp(m_DopplerLevel, 0.0F, 5.0F);
+    m_MinDistance = std::max(m_MinDistance, 0.0F);
     m_MaxDistance = std::max(m_MaxDistance, m_MinDistance + kShortestRange);
 
     if (m_Curves[kRolloffCurve].GetKeyCount() == 0)
@@ -141,7 +141,7 @@ void AudioSource::CheckConsistency()
         if (curve.GetKeyCount() == 0)
             SetConstant(curve, initial);
         else if (curve.GetKeyCount() == 1)
-            SetConstant(curve, std::clamp(curve.GetKey(0).value, 0.0f, maximum));
+            SetConstant(curve, std::clamp(curve.GetKey(0).value, 0.0F, maximum));
     }
 
     // Clips used to know whether they have a place.
@@ -258,7 +258,7 @@ void AudioSource::SetLoop(bool loop)
 
 void AudioSource::SetVolume(float volume)
 {
-    Set(m_Volume, std::clamp(volume, 0.0f, 1.0f));
+    Set(m_Volume, std::clamp(volume, 0.0F, 1.0F));
 }
 
 void AudioSource::SetPitch(float pitch)
@@ -294,17 +294,17 @@ void AudioSource::SetPriority(int32_t priority)
 
 void AudioSource::SetStereoPan(float pan)
 {
-    Set(m_Pan2D, std::clamp(pan, -1.0f, 1.0f));
+    Set(m_Pan2D, std::clamp(pan, -1.0F, 1.0F));
 }
 
 void AudioSource::SetDopplerLevel(float level)
 {
-    Set(m_DopplerLevel, std::clamp(level, 0.0f, 5.0f));
+    Set(m_DopplerLevel, std::clamp(level, 0.0F, 5.0F));
 }
 
 void AudioSource::SetMinDistance(float distance)
 {
-    Set(m_MinDistance, std::max(std::min(distance, m_MaxDistance), 0.0f));
+    Set(m_MinDistance, std::max(std::min(distance, m_MaxDistance), 0.0F));
 }
 
 void AudioSource::SetMaxDistance(float distance)
@@ -326,7 +326,7 @@ float AudioSource::GetFirstValue(CurveType type) const
 void AudioSource::SetConstantCurve(CurveType type, float value, float maximum)
 {
     AnimationCurve constant;
-    SetConstant(constant, std::clamp(value, 0.0f, maximum));
+    SetConstant(constant, std::clamp(value, 0.0F, maximum));
     SetCustomCurve(type, constant);
 }
 
@@ -365,12 +365,12 @@ void AudioSource::GetOutputData(float* samples, int32_t count, int32_t channel)
 {
     if (!m_DryGroup || !CheckCall(m_DryGroup->GetWaveData(samples, count, channel),
                                   "m_dryGroup->getWaveData(samples, numSamples, channelOffset)"))
-        std::fill_n(samples, count, 0.0f);
+        std::fill_n(samples, count, 0.0F);
 }
 
 void AudioSource::GetSpectrumData(float* levels, int32_t count, int32_t channel, int32_t window)
 {
     if (!m_DryGroup || !CheckCall(m_DryGroup->GetSpectrum(levels, count, channel, window),
                                   "m_dryGroup->getSpectrum(samples, numSamples, channelOffset, windowType)"))
-        std::fill_n(levels, count, 0.0f);
+        std::fill_n(levels, count, 0.0F);
 }

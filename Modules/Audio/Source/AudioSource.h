@@ -18,7 +18,7 @@ class AudioMixerGroup;
 ///
 ///     source.SetClip(&steps);
 ///     source.Play();
-///     source.PlayOneShot(shout, 0.8f);
+///     source.PlayOneShot(shout, 0.8F);
 ///
 /// What it plays begins in the audio manager's next update, or at a time of the mixer's clock. Settings reach the
 /// channels in each update; while nothing plays there are none.
@@ -175,7 +175,7 @@ public:
     void ForgetPlayedFilter(const AudioCustomFilter& filter);
 
 private:
-    static constexpr float kMaxReverbZoneMix = 1.1f;
+    static constexpr float kMaxReverbZoneMix = 1.1F;
 
     struct OneShot
     {

@@ -50,7 +50,7 @@ static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& o
     constexpr float kSpeedOfSound = 340;
     const float distance = Magnitude(offset);
     const float speed = distance > 0 ? Dot(relativeVelocity, offset) / distance : 0;
-    return std::max((kSpeedOfSound - GetAudioManager().GetDopplerFactor() * level * speed) / kSpeedOfSound, 0.000001f);
+    return std::max((kSpeedOfSound - GetAudioManager().GetDopplerFactor() * level * speed) / kSpeedOfSound, 0.000001F);
 }
 
 /// Measures the velocity from one update to the next. In between, settings and new sounds may ask for the parameters
@@ -87,11 +87,11 @@ void AudioSource::UpdateParameters()
     {
         const float value =
             m_MaxDistance > 0 ? m_Curves[type].Evaluate(p.distance / m_MaxDistance) : GetFirstValue(type);
-        return std::clamp(value, 0.0f, maximum);
+        return std::clamp(value, 0.0F, maximum);
     };
     p.spatialBlend = evaluate(kSpatialBlendCurve, 1);
     p.spread = evaluate(kSpreadCurve, 1) * 360;
-    p.stereoPan = std::clamp(m_Pan2D, -1.0f, 1.0f);
+    p.stereoPan = std::clamp(m_Pan2D, -1.0F, 1.0F);
     p.reverbZoneMix = m_BypassReverbZones ? 0 : evaluate(kReverbZoneMixCurve, kMaxReverbZoneMix);
     p.reverbRoom = GetReverbRoom(p.reverbZoneMix);
 
@@ -114,8 +114,8 @@ float AudioSource::GetDistanceGain() const
     float gain = 1;
     if (m_RolloffMode == kLogarithmicRolloff)
     {
-        const float beyond = std::max(distance - m_MinDistance, 0.0f) * GetAudioManager().GetRolloffScale();
-        gain = m_MinDistance / std::max(std::min(distance, m_MinDistance) + beyond, 0.000001f);
+        const float beyond = std::max(distance - m_MinDistance, 0.0F) * GetAudioManager().GetRolloffScale();
+        gain = m_MinDistance / std::max(std::min(distance, m_MinDistance) + beyond, 0.000001F);
     }
     else if (m_RolloffMode == kLinearRolloff && range > 0)
     {
@@ -125,7 +125,7 @@ float AudioSource::GetDistanceGain() const
     {
         gain = m_Curves[kRolloffCurve].Evaluate(distance / m_MaxDistance);
     }
-    return std::clamp(gain, 0.0f, 1.0f);
+    return std::clamp(gain, 0.0F, 1.0F);
 }
 
 /// A spatializer in front of the filters gets the sound as loud as it is at the listener. One behind them gets it loud
@@ -175,7 +175,7 @@ bool AudioSource::ApplyToChannel(SoundChannelInstance& channel)
     }
     else if (!m_Spatializer)
     {
-        const float blend = std::clamp(channel.m_PanLevel + channel.m_PlayablePanLevel, 0.0f, 1.0f);
+        const float blend = std::clamp(channel.m_PanLevel + channel.m_PlayablePanLevel, 0.0F, 1.0F);
         channel.m_DistanceGain = 1 - blend + p.distanceGain * blend;
     }
     channel.ApplyVolume();

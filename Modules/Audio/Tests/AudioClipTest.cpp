@@ -23,7 +23,7 @@ struct AudioClipTest : testing::Test, AudioSystem
         source.SetLoop(true);
         source.Play();
         float level = 0; // the best: streams may be late
-        for (int i = 0; i < 1000 && level < 0.3f; ++i)
+        for (int i = 0; i < 1000 && level < 0.3F; ++i)
         {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             level = std::max(level, MeasureStereo(PlayFrames(2), hertz).first);
@@ -98,7 +98,7 @@ TEST_F(AudioClipTest, PlaysHoweverItIsHeld)
                 AudioClip& clip = *MakeObject<AudioClip>();
                 ReadStored(clip, stored);
                 clip.AwakeFromLoad(kAwakeDefault);
-                EXPECT_NEAR(MeasureClip(clip, 600), 0.3535f, 0.01f);
+                EXPECT_NEAR(MeasureClip(clip, 600), 0.3535F, 0.01F);
                 EXPECT_EQ(clip.GetSampleCount(), kRate);
                 uint32_t size;
                 EXPECT_EQ(clip.GetSound().GetBankData(size) != nullptr,
@@ -121,10 +121,10 @@ TEST_F(AudioClipTest, ASoundIsLoadedOnce)
     playing.Play();
     PlayFrames(2);
     DeleteObjectInternal(&first);
-    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 500).first, 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 500).first, 0.3535F, 0.001F);
     second.UnloadAudioData();
     EXPECT_FALSE(playing.IsPlaying());
-    EXPECT_NEAR(MeasureClip(second, 500), 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureClip(second, 500), 0.3535F, 0.001F);
 
     // Streams play but once at a time: two sources have two.
     AudioClip& stream = MakeClip(700, kRate, kStreaming);
@@ -139,26 +139,26 @@ TEST_F(AudioClipTest, ASoundIsLoadedOnce)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         PlayFrames(1);
     }
-    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 700).first, 0.707f, 0.01f);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 700).first, 0.707F, 0.01F);
 }
 
 TEST_F(AudioClipTest, SamplesCanBeReadAndWritten)
 {
     AudioClip& clip = MakeClip(1000, 480, kDecompressOnLoad, 2);
-    std::vector<float> samples(200, 5.0f);
+    std::vector<float> samples(200, 5.0F);
     EXPECT_TRUE(clip.GetData(samples.data(), 96, 12));
-    EXPECT_NEAR(samples[0], 0.5f, 0.001f);
-    EXPECT_NEAR(samples[1], 0.5f, 0.001f);
+    EXPECT_NEAR(samples[0], 0.5F, 0.001F);
+    EXPECT_NEAR(samples[1], 0.5F, 0.001F);
     EXPECT_EQ(samples[192], 5);
 
-    samples.assign(200, 0.25f);
+    samples.assign(200, 0.25F);
     EXPECT_TRUE(clip.SetData(samples.data(), 100, 100));
     EXPECT_TRUE(clip.GetData(samples.data(), 100, 150));
-    EXPECT_NEAR(samples[99], 0.25f, 0.001f);
-    EXPECT_NEAR(samples[100], 0.433f, 0.001f) << "behind what was written";
+    EXPECT_NEAR(samples[99], 0.25F, 0.001F);
+    EXPECT_NEAR(samples[100], 0.433F, 0.001F) << "behind what was written";
     EXPECT_EQ(log.TakeText(), "");
 
-    samples.assign(1000, 5.0f);
+    samples.assign(1000, 5.0F);
     EXPECT_TRUE(clip.GetData(samples.data(), 500, 0));
     EXPECT_EQ(samples[960], 5);
     EXPECT_EQ(log.TakeText(), "Data longer than the AudioClip: Tone. 480 sample(s) copied\n");
@@ -239,7 +239,7 @@ TEST_F(AudioClipTest, DownloadsPlayWhileTheyArrive)
                 download.received = std::min(download.received + 3000, download.GetTotalSize());
             }
         });
-    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535f, 0.01f);
+    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535F, 0.01F);
     DeleteObjectInternal(clip);
     PlayFrames(3);
     EXPECT_EQ(download.references, 1);
@@ -247,12 +247,12 @@ TEST_F(AudioClipTest, DownloadsPlayWhileTheyArrive)
 
     clip = audio.CreateAudioClip(download, "http://music/tone.wav", {});
     EXPECT_EQ(download.references, 1) << "all has been read";
-    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535F, 0.001F);
     AudioClip* compressed = audio.CreateAudioClip(download, "http://music/tone.wav", {.isCompressed = true});
     manager.ResetSoundSystem();
     manager.GetRenderer().Start();
-    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535f, 0.001f);
-    EXPECT_NEAR(MeasureClip(*compressed, 800), 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535F, 0.001F);
+    EXPECT_NEAR(MeasureClip(*compressed, 800), 0.3535F, 0.001F);
     DeleteObjectInternal(compressed);
     EXPECT_EQ(download.references, 1);
 }

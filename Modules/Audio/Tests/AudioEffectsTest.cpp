@@ -57,7 +57,7 @@ TEST_F(AudioEffectsTest, ValuesOutOfRangeAreMended)
     AudioEchoFilter& filter = *MakeObject<AudioEchoFilter>();
     ReadStoredWithTypeTree(filter, echo);
     EXPECT_EQ(filter.m_Delay, 300);
-    constexpr std::pair<float, float> kDelays[] = {{2.7f, 10}, {250.9f, 250}, {7000.9f, 5000}, {NAN, 10}};
+    constexpr std::pair<float, float> kDelays[] = {{2.7F, 10}, {250.9F, 250}, {7000.9F, 5000}, {NAN, 10}};
     for (const auto& [stored, mended] : kDelays)
     {
         filter.m_Delay = stored;
@@ -82,20 +82,20 @@ TEST_F(AudioEffectsTest, FiltersChangeWhatTheirSourcePlays)
     source.SetClip(&MakeClip(8000));
     source.SetLoop(true);
     source.Play();
-    const float plain = 0.3535f;
+    const float plain = 0.3535F;
     EXPECT_LT(MeasureFilteredTone(8000), plain / 2); // 5007 Hz
 
     auto& lowPass = *box.GetComponent<AudioLowPassFilter>();
     lowPass.SetCutoffFrequency(30000);
     EXPECT_EQ(lowPass.GetCutoffFrequency(), 22000);
-    EXPECT_NEAR(MeasureFilteredTone(8000), plain, 0.02f);
+    EXPECT_NEAR(MeasureFilteredTone(8000), plain, 0.02F);
     lowPass.SetCutoffFrequency(500);
     lowPass.SetEnabled(false);
-    EXPECT_NEAR(MeasureFilteredTone(8000), plain, 0.001f);
+    EXPECT_NEAR(MeasureFilteredTone(8000), plain, 0.001F);
     lowPass.SetEnabled(true);
-    EXPECT_LT(MeasureFilteredTone(8000), 0.01f);
+    EXPECT_LT(MeasureFilteredTone(8000), 0.01F);
     source.SetBypassEffects(true);
-    EXPECT_NEAR(MeasureFilteredTone(8000), plain, 0.001f);
+    EXPECT_NEAR(MeasureFilteredTone(8000), plain, 0.001F);
     source.SetBypassEffects(false);
 
     lowPass.SetEnabled(false);
@@ -111,7 +111,7 @@ TEST_F(AudioEffectsTest, EchoesOutliveTheirSounds)
     {
         std::string heard;
         for (int i = 0; i < 22; ++i) // 50 ms each
-            heard += MeasureStereo(PlayFrames(5), 1000).first > 0.1f ? '!' : '.';
+            heard += MeasureStereo(PlayFrames(5), 1000).first > 0.1F ? '!' : '.';
         return heard;
     };
     source.PlayOneShot(shout, 1);
@@ -133,12 +133,12 @@ TEST_F(AudioEffectsTest, FiltersOfTheListenerChangeEverything)
     GameObject& ears = listener.GetGameObject();
     ears.AddComponentInternal(&AudioLowPassFilter::GetClassType());
     ears.GetComponent<AudioLowPassFilter>()->SetCutoffFrequency(500);
-    EXPECT_LT(MeasureFilteredTone(8000), 0.01f);
+    EXPECT_LT(MeasureFilteredTone(8000), 0.01F);
     source.SetBypassListenerEffects(true);
-    EXPECT_NEAR(MeasureFilteredTone(8000), 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureFilteredTone(8000), 0.3535F, 0.001F);
     source.SetBypassListenerEffects(false);
     listener.SetEnabled(false);
-    EXPECT_NEAR(MeasureFilteredTone(8000), 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureFilteredTone(8000), 0.3535F, 0.001F);
 }
 
 TEST_F(AudioEffectsTest, ReverbFollowsItsPreset)
@@ -177,8 +177,8 @@ TEST_F(AudioEffectsTest, ZonesReverberateAroundTheListener)
         PlayFrames(15);
         return MeasureStereo(PlayFrames(10), 1000).first;
     };
-    EXPECT_GT(measureTail(), 0.001f);
+    EXPECT_GT(measureTail(), 0.001F);
     zone.GetTransform().SetPosition(Vector3f(100, 0, 0));
     PlayFrames(800);
-    EXPECT_LT(measureTail(), 0.0001f);
+    EXPECT_LT(measureTail(), 0.0001F);
 }

@@ -92,14 +92,14 @@ TEST_F(AudioManagerTest, TimeGoesOnWhateverIsConfigured)
     manager.GetRenderer().Start();
     source.Play(); // the clip is there again
     PlayFrames(1);
-    EXPECT_NEAR(MeasureTone(PlayFrames(10), 2, 0, 1000, 24000), 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureTone(PlayFrames(10), 2, 0, 1000, 24000), 0.3535F, 0.001F);
 }
 
 TEST_F(AudioManagerTest, CapturesAsMuchAsAFrameLasts)
 {
     AudioRenderer& renderer = manager.GetRenderer();
     EXPECT_FALSE(renderer.Start());
-    GetTimeManager().SetCaptureDeltaTime(0.025f); // two and a half blocks
+    GetTimeManager().SetCaptureDeltaTime(0.025F); // two and a half blocks
     std::vector<float> mix(10000);
     std::vector<uint32_t> counts;
     for (int i = 0; i < 4; ++i)
@@ -170,7 +170,7 @@ TEST_F(LateDeviceTest, HearsWhatPlaysAlready)
     std::vector<float> heard = device.ReadFromFirstSound();
     ASSERT_GE(heard.size(), kEnough);
     heard.resize(kEnough);
-    EXPECT_NEAR(MeasureTone(heard, 2, 0, 1000, kRate), 0.3535f, 0.01f);
+    EXPECT_NEAR(MeasureTone(heard, 2, 0, 1000, kRate), 0.3535F, 0.01F);
 }
 
 TEST_F(DisabledAudioTest, NothingPlaysAndNothingBreaks)

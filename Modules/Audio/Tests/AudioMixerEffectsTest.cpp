@@ -56,21 +56,21 @@ TEST_F(AudioMixerEffectsTest, EffectsChangeTheirGroup)
                       .group = music,
                       .wetMixLevel = wet,
                       .parameters = {Expose("Cutoff", 22000), mixer.AddValue({1})}},
-                     {.type = kDistortion, .group = voices, .parameters = {mixer.AddValue({0.9f})}, .bypass = true}};
+                     {.type = kDistortion, .group = voices, .parameters = {mixer.AddValue({0.9F})}, .bypass = true}};
     LoadWithSources();
-    EXPECT_NEAR(Measure(1000), kTone, 0.02f);
-    EXPECT_NEAR(Measure(3000), kTone, 0.001f) << "bypassed";
+    EXPECT_NEAR(Measure(1000), kTone, 0.02F);
+    EXPECT_NEAR(Measure(3000), kTone, 0.001F) << "bypassed";
     const float filtered = MeasureWith("Cutoff", 100, 1000);
-    EXPECT_LT(filtered, 0.1f * kTone);
-    EXPECT_NEAR(MeasureWith("Wet", -6.0206f, 1000), kTone / 2, 0.05f) << "half of it is as it was";
-    EXPECT_NEAR(MeasureWith("Wet", -80, 1000), kTone, 0.001f);
+    EXPECT_LT(filtered, 0.1F * kTone);
+    EXPECT_NEAR(MeasureWith("Wet", -6.0206F, 1000), kTone / 2, 0.05F) << "half of it is as it was";
+    EXPECT_NEAR(MeasureWith("Wet", -80, 1000), kTone, 0.001F);
     EXPECT_EQ(log.GetText(), "");
 }
 
 /// The mixer rests only when the last one is over.
 TEST_F(AudioMixerEffectsTest, EchoesComeLongAfterTheirSound)
 {
-    mixer.effects = {{.type = kEcho, .group = music, .parameters = {mixer.AddValue({1500}), mixer.AddValue({0.5f})}}};
+    mixer.effects = {{.type = kEcho, .group = music, .parameters = {mixer.AddValue({1500}), mixer.AddValue({0.5F})}}};
     LoadWithSources();
     for (const char* name : {"Radio", "Bird"})
         FindSource(name).Stop();
@@ -78,7 +78,7 @@ TEST_F(AudioMixerEffectsTest, EchoesComeLongAfterTheirSound)
     FindSource("Radio").PlayOneShot(MakeClip(2000, 4800), 1);
     std::string heard;
     for (int i = 0; i < 35; ++i) // 100 ms each
-        heard += MeasureStereo(PlayFrames(10), 2000).first > 0.1f ? '!' : '.';
+        heard += MeasureStereo(PlayFrames(10), 2000).first > 0.1F ? '!' : '.';
     EXPECT_EQ(heard, "!..............!..............!....");
 }
 
@@ -92,11 +92,11 @@ TEST_F(AudioMixerEffectsTest, SendsReachOtherGroups)
                      {.type = kSend, .group = music, .wetMixLevel = Expose("No", 0)}, // nor does this
                      {.type = kLowPass, .group = music, .parameters = {mixer.AddValue({22000}), mixer.AddValue({1})}}};
     LoadWithSources();
-    EXPECT_NEAR(Measure(3000), kTone, 0.001f);
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(3000), kTone, 0.001F);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
     MeasureWith("Send", INFINITY, 3000); // the filter doesn't keep it
-    EXPECT_NEAR(MeasureWith("Send", -20, 3000), kTone / 10, 0.002f);
-    EXPECT_NEAR(MeasureWith("Send", -80, 3000), 0, 0.0001f);
+    EXPECT_NEAR(MeasureWith("Send", -20, 3000), kTone / 10, 0.002F);
+    EXPECT_NEAR(MeasureWith("Send", -80, 3000), 0, 0.0001F);
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -105,17 +105,17 @@ TEST_F(AudioMixerEffectsTest, LoudGroupsMakeOthersQuiet)
     mixer.effects = {
         {.type = kDuck,
          .group = music,
-         .parameters = {mixer.AddValue({-40}), Expose("Ratio", 2), mixer.AddValue({0.01f}), mixer.AddValue({0.01f}),
+         .parameters = {mixer.AddValue({-40}), Expose("Ratio", 2), mixer.AddValue({0.01F}), mixer.AddValue({0.01F}),
                         mixer.AddValue({0}), mixer.AddValue({0}), mixer.AddValue({1})}},
         {.type = kSend, .group = voices, .sendTarget = 0, .wetMixLevel = Expose("Send", 0)}};
     LoadWithSources();
-    EXPECT_NEAR(MeasureWith("Send", -80, 1000), kTone, 0.001f);
+    EXPECT_NEAR(MeasureWith("Send", -80, 1000), kTone, 0.001F);
     // The peaks are 9 dB below full level: half of the 31 dB above the threshold go.
     const float ducked = MeasureWith("Send", 0, 1000);
-    EXPECT_GT(ducked, kTone * Decibels(-16.5f));
+    EXPECT_GT(ducked, kTone * Decibels(-16.5F));
     EXPECT_LT(ducked, kTone * Decibels(-13));
     EXPECT_TRUE(std::isfinite(MeasureWith("Ratio", 0, 1000)));
-    EXPECT_NEAR(MeasureWith("Ratio", 2, 1000), ducked, 0.001f) << "it finds back";
+    EXPECT_NEAR(MeasureWith("Ratio", 2, 1000), ducked, 0.001F) << "it finds back";
 }
 
 TEST_F(AudioMixerEffectsTest, FadersMayStandBeforeEffects)
@@ -126,7 +126,7 @@ TEST_F(AudioMixerEffectsTest, FadersMayStandBeforeEffects)
                      {.type = kReceive, .group = music},
                      {.type = kSend, .group = voices, .sendTarget = 1, .wetMixLevel = Expose("Send", 0)}};
     LoadWithSources();
-    EXPECT_NEAR(Measure(3000), kTone / 5, 0.001f); // from both
+    EXPECT_NEAR(Measure(3000), kTone / 5, 0.001F); // from both
 }
 
 TEST_F(AudioMixerEffectsTest, MissingEffectsAreReported)
@@ -134,7 +134,7 @@ TEST_F(AudioMixerEffectsTest, MissingEffectsAreReported)
     mixer.plugins = {"Crusher"};
     mixer.effects = {{.type = 1000, .group = music}, {.type = 1001, .group = music}, {.type = 999, .group = voices}};
     LoadWithSources();
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
     const std::string text = log.TakeText();
     EXPECT_NE(text.find("Audio effect Crusher could not be found."), std::string::npos);
     EXPECT_NE(text.find("Could not initialise internal audio effect"), std::string::npos);
@@ -164,7 +164,7 @@ TEST_F(AudioMixerEffectsTest, MixersChangeWhileTheyPlay)
     manager.GetRenderer().Start();
     for (const char* name : {"Volume", "Ratio", "Send", "Wet"})
         loaded.ClearFloat(name);
-    EXPECT_NEAR(Measure(3000), kTone, 0.01f);
+    EXPECT_NEAR(Measure(3000), kTone, 0.01F);
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -182,10 +182,10 @@ TEST(AudioMixerFaderTest, GainsChangeWithinABlock)
         float before, target;
         float last; // of four frames
     } cases[] = {{0, 1, 1}, // the sound begins, and then goes on
-                 {0, 0.5f, 0.375f},
-                 {1, 0.5f, 0.625f},
-                 {0.5f, 0.5004f, 0.5004f},
-                 {0.9995f, 1, 1}};
+                 {0, 0.5F, 0.375F},
+                 {1, 0.5F, 0.625F},
+                 {0.5F, 0.5004F, 0.5004F},
+                 {0.9995F, 1, 1}};
     for (const auto& [before, target, last] : cases)
     {
         fader.currentGain = before;
@@ -193,9 +193,9 @@ TEST(AudioMixerFaderTest, GainsChangeWithinABlock)
         EXPECT_FLOAT_EQ(Process(effect, state, {1, 1, 1, 1}), last) << before << " to " << target;
         EXPECT_FLOAT_EQ(fader.currentGain, target);
     }
-    fader.currentGain = 0.25f;
+    fader.currentGain = 0.25F;
     effect.process(&state, nullptr, nullptr, 0, 2, 2);
-    EXPECT_EQ(fader.currentGain, 0.25f);
+    EXPECT_EQ(fader.currentGain, 0.25F);
 }
 
 TEST(AudioMixerFaderTest, MetersFollowTheSound)
@@ -212,16 +212,16 @@ TEST(AudioMixerFaderTest, MetersFollowTheSound)
         for (int i = 0; i < frames / 10; ++i)
             Process(effect, state, {level, level, level, level, level, level, level, level, level, level});
     };
-    play(0.5f, 1000);
-    EXPECT_FLOAT_EQ(fader.maxPeak, 0.5f);
-    EXPECT_NEAR(fader.maxRms, 0.25f, 0.001f);
-    EXPECT_NEAR(fader.suspendLevel, 0.25f, 0.001f);
+    play(0.5F, 1000);
+    EXPECT_FLOAT_EQ(fader.maxPeak, 0.5F);
+    EXPECT_NEAR(fader.maxRms, 0.25F, 0.001F);
+    EXPECT_NEAR(fader.suspendLevel, 0.25F, 0.001F);
     EXPECT_EQ(fader.suspendCountdown, 500);
     play(0, 900);
-    EXPECT_FLOAT_EQ(fader.maxPeakHold, 0.5f) << "for two seconds";
+    EXPECT_FLOAT_EQ(fader.maxPeakHold, 0.5F) << "for two seconds";
     play(0, 800);
-    EXPECT_NEAR(fader.maxPeak, 0.05f, 0.01f) << "90 percent fall in 1.7 seconds";
-    EXPECT_LT(fader.maxRms, 0.00001f);
+    EXPECT_NEAR(fader.maxPeak, 0.05F, 0.01F) << "90 percent fall in 1.7 seconds";
+    EXPECT_LT(fader.maxRms, 0.00001F);
     EXPECT_EQ(fader.suspendCountdown, 0);
-    EXPECT_NEAR(fader.maxPeakHold, 0.5f * std::pow(10.0f, -0.35f), 0.02f);
+    EXPECT_NEAR(fader.maxPeakHold, 0.5F * std::pow(10.0F, -0.35F), 0.02F);
 }

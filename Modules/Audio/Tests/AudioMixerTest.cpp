@@ -107,13 +107,13 @@ TEST_F(AudioMixerTest, SourcesPlayThroughGroups)
 
     PlayFrames(5);
     const std::vector<float> mix = PlayFrames(10);
-    EXPECT_NEAR(MeasureStereo(mix, 1000).first, kTone * Decibels(-12), 0.001f);
-    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kTone, 0.001f);
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, kTone * Decibels(-12), 0.001F);
+    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kTone, 0.001F);
     EXPECT_NEAR(FindMixer().GetAbsoluteAudibilityFromGroup(FindSource("Radio").GetOutputAudioMixerGroup()),
-                Decibels(-12), 0.001f);
+                Decibels(-12), 0.001F);
 
     FindSource("Radio").SetOutputAudioMixerGroup(nullptr);
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -140,14 +140,14 @@ TEST_F(AudioMixerTest, MuteAndSoloReachAllThatIsInside)
         scene = {};
         changed.AddTo(scene);
         for (uint32_t i = 0; i < 4; ++i)
-            StoreSource(std::to_string(i), 1000.0f * float(i + 1), changed.groups[i].object);
+            StoreSource(std::to_string(i), 1000.0F * float(i + 1), changed.groups[i].object);
         Load("level" + std::to_string(&c - cases));
         PlayFrames(5);
         const std::vector<float> mix = PlayFrames(10);
         for (uint32_t i = 0; i < 4; ++i)
         {
-            EXPECT_NEAR(MeasureStereo(mix, 1000.0f * float(i + 1)).first, std::ranges::count(c.heard, i) ? kTone : 0,
-                        0.001f)
+            EXPECT_NEAR(MeasureStereo(mix, 1000.0F * float(i + 1)).first, std::ranges::count(c.heard, i) ? kTone : 0,
+                        0.001F)
                 << &c - cases << ", " << i;
             DestroyObjectHighLevel(&FindGameObject(std::to_string(i)));
         }
@@ -173,17 +173,17 @@ TEST_F(AudioMixerTest, SnapshotsFollowEachOther)
         EXPECT_TRUE(loaded.GetFloat(name, value));
         return value;
     };
-    SetFrameTime(0.5f);
+    SetFrameTime(0.5F);
     PlayFrames(1);
     EXPECT_EQ(get("MusicVolume"), 0);
 
     loaded.TransitionToSnapshot(loaded.FindSnapshot("Night"), 2);
     PlayFrames(1);
-    EXPECT_NEAR(get("MusicVolume"), -3, 0.001f);
+    EXPECT_NEAR(get("MusicVolume"), -3, 0.001F);
     EXPECT_EQ(get("Volume"), 0);
     loaded.TransitionToSnapshot(loaded.FindSnapshot("Night"), 1); // only faster
     PlayFrames(1);
-    EXPECT_NEAR(get("MusicVolume"), -9, 0.001f);
+    EXPECT_NEAR(get("MusicVolume"), -9, 0.001F);
     PlayFrames(1);
     EXPECT_EQ(get("MusicVolume"), -12);
     EXPECT_EQ(get("Volume"), -20);
@@ -204,7 +204,7 @@ TEST_F(AudioMixerTest, SnapshotsFollowEachOther)
         PlayFrames(1);
     };
     blend({"Day", "Night", "Dawn"}, {2, -1, 2});
-    EXPECT_NEAR(get("MusicVolume"), -3, 0.001f);
+    EXPECT_NEAR(get("MusicVolume"), -3, 0.001F);
     blend({"Night", "Day"}, {INFINITY, 1});
     EXPECT_EQ(get("MusicVolume"), 0);
 
@@ -233,16 +233,16 @@ TEST_F(AudioMixerTest, ParametersReachTheSound)
     Load();
     AudioMixer& loaded = FindMixer();
     loaded.SetFloat("Pitch", 2);
-    EXPECT_NEAR(Measure(2000), kTone, 0.005f);
+    EXPECT_NEAR(Measure(2000), kTone, 0.005F);
     loaded.SetFloat("Pitch", 1);
     const struct
     {
         float decibels, gain;
-    } cases[] = {{-80, 0}, {-20, 0.1f}, {6.0206f, 2}, {-INFINITY, 1}, {-200, 0}, {0, 1}};
+    } cases[] = {{-80, 0}, {-20, 0.1F}, {6.0206F, 2}, {-INFINITY, 1}, {-200, 0}, {0, 1}};
     for (const auto& [decibels, gain] : cases)
     {
         loaded.SetFloat("Volume", decibels);
-        EXPECT_NEAR(Measure(1000), kTone * gain, 0.002f) << decibels;
+        EXPECT_NEAR(Measure(1000), kTone * gain, 0.002F) << decibels;
     }
 }
 
@@ -256,16 +256,16 @@ TEST_F(AudioMixerTest, WhatTheGameHasSetOutlivesTheSoundSystem)
     StoreSource("Radio", 1000, mixer.groups[music].object);
     Load();
     AudioMixer& loaded = FindMixer();
-    loaded.SetFloat("MusicVolume", -6.0206f);
+    loaded.SetFloat("MusicVolume", -6.0206F);
     loaded.TransitionToSnapshot(loaded.FindSnapshot("Night"), 0);
-    EXPECT_NEAR(Measure(1000), kTone / 20, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone / 20, 0.001F);
 
     EXPECT_TRUE(manager.SetConfiguration(manager.GetConfiguration())); // as with other loudspeakers
     manager.GetRenderer().Start();
     FindSource("Radio").Play();
-    EXPECT_NEAR(Measure(1000), kTone / 20, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone / 20, 0.001F);
     loaded.ResetToStartSnapshot();
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
 }
 
 // --- Scripts ---
@@ -286,7 +286,7 @@ TEST_F(AudioMixerTest, ScriptsSetMixers)
     EXPECT_EQ(log.TakeText(), "Exposed name does not exist: Volume\n"
                               "Passed null argument to 'SetFloat'.\n"
                               "Cannot set Output Mixer for AudioMixer: Mixer, creates curcular routing.\n");
-    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001F);
 }
 
 // --- Mixers into mixers ---
@@ -300,29 +300,29 @@ TEST_F(AudioMixerTest, MixersPlayIntoOthers)
     mixer.AddTo(scene);
     StoreSource("Radio", 1000, mixer.groups[0].object);
     Load();
-    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001F);
 
     AudioMixer& inner = FindMixer();
     AudioMixer& outer = FindMixer("Output");
     outer.SetOutputAudioMixerGroup(FindSource("Radio").GetOutputAudioMixerGroup());
     EXPECT_EQ(log.TakeText(), "Cannot set Output Mixer for AudioMixer: Output, creates curcular routing.\n");
     inner.SetOutputAudioMixerGroup(nullptr);
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
     inner.SetOutputAudioMixerGroup(outer.FindMatchingGroups("Master")[0]);
-    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001F);
 
     manager.GetRenderer().Stop();
     manager.ResetSoundSystem();
     manager.GetRenderer().Start();
     FindSource("Radio").Play();
-    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f) << "anew";
+    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001F) << "anew";
 
     DestroyObjectHighLevel(&outer);
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
-    manager.SetListenerVolume(0.5f);
-    EXPECT_NEAR(Measure(1000), kTone / 2, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
+    manager.SetListenerVolume(0.5F);
+    EXPECT_NEAR(Measure(1000), kTone / 2, 0.001F);
     DestroyObjectHighLevel(&inner);
-    EXPECT_NEAR(Measure(1000), kTone / 2, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone / 2, 0.001F);
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -340,8 +340,8 @@ TEST_F(AudioMixerTest, RingsOfMixersAreOpened)
     StoreSource("Radio", 1000, mixer.groups[0].object);
     StoreSource("Bird", 3000, third.groups[0].object);
     Load();
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
-    EXPECT_NEAR(Measure(3000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
+    EXPECT_NEAR(Measure(3000), kTone, 0.001F);
     EXPECT_EQ(FindMixer().FindMatchingGroups("Master").size(), 1);
     EXPECT_NE(
         log.TakeText().find("Invalid AudioMixerGroup output for mixer: Mixer, routing directly to device output."),
@@ -364,7 +364,7 @@ TEST_F(AudioMixerTest, MixersRestWhenNobodyPlays)
     PlayFrames(90);
     EXPECT_FALSE(isActive());
     source.Play();
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F);
 }
 
 // --- Capture ---
@@ -379,7 +379,7 @@ TEST_F(AudioMixerTest, GroupsAreCapturedOnTheirOwn)
     PlayFrames(5);
     AudioRenderer& renderer = manager.GetRenderer();
     const AudioMixerGroup& group = *FindSource("Radio").GetOutputAudioMixerGroup();
-    std::vector<float> taken(10 * kBlock * 2 + 1, 5.0f), mix;
+    std::vector<float> taken(10 * kBlock * 2 + 1, 5.0F), mix;
     for (int i = 0; i < 10; ++i)
     {
         EXPECT_TRUE(renderer.AddMixerGroupSink(group, taken.data() + size_t(i) * kBlock * 2, kBlock * 2, true));
@@ -388,11 +388,11 @@ TEST_F(AudioMixerTest, GroupsAreCapturedOnTheirOwn)
     }
     EXPECT_EQ(taken.back(), 5);
     taken.pop_back();
-    EXPECT_NEAR(MeasureStereo(taken, 1000).first, kTone, 0.001f);
-    EXPECT_NEAR(MeasureStereo(taken, 3000).first, 0, 0.001f);
-    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0, 0.001f);
-    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kTone, 0.001f);
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f) << "without a new one";
+    EXPECT_NEAR(MeasureStereo(taken, 1000).first, kTone, 0.001F);
+    EXPECT_NEAR(MeasureStereo(taken, 3000).first, 0, 0.001F);
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0, 0.001F);
+    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kTone, 0.001F);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F) << "without a new one";
 
     renderer.AddMixerGroupSink(group, taken.data(), kBlock * 2, true);
     PlayFrames(1);
@@ -400,5 +400,5 @@ TEST_F(AudioMixerTest, GroupsAreCapturedOnTheirOwn)
     EXPECT_FALSE(renderer.AddMixerGroupSink(group, taken.data(), kBlock * 2, true));
     EXPECT_NE(log.TakeText(), "");
     renderer.Start();
-    EXPECT_NEAR(Measure(1000), kTone, 0.001f) << "none is left";
+    EXPECT_NEAR(Measure(1000), kTone, 0.001F) << "none is left";
 }

@@ -63,29 +63,29 @@ TEST_F(AudioPlayablesTest, MixersWeighTheirInputs)
     AudioClipPlayable &low = MakePlayable(500), &high = MakePlayable(2000);
     Playable::Connect(&low, &mixer, 0, -1);
     Playable::Connect(&high, &mixer, 0, -1);
-    mixer.SetInputWeight(0, 0.25f);
-    mixer.SetInputWeight(1, 0.75f);
+    mixer.SetInputWeight(0, 0.25F);
+    mixer.SetInputWeight(1, 0.75F);
     MakeOutput(mixer);
     graph.Play();
     PlayDirected(2);
     std::vector<float> heard = PlayDirected(20);
-    const float loud = Measure(heard, 2000) / 0.75f;
-    EXPECT_GT(loud, 0.3f);
-    EXPECT_NEAR(Measure(heard, 500), 0.25f * loud, 0.01f);
+    const float loud = Measure(heard, 2000) / 0.75F;
+    EXPECT_GT(loud, 0.3F);
+    EXPECT_NEAR(Measure(heard, 500), 0.25F * loud, 0.01F);
 
     mixer.SetInputWeight(0, 1);
     graph.DestroyPlayable(high);
     PlayDirected(2);
     heard = PlayDirected(20);
-    EXPECT_NEAR(Measure(heard, 500), loud, 0.01f);
-    EXPECT_LT(Measure(heard, 2000), 0.001f);
+    EXPECT_NEAR(Measure(heard, 500), loud, 0.01F);
+    EXPECT_LT(Measure(heard, 2000), 0.001F);
 
     graph.Stop();
     PlayDirected(2);
-    EXPECT_LT(Measure(PlayDirected(10), 500), 0.001f);
+    EXPECT_LT(Measure(PlayDirected(10), 500), 0.001F);
     graph.Play();
     PlayDirected(2);
-    EXPECT_NEAR(Measure(PlayDirected(10), 500), loud, 0.01f);
+    EXPECT_NEAR(Measure(PlayDirected(10), 500), loud, 0.01F);
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -96,10 +96,10 @@ TEST_F(AudioPlayablesTest, AreHeardBesideWhatFollowsThePhysics)
     graph.SetUpdatePhase(kDirectorFixedUpdate);
     graph.Play();
     PlayDirected(5);
-    EXPECT_GT(Measure(PlayDirected(10), 500), 0.1f);
+    EXPECT_GT(Measure(PlayDirected(10), 500), 0.1F);
     GetTimeManager().SetTimeScale(0);
     PlayDirected(5);
-    EXPECT_LT(Measure(PlayDirected(10), 500), 0.01f);
+    EXPECT_LT(Measure(PlayDirected(10), 500), 0.01F);
 }
 
 TEST_F(AudioPlayablesTest, ClipsKeepToTheirDelays)
@@ -110,7 +110,7 @@ TEST_F(AudioPlayablesTest, ClipsKeepToTheirDelays)
     MakeOutput(clip);
     graph.Play();
     const std::vector<float> heard = PlayDirected(30);
-    const auto isHeard = [](float sample) { return std::abs(sample) > 0.0001f; };
+    const auto isHeard = [](float sample) { return std::abs(sample) > 0.0001F; };
     const auto first = std::find_if(heard.begin(), heard.end(), isHeard);
     const auto last = std::find_if(heard.rbegin(), heard.rend(), isHeard).base();
     EXPECT_NEAR(double(first - heard.begin()) / 2 / kRate, 0.05, 0.021); // the clock of a frame is up to two blocks off
@@ -129,27 +129,27 @@ TEST_F(AudioPlayablesTest, SoundsGoThroughTheirSource)
     graph.Play();
     PlayDirected(3);
     const float loud = Measure(PlayDirected(10), 1000);
-    EXPECT_GT(loud, 0.1f);
+    EXPECT_GT(loud, 0.1F);
     EXPECT_TRUE(source.IsPlaying());
     AudioClipPlayable& other = MakePlayable(500);
     other.Pause();
     MakeOutput(other).SetTarget(&source);
     PlayDirected(2);
     EXPECT_TRUE(source.IsPlaying()) << "the first one goes on";
-    source.SetVolume(0.5f);
+    source.SetVolume(0.5F);
     PlayDirected(2);
-    EXPECT_NEAR(Measure(PlayDirected(10), 1000), loud / 2, 0.01f);
+    EXPECT_NEAR(Measure(PlayDirected(10), 1000), loud / 2, 0.01F);
 
     source.SetEnabled(false);
     PlayDirected(3);
-    EXPECT_LT(Measure(PlayDirected(10), 1000), 0.001f);
+    EXPECT_LT(Measure(PlayDirected(10), 1000), 0.001F);
     source.SetEnabled(true);
     PlayDirected(3);
-    EXPECT_NEAR(Measure(PlayDirected(10), 1000), loud / 2, 0.01f);
+    EXPECT_NEAR(Measure(PlayDirected(10), 1000), loud / 2, 0.01F);
 
     graph.DestroyOutput(output);
     PlayDirected(2);
-    EXPECT_LT(Measure(PlayDirected(10), 1000), 0.001f);
+    EXPECT_LT(Measure(PlayDirected(10), 1000), 0.001F);
     EXPECT_FALSE(source.IsPlaying());
     EXPECT_EQ(log.GetText(), "");
 }
@@ -171,13 +171,13 @@ TEST_F(AudioPlayablesTest, TimeThatIsMovedByHandIsHeard)
         }
         return loudest;
     };
-    EXPECT_GT(scrub(), 0.2f);
+    EXPECT_GT(scrub(), 0.2F);
     PlayDirected(40); // it ends by itself
     EXPECT_EQ(Measure(PlayDirected(10), 1000), 0);
     manager.SetListenerPause(true);
     EXPECT_EQ(scrub(), 0);
     manager.SetListenerPause(false);
-    EXPECT_GT(scrub(), 0.2f);
+    EXPECT_GT(scrub(), 0.2F);
     PlayDirected(40);
     output.SetEvaluateOnSeek(false);
     EXPECT_EQ(scrub(), 0);
@@ -201,7 +201,7 @@ TEST_F(AudioPlayablesTest, NothingIsLostWithTheSoundSystem)
     manager.GetRenderer().Start();
     second.DisconnectInput(1);
     PlayDirected(5);
-    EXPECT_GT(Measure(PlayDirected(10), 1000), 0.3f);
+    EXPECT_GT(Measure(PlayDirected(10), 1000), 0.3F);
 }
 
 TEST_F(AudioPlayablesTest, EngineAnswersScripts)
@@ -228,7 +228,7 @@ TEST_F(AudioPlayablesTest, DelaysLastLongerWhileTimeStands)
         const std::vector<float> rest = PlayDirected(30);
         heard.insert(heard.end(), rest.begin(), rest.end());
         const auto count =
-            std::count_if(heard.begin(), heard.end(), [](float sample) { return std::abs(sample) > 0.0001f; });
+            std::count_if(heard.begin(), heard.end(), [](float sample) { return std::abs(sample) > 0.0001F; });
         EXPECT_NEAR(double(count) / 2 / kRate, 0.1, 0.021) << framesBefore;
         graph.DestroyPlayable(clip);
     }
@@ -440,7 +440,7 @@ struct AudioGraphStoriesTest : AudioPlayablesTest
         case 8:
             story.Tell("the tone %d has another volume or place: %d", node % 3, value);
             return story.Toss() ? living.SetVolume(node % 3, float(value) / 3)
-                                : living.SetPan(node % 3, float(value) / 2 - 0.5f);
+                                : living.SetPan(node % 3, float(value) / 2 - 0.5F);
         case 9:
             story.Tell("the second output has a source: %d", value % 2);
             return living.SetSource(value % 2);
@@ -487,7 +487,7 @@ TEST_F(AudioGraphStoriesTest, SoundsAsOneMadeAnew)
                     }
                     PlayDirected(3);
                     for (size_t i = 0; i < heard.size(); ++i)
-                        if (!(std::abs(heard[i] - wanted[i]) < 0.003f))
+                        if (!(std::abs(heard[i] - wanted[i]) < 0.003F))
                             return "tone " + std::to_string(i / 2) + ": " + std::to_string(heard[i]) + " in place of " +
                                    std::to_string(wanted[i]);
                     return log.TakeText();

@@ -56,7 +56,7 @@ TEST_F(AudioSampleProviderTest, SamplesFadeWhereTheyBeginAndEnd)
     Queue(500);
     std::vector<float> samples = Consume(300);
     ASSERT_EQ(samples.size(), 600);
-    EXPECT_EQ(std::count(samples.begin(), samples.begin() + 2 * kFade, 0.0f), 2 * kFade);
+    EXPECT_EQ(std::count(samples.begin(), samples.begin() + 2 * kFade, 0.0F), 2 * kFade);
     EXPECT_LT(samples[2 * kFade + 1], 1);
     for (uint32_t i = 2 * kFade; i < 300; ++i)
         ASSERT_EQ(samples[i * 2 + 1], float(i - kFade + 1)) << i;
@@ -68,7 +68,7 @@ TEST_F(AudioSampleProviderTest, SamplesFadeWhereTheyBeginAndEnd)
 
     provider.SetEnableSilencePadding(true);
     samples = Consume(100);
-    EXPECT_EQ(samples, std::vector<float>(200, 0.0f));
+    EXPECT_EQ(samples, std::vector<float>(200, 0.0F));
     Queue(50);
     EXPECT_EQ(Consume(20).size(), 40);
     EXPECT_GT(Consume(20)[0], 500) << "small requests come to their samples, too";
@@ -109,7 +109,7 @@ TEST_F(AudioSampleProviderTest, DroppedFramesAreNotPlayed)
 
 TEST_F(AudioSampleProviderTest, PitchStaysAtAnySpeed)
 {
-    for (const float speed : {0.3f, 0.5f, 0.9f, 1.1f, 2.0f, 4.0f})
+    for (const float speed : {0.3F, 0.5F, 0.9F, 1.1F, 2.0F, 4.0F})
     {
         const uint32_t rate = 48000;
         const uint32_t toneID = AudioSampleProvider::Create(1, rate);
@@ -124,14 +124,14 @@ TEST_F(AudioSampleProviderTest, PitchStaysAtAnySpeed)
         {
             std::vector<float> samples(tone->GetFreeSampleFrameCount());
             for (float& sample : samples)
-                sample = std::sin(float(queued++ % 48) / 48 * 6.2831853f);
+                sample = std::sin(float(queued++ % 48) / 48 * 6.2831853F);
             tone->QueueSampleFrames(samples.data(), uint32_t(samples.size()));
             float block[480];
             ASSERT_EQ(tone->ConsumeSampleFrames(block), 480);
             played.insert(played.end(), block, block + 480);
         }
         const float consumed = float(queued - tone->GetAvailableSampleFrameCount());
-        EXPECT_NEAR(consumed / float(played.size()), speed, 0.01f);
+        EXPECT_NEAR(consumed / float(played.size()), speed, 0.01F);
         int crossings = 0;
         float loudest = 0;
         for (size_t i = 1; i < played.size(); ++i)
@@ -140,13 +140,13 @@ TEST_F(AudioSampleProviderTest, PitchStaysAtAnySpeed)
             loudest = std::max(loudest, std::fabs(played[i]));
         }
         EXPECT_NEAR(crossings, 1000, 150) << speed;
-        EXPECT_LE(loudest, 1.001f);
+        EXPECT_LE(loudest, 1.001F);
     }
 }
 
 TEST_F(AudioSampleProviderTest, AnySpeedComesToAnEnd)
 {
-    for (const float speed : {0.0005f, 1.0f, 0.0f, 0.0001f, 3.0e38f, INFINITY, 0.7f, 0.002f})
+    for (const float speed : {0.0005F, 1.0F, 0.0F, 0.0001F, 3.0e38F, INFINITY, 0.7F, 0.002F})
         for (const uint32_t frames : {1u, 7u, 64u, 300u})
         {
             provider.SetSpeed(speed);

@@ -16,7 +16,7 @@
 
 namespace
 {
-constexpr float kCentre = 0.5f * std::numbers::sqrt2_v<float> / 2; // a tone of half the level, in each loudspeaker
+constexpr float kCentre = 0.5F * std::numbers::sqrt2_v<float> / 2; // a tone of half the level, in each loudspeaker
 
 struct AudioSourceTest : testing::Test, AudioSystem
 {
@@ -74,8 +74,8 @@ TEST_F(AudioSourceTest, PlaysStoredClipOfScene)
     EXPECT_TRUE(source.IsPlaying());
     const std::vector<float> mix = PlayFrames(110);
     const auto [left, right] = MeasureStereo(mix, 440);
-    EXPECT_NEAR(left, kCentre * 100 / 110, 0.001f);
-    EXPECT_NEAR(right, kCentre * 100 / 110, 0.001f);
+    EXPECT_NEAR(left, kCentre * 100 / 110, 0.001F);
+    EXPECT_NEAR(right, kCentre * 100 / 110, 0.001F);
     EXPECT_FALSE(source.IsPlaying());
     EXPECT_EQ(log.GetText(), "");
 }
@@ -92,20 +92,20 @@ TEST_F(AudioSourceTest, ReadsOldData)
     EXPECT_EQ(source.GetRolloffMode(), AudioSource::kCustomRolloff);
     const auto& keys = source.GetCustomCurve(AudioSource::kRolloffCurve).GetKeys();
     ASSERT_EQ(keys.size(), 15);
-    EXPECT_NEAR(keys[6].time, 3.2f, 0.001f);
-    EXPECT_NEAR(keys[6].value, 1 / 3.2f, 0.001f);
-    EXPECT_NEAR(keys[6].inSlope, -0.1f, 0.02f);
+    EXPECT_NEAR(keys[6].time, 3.2F, 0.001F);
+    EXPECT_NEAR(keys[6].value, 1 / 3.2F, 0.001F);
+    EXPECT_NEAR(keys[6].inSlope, -0.1F, 0.02F);
 
     stored = GameData::AsBehaviour(GameData::AudioSource());
     stored.version = 2;
-    stored["MaxDistance"] = 50.0f;
+    stored["MaxDistance"] = 50.0F;
     stored["rolloffCustomCurve"] = GameData::AnimationCurve("rolloffCustomCurve", {{0, 1}, {25, 0}});
     stored["panLevelCustomCurve"] = GameData::AnimationCurve("panLevelCustomCurve", {{0, 1}});
     stored["m_audioClip"].children.clear();
     ReadStoredWithTypeTree(source, stored);
     source.SetClip(&MakeClip(440));
     source.CheckConsistency();
-    EXPECT_EQ(source.GetCustomCurve(AudioSource::kRolloffCurve).GetKey(1).time, 0.5f);
+    EXPECT_EQ(source.GetCustomCurve(AudioSource::kRolloffCurve).GetKey(1).time, 0.5F);
     EXPECT_EQ(source.GetSpatialBlend(), 0) << "clips used to say whether they have a place";
     EXPECT_EQ(source.GetReverbZoneMix(), 0);
 }
@@ -116,10 +116,10 @@ TEST_F(AudioSourceTest, SettersLimitAndRefuse)
     source.SetSpread(720);
     EXPECT_EQ(source.GetSpread(), 360);
     source.SetReverbZoneMix(2);
-    EXPECT_EQ(source.GetReverbZoneMix(), 1.1f);
+    EXPECT_EQ(source.GetReverbZoneMix(), 1.1F);
     source.SetMinDistance(600);
     EXPECT_EQ(source.GetMinDistance(), 500);
-    source.SetMaxDistance(0.5f);
+    source.SetMaxDistance(0.5F);
     EXPECT_EQ(source.GetMaxDistance(), 500);
 
     const Keyframe keys[] = {Keyframe(0, 1), Keyframe(10, 0)};
@@ -134,7 +134,7 @@ TEST_F(AudioSourceTest, SettersLimitAndRefuse)
     AudioClip& clip = *MakeObject<AudioClip>();
     ReadStored(clip, compressed);
     source.SetClip(&clip);
-    for (const float pitch : {NAN, INFINITY, -1.0f})
+    for (const float pitch : {NAN, INFINITY, -1.0F})
     {
         SCOPED_TRACE(pitch);
         source.SetPitch(pitch);
@@ -154,11 +154,11 @@ TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
         int32_t rolloffMode;
         float left, right;
     } cases[] = {{Vector3f(0, 0, 2), AudioSource::kLogarithmicRolloff, kCentre / 2, kCentre / 2},
-                 {Vector3f(-2, 0, 0), AudioSource::kLogarithmicRolloff, 0.25f, 0},
-                 {Vector3f(2, 0, 0), AudioSource::kLogarithmicRolloff, 0, 0.25f},
-                 {Vector3f(5.5f, 0, 0), AudioSource::kLinearRolloff, 0, 0.25f},
+                 {Vector3f(-2, 0, 0), AudioSource::kLogarithmicRolloff, 0.25F, 0},
+                 {Vector3f(2, 0, 0), AudioSource::kLogarithmicRolloff, 0, 0.25F},
+                 {Vector3f(5.5F, 0, 0), AudioSource::kLinearRolloff, 0, 0.25F},
                  {Vector3f(10, 0, 0), AudioSource::kLinearRolloff, 0, 0},
-                 {Vector3f(2.5f, 0, 0), AudioSource::kCustomRolloff, 0, 0.421875f}};
+                 {Vector3f(2.5F, 0, 0), AudioSource::kCustomRolloff, 0, 0.421875F}};
     AudioSource& source = AddSource();
     source.SetClip(&MakeClip(1000));
     source.SetLoop(true);
@@ -173,8 +173,8 @@ TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
         source.SetRolloffMode(c.rolloffMode);
         PlayFrames(2);
         const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
-        EXPECT_NEAR(left, c.left, 0.002f);
-        EXPECT_NEAR(right, c.right, 0.002f);
+        EXPECT_NEAR(left, c.left, 0.002F);
+        EXPECT_NEAR(right, c.right, 0.002F);
     }
 
     // A mirrored level has the listener look where its camera does.
@@ -184,7 +184,7 @@ TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
     source.SetRolloffMode(AudioSource::kLogarithmicRolloff);
     source.GetTransform().SetPosition({-2, 0, 0});
     PlayFrames(2);
-    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 0.25f, 0.002f);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 0.25F, 0.002F);
 }
 
 /// A scene for a film may bring ears of its own, while the player keeps his.
@@ -200,8 +200,8 @@ TEST_F(AudioSourceTest, IsHeardByTheNewestListenerAlone)
     source.Play();
     PlayFrames(3);
     const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
-    EXPECT_NEAR(left, 0.25f, 0.002f);
-    EXPECT_NEAR(right, 0, 0.002f);
+    EXPECT_NEAR(left, 0.25F, 0.002F);
+    EXPECT_NEAR(right, 0, 0.002F);
 }
 
 TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
@@ -214,13 +214,13 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     {
         GetTimeManager().Update(frame * 0.01);
         const float jump = frame < 20 ? 0 : 500; // is not heard
-        source.GetTransform().SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame) + jump));
+        source.GetTransform().SetPosition(Vector3f(0, 0, 1 + 0.34F * float(frame) + jump));
         source.PlayOneShot(shot, 0); // does not make it stand still
         const std::vector<float> heard = PlayFrames(1);
         if (frame >= 10)
             mix.insert(mix.end(), heard.begin(), heard.end());
     }
-    EXPECT_NEAR(MeasureStereo(mix, 900).first, kCentre, 0.01f); // 34 m/s of 340
+    EXPECT_NEAR(MeasureStereo(mix, 900).first, kCentre, 0.01F); // 34 m/s of 340
 }
 
 /// Otherwise, shots would chirp when their script puts them where they are fired, and so would all sounds when the
@@ -240,8 +240,8 @@ TEST_F(AudioSourceTest, IsNotHeardOnItsWayAcrossARoom)
         const bool isListener = frame > 2;
         (isListener ? listener.GetGameObject() : source.GetGameObject())
             .GetTransform()
-            ->SetPosition(Vector3f(0, 0, isListener ? -1.0f : float(frame % 2 * 2))); // up to 200 m/s
-        EXPECT_NEAR(MeasureStereo(PlayFrames(1), 1000).first, kCentre, 0.01f);
+            ->SetPosition(Vector3f(0, 0, isListener ? -1.0F : float(frame % 2 * 2))); // up to 200 m/s
+        EXPECT_NEAR(MeasureStereo(PlayFrames(1), 1000).first, kCentre, 0.01F);
     }
 }
 
@@ -268,12 +268,12 @@ TEST_F(AudioSourceTest, MeasuresRigidbodiesInFixedSteps)
     car.GetTransform()->SetPosition({0, 0, 49.66F}); // at 34 m/s
     manager.FixedUpdate();
     PlayFrames(2);
-    EXPECT_GT(MeasureStereo(PlayFrames(10), 1100).first, 0.1f);
+    EXPECT_GT(MeasureStereo(PlayFrames(10), 1100).first, 0.1F);
     EXPECT_EQ(source.GetVelocityUpdateMode(), AudioSource::kFixedUpdate);
 
     listener.GetTransform().SetPosition({50, 0, 49.66F});
     PlayFrames(2);
-    EXPECT_LT(MeasureStereo(PlayFrames(10), 1000).second, 0.01f) << "on the left";
+    EXPECT_LT(MeasureStereo(PlayFrames(10), 1000).second, 0.01F) << "on the left";
     source.SetMute(true);
     PlayFrames(2);
     EXPECT_EQ(MeasureStereo(PlayFrames(10), 1000).first, 0);
@@ -374,7 +374,7 @@ TEST_F(AudioSourceTest, GoesOverIntoAnotherWithoutAGap)
         mix.insert(mix.end(), played.begin(), played.end());
     }
     for (size_t frame = kBar; frame < 20 * kBar; ++frame)
-        ASSERT_NEAR(mix[2 * frame], mix[2 * (kBar + frame % kBar)], 1e-6f) << frame;
+        ASSERT_NEAR(mix[2 * frame], mix[2 * (kBar + frame % kBar)], 1e-6F) << frame;
 }
 
 TEST_F(AudioSourceTest, OneShotsPlayBesideTheClip)
@@ -383,10 +383,10 @@ TEST_F(AudioSourceTest, OneShotsPlayBesideTheClip)
     source.SetClip(&MakeClip(1000));
     AudioClip& shout = MakeClip(3000);
     source.Play(-0.5);
-    source.PlayOneShot(shout, 0.5f);
+    source.PlayOneShot(shout, 0.5F);
     std::vector<float> mix = PlayFrames(10);
-    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kCentre / 2, 0.001f);
-    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0, 0.001f) << "its time has not come";
+    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kCentre / 2, 0.001F);
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0, 0.001F) << "its time has not come";
 
     dynamic_array<int32_t> kept;
     source.CollectOneShotClips(kept);
@@ -403,21 +403,21 @@ TEST_F(AudioSourceTest, GoesOnWhereItWasPaused)
 {
     AudioSource& source = AddSource();
     source.SetClip(&MakeClip(1000));
-    source.SetTime(0.5f);
+    source.SetTime(0.5F);
     source.Play();
     PlayFrames(10);
-    EXPECT_NEAR(source.GetTime(), 0.6f, 0.001f);
+    EXPECT_NEAR(source.GetTime(), 0.6F, 0.001F);
     source.Pause();
     PlayFrames(10);
     source.Play();
     PlayFrames(10);
-    EXPECT_NEAR(source.GetTime(), 0.7f, 0.001f);
+    EXPECT_NEAR(source.GetTime(), 0.7F, 0.001F);
     source.SetPitch(-1);
     PlayFrames(10);
-    EXPECT_NEAR(source.GetTime(), 0.6f, 0.001f);
+    EXPECT_NEAR(source.GetTime(), 0.6F, 0.001F);
     source.Play(); // anew
     PlayFrames(1);
-    EXPECT_NEAR(source.GetTime(), 0.49f, 0.002f);
+    EXPECT_NEAR(source.GetTime(), 0.49F, 0.002F);
 }
 
 TEST_F(AudioSourceTest, MusicOfAPauseMenuPlaysOn)
@@ -495,7 +495,7 @@ TEST_F(AudioSourceTest, BeginsClipsThatAreTooShortForItsTime)
     source.SetClip(&MakeClip(3000, kRate));
     source.Play();
     PlayFrames(10);
-    EXPECT_NEAR(source.GetTime(), 0.1f, 0.001f);
+    EXPECT_NEAR(source.GetTime(), 0.1F, 0.001F);
 }
 
 /// Random calls on a few sources; the kit's objects return to what they were.

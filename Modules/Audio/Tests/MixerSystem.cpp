@@ -8,7 +8,7 @@
 
 float MixerSystem::Decibels(float level)
 {
-    return std::pow(10.0f, level / 20);
+    return std::pow(10.0F, level / 20);
 }
 
 void MixerSystem::StoreSource(const std::string& name, float hertz, GameData::ObjectRef group)

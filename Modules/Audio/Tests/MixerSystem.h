@@ -11,12 +11,12 @@ using GameData::StoredMixer;
 ///     mixer.AddTo(scene);
 ///     StoreSource("Radio", 1000, mixer.groups[0].object);
 ///     Load();
-///     EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+///     EXPECT_NEAR(Measure(1000), kTone, 0.001F);
 struct MixerSystem : AudioSystem
 {
     using AudioSystem::AudioSystem;
 
-    static constexpr float kTone = 0.35355f; // of a source, in each loudspeaker
+    static constexpr float kTone = 0.35355F; // of a source, in each loudspeaker
 
     static float Decibels(float level); ///< as a factor
 

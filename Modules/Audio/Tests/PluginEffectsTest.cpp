@@ -48,19 +48,19 @@ TEST_F(PluginEffectsTest, SpatializersPlaceTheSound)
     source.Play();
 
     // Both loudspeakers' sound goes to one, at half the level for the distance, and twice as loud as asked for.
-    const float expected = 0.3535f * 2;
+    const float expected = 0.3535F * 2;
     for (const bool postEffects : {false, true})
     {
         source.SetSpatializePostEffects(postEffects);
         PlayFrames(5);
         const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
-        EXPECT_NEAR(left, expected, 0.05f) << postEffects;
+        EXPECT_NEAR(left, expected, 0.05F) << postEffects;
         EXPECT_EQ(right, 0);
     }
     listener.GetTransform().SetPosition(Vector3f(-4, 0, 0));
     PlayFrames(5);
     const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
-    EXPECT_NEAR(right, expected, 0.05f);
+    EXPECT_NEAR(right, expected, 0.05F);
     EXPECT_EQ(left, 0);
     // Both move on. The mix doesn't wait for the next update, in which the listener follows.
     source.GetTransform().SetPosition(Vector3f(-12, 0, 0));
@@ -71,7 +71,7 @@ TEST_F(PluginEffectsTest, SpatializersPlaceTheSound)
     EXPECT_EQ(MeasureStereo(next, 1000).first, 0);
     source.SetSpatialize(false);
     PlayFrames(5);
-    EXPECT_GT(MeasureStereo(PlayFrames(10), 1000).second, 0.2f);
+    EXPECT_GT(MeasureStereo(PlayFrames(10), 1000).second, 0.2F);
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -89,13 +89,13 @@ TEST_F(PluginEffectsTest, AmbisonicClipsHaveADecoder)
     source.SetClip(&clip);
     float gain = 0;
     EXPECT_FALSE(source.GetAmbisonicDecoderFloat(0, gain));
-    EXPECT_TRUE(source.SetAmbisonicDecoderFloat(0, 0.5f));
-    EXPECT_FALSE(source.SetAmbisonicDecoderFloat(1, 0.5f));
+    EXPECT_TRUE(source.SetAmbisonicDecoderFloat(0, 0.5F));
+    EXPECT_FALSE(source.SetAmbisonicDecoderFloat(1, 0.5F));
     source.Play();
     const float half = MeasureStereo(PlayFrames(10), 1000).first;
-    EXPECT_GT(half, 0.1f);
+    EXPECT_GT(half, 0.1F);
     EXPECT_TRUE(source.SetAmbisonicDecoderFloat(0, 1));
-    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 2 * half, 0.001f);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 2 * half, 0.001F);
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -115,9 +115,9 @@ TEST_F(PluginEffectsTest, MixersHaveTheirEffects)
     Load();
     PlayFrames(5);
     const std::vector<float> mix = PlayFrames(10);
-    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 2 * kTone, 0.001f);
-    EXPECT_NEAR(MeasureStereo(mix, 3000).first, 0.2f * kTone, 0.001f);
-    EXPECT_NEAR(std::accumulate(mix.begin(), mix.end(), 0.0f) / float(mix.size()), 0.5f, 0.001f)
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 2 * kTone, 0.001F);
+    EXPECT_NEAR(MeasureStereo(mix, 3000).first, 0.2F * kTone, 0.001F);
+    EXPECT_NEAR(std::accumulate(mix.begin(), mix.end(), 0.0F) / float(mix.size()), 0.5F, 0.001F)
         << "from the muted group, twice as loud";
     EXPECT_EQ(log.GetText(), "");
 }

@@ -62,8 +62,8 @@ TEST_F(SoundDecoderTest, ClipsOfAllKindsAreDecoded)
             ASSERT_TRUE(provider);
             const std::vector<float> samples = ConsumeAll(*provider, 48000);
             EXPECT_NEAR(float(samples.size()), float(frames), 700) << loadType << ", " << &stretch - &cases[0].stretch;
-            const float power = std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0f);
-            EXPECT_NEAR(power / float(samples.size()), 0.125f, 0.02f); // of half a sine wave
+            const float power = std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0F);
+            EXPECT_NEAR(power / float(samples.size()), 0.125F, 0.02F); // of half a sine wave
             AudioSampleProvider::Remove(provider->GetID());
         }
     EXPECT_EQ(log.GetText(), "");
@@ -80,7 +80,7 @@ TEST_F(SoundDecoderTest, ProvidersEndWithTheirClips)
         ASSERT_TRUE(provider);
         auto channel = AudioSampleProviderChannel::Create(provider->GetID(), AudioSampleProviderChannel::kDirect);
         PlayFrames(5);
-        EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 0.3535f, 0.16f);
+        EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 0.3535F, 0.16F);
         DestroyObjectHighLevel(&clip);
         PlayFrames(5);
         EXPECT_FALSE(AudioSampleProvider::Exists(provider->GetID()));

@@ -41,13 +41,13 @@ TEST_F(SoundScriptsTest, ClipsAndSourcesSayWhatIsWrong)
 TEST_F(SoundScriptsTest, ScriptsMakeSamples)
 {
     RunScript("Game.SoundCalls", "PlayMadeTone");
-    EXPECT_NEAR(MeasureStereo(PlayWhenReady(), 1000).first, 0.3535f, 0.002f);
+    EXPECT_NEAR(MeasureStereo(PlayWhenReady(), 1000).first, 0.3535F, 0.002F);
     DestroyObjectHighLevel(FindGameObject("organ").GetComponent<AudioSource>()->GetClip()); // while it plays
     PlayFrames(50); // as far as it had been made
 
     RunScript("Game.SoundCalls", "PlayFilter");
     const std::vector<float> mix = PlayFrames(5);
-    EXPECT_NEAR(mix[960], 0.25f, 0.001f);
+    EXPECT_NEAR(mix[960], 0.25F, 0.001F);
     EXPECT_EQ(mix[962], 0);
 }
 
@@ -62,7 +62,7 @@ TEST_F(SoundScriptsTest, SourcesPlaySampleProviders)
     EXPECT_TRUE(GetAudioManager().SetConfiguration(GetAudioManager().GetConfiguration())) << "all begins anew";
     GetAudioManager().GetRenderer().Start();
     PlayFrames(5);
-    EXPECT_NEAR(MeasureStereo(PlayFrames(50), 1000).first, 0.3535f, 0.002f);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(50), 1000).first, 0.3535F, 0.002F);
     RunScript("Game.SoundCalls", "StopSampleProvider");
     EXPECT_FALSE(source.IsPlaying());
     PlayFrames(1); // it fades
@@ -78,15 +78,15 @@ TEST_F(SoundScriptsTest, ScriptsFilterWhatIsPlayed)
     source.SetLoop(true);
     source.Play();
     const auto measure = [&] { return MeasureStereo(PlayFrames(10), 1000).first; };
-    EXPECT_NEAR(measure(), 0.3535f / 2, 0.001f);
+    EXPECT_NEAR(measure(), 0.3535F / 2, 0.001F);
 
     auto& script = *source.GetGameObject().GetComponent<MonoBehaviour>();
     script.SetEnabled(false);
-    EXPECT_NEAR(measure(), 0.3535f, 0.001f);
+    EXPECT_NEAR(measure(), 0.3535F, 0.001F);
     script.SetEnabled(true);
-    EXPECT_NEAR(measure(), 0.3535f / 2, 0.001f);
+    EXPECT_NEAR(measure(), 0.3535F / 2, 0.001F);
     DestroyObjectHighLevel(&script);
-    EXPECT_NEAR(measure(), 0.3535f, 0.001f);
+    EXPECT_NEAR(measure(), 0.3535F, 0.001F);
     EXPECT_EQ(log.TakeText(), "");
 }
 
@@ -107,7 +107,7 @@ TEST_F(SoundScriptsTest, ScriptsFilterLongerBlocksOnceTheyAreSet)
     manager.Update();
     std::vector<float> mix(size_t(configuration.dspBufferSize) * 2);
     manager.GetRenderer().Render(mix.data(), uint32_t(mix.size()));
-    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0.3535f / 2, 0.001f);
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0.3535F / 2, 0.001F);
 }
 
 TEST_F(SoundScriptsTest, AHandlerMayConfigureTheSoundAnew)

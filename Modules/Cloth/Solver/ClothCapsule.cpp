@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr float kSmallest = 1e-12f;
+constexpr float kSmallest = 1e-12F;
 
 /// The dot product of the first three lanes.
 float Dot3(Float4 a, Float4 b)
@@ -38,8 +38,8 @@ uint32_t ClothCapsule::FindNear(const FourParticles& particles, Float4 reach) co
     const Float4 axis = m_To.second - m_To.first;
     const Float4 x = particles.x - m_To.first[0], y = particles.y - m_To.first[1], z = particles.z - m_To.first[2];
     Float4 place = (x * axis[0] + y * axis[1] + z * axis[2]) / std::max(Dot3(axis, axis), kSmallest);
-    place = place > 0.0f ? place : Splat(0);
-    place = place < 1.0f ? place : Splat(1);
+    place = place > 0.0F ? place : Splat(0);
+    place = place < 1.0F ? place : Splat(1);
     const Float4 dx = x - place * axis[0], dy = y - place * axis[1], dz = z - place * axis[2];
     const Float4 limit = m_To.first[3] + place * axis[3] + reach;
     return GetNegativeLanes(dx * dx + dy * dy + dz * dz - limit * limit);
@@ -49,7 +49,7 @@ ClothCapsule::Nearest ClothCapsule::FindNearest(const Ends& ends, Float4 positio
 {
     const Float4 axis = ends.second - ends.first;
     Nearest nearest;
-    nearest.place = std::clamp(Dot3(position - ends.first, axis) / std::max(Dot3(axis, axis), kSmallest), 0.0f, 1.0f);
+    nearest.place = std::clamp(Dot3(position - ends.first, axis) / std::max(Dot3(axis, axis), kSmallest), 0.0F, 1.0F);
     const Float4 center = Mix(ends.first, ends.second, nearest.place);
     nearest.away = position - center;
     nearest.away[3] = 0;
@@ -62,7 +62,7 @@ ClothCapsule::Nearest ClothCapsule::FindNearest(const Ends& ends, Float4 positio
 bool ClothCapsule::FindEntry(Float4 previous, Float4 position, Nearest& entry) const
 {
     constexpr int kMostSteps = 16;
-    constexpr float kTouching = 0.001f; // of the radius
+    constexpr float kTouching = 0.001F; // of the radius
     const float way = Length3(position - previous) + m_Way;
     float time = 0;
     for (int i = 0; i < kMostSteps; ++i)
@@ -83,7 +83,7 @@ bool ClothCapsule::FindEntry(Float4 previous, Float4 position, Nearest& entry) c
 float ClothCapsule::FindFarSide(Float4 position, Float4 direction) const
 {
     constexpr int kMostSteps = 32;
-    constexpr float kTouching = 0.01f; // of the radius
+    constexpr float kTouching = 0.01F; // of the radius
     const auto getFarthest = [&](Float4 end) { return Dot3(end - position, direction) + end[3]; };
     float way = std::max(getFarthest(m_To.first), getFarthest(m_To.second));
     for (int i = 0; i < kMostSteps && way > 0; ++i)
@@ -116,5 +116,5 @@ Float4 ClothCapsule::PushOut(Float4 previous, Float4 position, float friction, b
     slide -= normal * Dot3(slide, normal);
     slide[3] = 0;
     const float length = Length3(slide);
-    return length > 0 ? out - slide * std::min(friction * depth / length, 1.0f) : out;
+    return length > 0 ? out - slide * std::min(friction * depth / length, 1.0F) : out;
 }

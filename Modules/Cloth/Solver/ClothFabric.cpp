@@ -68,7 +68,7 @@ dynamic_array<Edge> FindEdges(const dynamic_array<uint32_t>& triangles)
 /// right ones or nearly so.
 bool IsDiagonal(Particles particles, const Edge& edge)
 {
-    constexpr float kNearlyRight = 0.2f; // a cosine
+    constexpr float kNearlyRight = 0.2F; // a cosine
     const auto isWide = [&](uint32_t corner)
     {
         const Vector3f toA = ToVector3f(particles[edge.a] - particles[corner]);

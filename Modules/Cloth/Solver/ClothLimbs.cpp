@@ -55,7 +55,7 @@ void ClothSimulation::PutOverLimbs(std::span<const uint32_t> triangles, std::spa
                 return true;
         return false;
     };
-    dynamic_array<float> ways(m_ParticleCount, 0.0f, kMemTempAlloc);
+    dynamic_array<float> ways(m_ParticleCount, 0.0F, kMemTempAlloc);
     FindCapsules();
     for (const ClothCapsule& limb : m_Obstacles)
         if (sticksOut(limb))

@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr float kSmallest = 1e-20f;
+constexpr float kSmallest = 1e-20F;
 
 float SquareLength(Float4 v)
 {
@@ -48,7 +48,7 @@ struct Columns
 /// The angle between two rotations, in radians.
 float GetAngle(const Quaternionf& a, const Quaternionf& b)
 {
-    return 2 * std::acos(std::min(std::abs(Dot(a, b)), 1.0f));
+    return 2 * std::acos(std::min(std::abs(Dot(a, b)), 1.0F));
 }
 
 /// (rotation - identity) * scale
@@ -229,7 +229,7 @@ bool ClothSimulation::Constraints::HaveChanged() const
 
 void ClothSimulation::Simulate(float time)
 {
-    constexpr float kTimeToSleep = 0.5f;
+    constexpr float kTimeToSleep = 0.5F;
     constexpr float kMostSteps = 1000;
     if (NoteFrameSpeed(time))
         TeleportFrame(m_To.position, m_To.rotation);
@@ -240,11 +240,11 @@ void ClothSimulation::Simulate(float time)
     if (m_RestTime >= kTimeToSleep)
         return;
     ForgetJumps(time);
-    const int count = int(std::min(std::max(1.0f, std::round(time * m_Settings.solverFrequency)), kMostSteps));
+    const int count = int(std::min(std::max(1.0F, std::round(time * m_Settings.solverFrequency)), kMostSteps));
     // Short steps have fewer parts. Otherwise, a long frame after a short one would tear the cloth apart.
     constexpr float kMostParts = 3;
     const float parts = std::round(kMostParts * time * m_Settings.solverFrequency / float(count));
-    m_PartCount = int(std::min(std::max(1.0f, parts), kMostParts));
+    m_PartCount = int(std::min(std::max(1.0F, parts), kMostParts));
     m_Part = time / float(count * m_PartCount);
     dynamic_array<Float4> before(kMemTempAlloc);
     for (int i = 0; i < count; ++i)
@@ -310,7 +310,7 @@ float ClothSimulation::GetLongestWay(const dynamic_array<Float4>& before) const
 
 float ClothSimulation::GetShare(float value, float time) const
 {
-    return 1 - std::pow(1 - std::min(value, 1.0f), time * m_Settings.stiffnessFrequency);
+    return 1 - std::pow(1 - std::min(value, 1.0F), time * m_Settings.stiffnessFrequency);
 }
 
 void ClothSimulation::Step(int step, int count, const dynamic_array<Float4>& before)
@@ -432,8 +432,8 @@ void ClothSimulation::PullTethers(float stretch)
         const Float4 square = Dot(way, way), longest = tether.length * stretch;
         if (!IsAnyNegative(longest * longest - square))
             continue;
-        Float4 excess = 1.0f - longest * ReciprocalSquareRoot(square + kSmallest); // of the whole length
-        excess = excess > 0.0f ? excess : Splat(0);
+        Float4 excess = 1.0F - longest * ReciprocalSquareRoot(square + kSmallest); // of the whole length
+        excess = excess > 0.0F ? excess : Splat(0);
         free.x += way.x * excess;
         free.y += way.y * excess;
         free.z += way.z * excess;
@@ -574,7 +574,7 @@ void ClothSimulation::Collide(const dynamic_array<Float4>& before)
         });
 
     // Nothing stops an obstacle. Rather than go along with it, a taut cloth lets it through.
-    constexpr float kMostStretch = 1.25f;
+    constexpr float kMostStretch = 1.25F;
     PullTethers(kMostStretch);
 }
 

@@ -20,9 +20,9 @@ struct ClothVirtualParticle
 /// moves through the world:
 ///
 ///     ClothSimulation cloth(particles, triangles);
-///     cloth.SetGravity({0, -9.81f, 0});
+///     cloth.SetGravity({0, -9.81F, 0});
 ///     cloth.MoveFrame(position, rotation);             // at each frame
-///     cloth.Simulate(0.02f);
+///     cloth.Simulate(0.02F);
 ///     draw(cloth.GetParticles());
 ///
 /// One thread at a time.

@@ -34,7 +34,7 @@ Mesh& MakeCurtain(int columns, int rows, float height)
         for (int column = 0; column <= columns; ++column)
         {
             const auto corner = uint16_t(positions.size()), below = uint16_t(corner + columns + 1);
-            positions.emplace_back(float(column) / float(columns) - 0.5f, -height * float(row) / float(rows), 0.0f);
+            positions.emplace_back(float(column) / float(columns) - 0.5F, -height * float(row) / float(rows), 0.0F);
             if (row < rows && column < columns)
                 for (const int place : {int(corner), corner + 1, int(below), int(below), corner + 1, below + 1})
                     triangles.push_back(uint16_t(place));
@@ -81,7 +81,7 @@ void SetCurtain(Cloth& cloth, int value)
     {
         static PPtr<Mesh> meshes[3];
         if (!meshes[index])
-            meshes[index] = PPtr<Mesh>(&MakeCurtain(index == 2 ? 4 : 6, index == 2 ? 3 : 6, index == 1 ? 0.7f : 1.0f));
+            meshes[index] = PPtr<Mesh>(&MakeCurtain(index == 2 ? 4 : 6, index == 2 ? 3 : 6, index == 1 ? 0.7F : 1.0F));
         return *meshes[index];
     };
     GetRenderer(cloth).SetMesh(PPtr<Mesh>(&getMesh(value)));
@@ -99,7 +99,7 @@ void SetPins(Cloth& cloth, int value)
             coefficients[i].maxDistance = 0;
     if (value == 2)
         for (size_t i = size_t(columns) + 1; i < coefficients.size(); ++i)
-            coefficients[i].maxDistance = 0.15f;
+            coefficients[i].maxDistance = 0.15F;
     cloth.SetCoefficients(coefficients);
 }
 
@@ -119,7 +119,7 @@ void Set(Cloth& cloth, int value, Values... values)
     cloth.SetSettings(settings);
 }
 
-const Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {0.5f, 0.5f, 0.5f}, {1, 1.5f, 1}, {-1, 1, 1}, {0, 0, 0}};
+const Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {0.5F, 0.5F, 0.5F}, {1, 1.5F, 1}, {-1, 1, 1}, {0, 0, 0}};
 
 const StoryProperty<Cloth> kProperties[] = {
     {"place", 4,
@@ -135,27 +135,27 @@ const StoryProperty<Cloth> kProperties[] = {
          ForgetMotion(c);
      }},
     {"scale", int(std::size(kScales)), [](Cloth& c, int v) { GetStage(c).SetLocalScale(kScales[v]); }},
-    {"rail", 3, [](Cloth& c, int v) { GetRail(c).SetLocalPosition(Vector3f(0, 0.03f, 0.03f) * float(v)); }},
+    {"rail", 3, [](Cloth& c, int v) { GetRail(c).SetLocalPosition(Vector3f(0, 0.03F, 0.03F) * float(v)); }},
     {"mesh", 3, &SetCurtain, true},
     {"pins", 3, &SetPins},
     {"visibility", 2, [](Cloth& c, int v) { GetRenderer(c).SetUpdateWhenOffscreen(v == 0); }},
-    {"state", 4, [](Cloth& c, int v) { v < 2 ? c.SetEnabled(v == 0) : c.SetEnabledFading(v == 2, 0.3f); }},
+    {"state", 4, [](Cloth& c, int v) { v < 2 ? c.SetEnabled(v == 0) : c.SetEnabledFading(v == 2, 0.3F); }},
     {"wind", 3,
      [](Cloth& c, int v) {
-         c.SetExternalAcceleration({0, -4, -0.5f - float(v)});
+         c.SetExternalAcceleration({0, -4, -0.5F - float(v)});
      }},
     {"weight", 2, [](Cloth& c, int v) { c.SetUseGravity(v == 0); }},
-    {"frequency", 2, [](Cloth& c, int v) { Set<&ClothSettings::solverFrequency>(c, v, 120.0f, 60.0f); }},
+    {"frequency", 2, [](Cloth& c, int v) { Set<&ClothSettings::solverFrequency>(c, v, 120.0F, 60.0F); }},
     {"virtual particles", 2, [](Cloth& c, int v) { c.SetUseVirtualParticles(v == 0); }},
     {"tethers", 2, [](Cloth& c, int v) { Set<&ClothSettings::useTethers>(c, v, true, false); }},
     {"ball", 3,
      [](Cloth& c, int v) {
-         GetBall(c).GetTransform().SetLocalPosition({0, -0.5f, 0.7f - 0.2f * float(v)});
+         GetBall(c).GetTransform().SetLocalPosition({0, -0.5F, 0.7F - 0.2F * float(v)});
      }},
-    {"size of the ball", 2, [](Cloth& c, int v) { GetBall(c).SetRadius(0.3f + 0.1f * float(v)); }},
+    {"size of the ball", 2, [](Cloth& c, int v) { GetBall(c).SetRadius(0.3F + 0.1F * float(v)); }},
     {"pole", 3,
      [](Cloth& c, int v) {
-         GetPole(c).GetTransform().SetLocalPosition({0, -0.8f, 0.7f - 0.2f * float(v)});
+         GetPole(c).GetTransform().SetLocalPosition({0, -0.8F, 0.7F - 0.2F * float(v)});
      }},
     {"obstacles", 3,
      [](Cloth& c, int v)
@@ -174,7 +174,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
     ClothStoriesTest()
     {
         StartPhysics();
-        GetClothModuleInterface()->SetGravity({0, -9.81f, 0});
+        GetClothModuleInterface()->SetGravity({0, -9.81F, 0});
     }
     ~ClothStoriesTest()
     {
@@ -197,16 +197,16 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         auto& pole = Add<CapsuleCollider>(addPart("Pole"));
         pole.SetDirection(0);
         pole.SetHeight(3);
-        pole.SetRadius(0.2f);
+        pole.SetRadius(0.2F);
         auto& renderer = Add<SkinnedMeshRenderer>(addPart("Curtain"));
         renderer.SetBones({PPtr<Transform>(rail.GetTransform())});
         renderer.SetRootBone(PPtr<Transform>(&stage));
         auto& cloth = Add<Cloth>(renderer.GetGameObject());
         ClothSettings settings;
-        settings.damping = 0.4f;
+        settings.damping = 0.4F;
         settings.friction = 0;
         settings.bendingStiffness = 1; // or pleats stay
-        settings.sleepThreshold = 0.001f;
+        settings.sleepThreshold = 0.001F;
         cloth.SetSettings(settings);
         return cloth;
     }
@@ -230,7 +230,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         for (auto& curtain : curtains.members)
             GetRenderer(*curtain.owner).SetUpdateWhenOffscreen(true);
         std::vector<Vector3f> before, vertices;
-        for (int i = 0; i < 60 && (before.empty() || !FindDifference(vertices, before, 0.001f).empty()); ++i)
+        for (int i = 0; i < 60 && (before.empty() || !FindDifference(vertices, before, 0.001F).empty()); ++i)
         {
             before = std::exchange(vertices, {});
             Run(100);
@@ -287,10 +287,10 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
             {
                 if (!IsFinite(vertices[i]))
                     return "a vertex is lost";
-                if (!(bounds.SqrDistance(vertices[i]) < 0.0001f))
+                if (!(bounds.SqrDistance(vertices[i]) < 0.0001F))
                     return core::Format("vertex %zu would vanish at the edge of the picture", i).c_str();
                 const Vector3f place = GetRail(cloth).TransformPoint(fromMesh[i]);
-                if (cloth.GetCoefficients()[i].maxDistance == 0 && !(Magnitude(vertices[i] - place) < 0.001f))
+                if (cloth.GetCoefficients()[i].maxDistance == 0 && !(Magnitude(vertices[i] - place) < 0.001F))
                     return core::Format("vertex %zu has left its pin", i).c_str();
             }
         }
@@ -299,7 +299,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
 
     static std::string Tell(ToldStory& story)
     {
-        constexpr float kTolerance = 0.2f; // edges curl either way
+        constexpr float kTolerance = 0.2F; // edges curl either way
         Curtains curtains{"curtain", kProperties, 2};
         curtains.MakeAll(&AddCurtain);
         constexpr int kFrames[] = {0, 1, 5, 40};

@@ -46,7 +46,7 @@ Mesh& MakeFlag()
                 triangles.push_back(uint16_t(positions.size() + corner));
             for (int corner = 0; corner < 4; ++corner)
             {
-                positions.emplace_back(float(column + corner % 2) / 6, float(row + corner / 2) / 6, 0.0f);
+                positions.emplace_back(float(column + corner % 2) / 6, float(row + corner / 2) / 6, 0.0F);
                 normals.push_back({0, 0, -1});
                 colors.push_back((row / 3 + column / 3) % 2 ? ColorRGBA32(255, 255, 255, 255)
                                                             : ColorRGBA32(200, 30, 30, 255));
@@ -67,12 +67,12 @@ struct ClothTest : testing::Test, RenderingSystem, TestScripts
         StartPhysics();
         GameData::SerializedFile scene;
         GameData::StoredObject camera = GameData::Camera();
-        camera["m_BackGroundColor"] = GameData::Color("m_BackGroundColor", {0.2f, 0.4f, 0.7f, 1});
+        camera["m_BackGroundColor"] = GameData::Color("m_BackGroundColor", {0.2F, 0.4F, 0.7F, 1});
         AddBehaviour(
-            scene, AddGameObject(scene, "Eye", {.position = {3.2f, 1.4f, -2.6f}, .rotation = {0.15f, -0.3f, 0, 0.94f}}),
+            scene, AddGameObject(scene, "Eye", {.position = {3.2F, 1.4F, -2.6F}, .rotation = {0.15F, -0.3F, 0, 0.94F}}),
             std::move(camera));
         LoadScene(scene);
-        GetClothModuleInterface()->SetGravity({0, -9.81f, 0});
+        GetClothModuleInterface()->SetGravity({0, -9.81F, 0});
     }
     ~ClothTest()
     {
@@ -139,24 +139,24 @@ TEST_F(ClothTest, FlagsBlowOnWhenTheirMeshWasUnloaded)
     Run(20);
     UnloadAsset(GetStoredAsset("cloth"));
     Run(20);
-    EXPECT_GT(flag.GetSimulated()->GetPositions()[2].z, 0.3f);
+    EXPECT_GT(flag.GetSimulated()->GetPositions()[2].z, 0.3F);
 }
 
 TEST_F(ClothTest, FlagsBlowInTheWind)
 {
-    Cloth& flag = AddFlag({0, -0.5f, 0});
+    Cloth& flag = AddFlag({0, -0.5F, 0});
     FixAtPole(flag);
     flag.SetRandomAcceleration({4, 4, 8});
     for (int i = 0; i <= 60; ++i)
     {
-        flag.SetExternalAcceleration({16, 6, 25 * std::sin(float(i) * 0.3f)}); // gusts
+        flag.SetExternalAcceleration({16, 6, 25 * std::sin(float(i) * 0.3F)}); // gusts
         Run(1);
     }
     EXPECT_TRUE(window.Shows("Flag"));
     EXPECT_EQ(flag.GetSimulated()->GetPositions().size(), (kColumns + 1) * (kRows + 1)); // its squares hold together
     const AABB bounds = GetRenderer(flag).GetWorldAABB();
-    EXPECT_GT(bounds.m_Extent.z, 0.2f);
-    EXPECT_LT(bounds.m_Extent.x, 1.6f);
+    EXPECT_GT(bounds.m_Extent.z, 0.2F);
+    EXPECT_LT(bounds.m_Extent.x, 1.6F);
     flag.SetEnabled(false);
     EXPECT_GE(GetRenderer(flag).GetWorldAABB().GetMax().x, 3) << "stretched out again, it would vanish";
 }
@@ -180,22 +180,22 @@ TEST_F(ClothTest, FlagsBlowAsFastWhereOnlySomeFramesAreRendered)
         SetGfxDeviceThreadLocal(device);
         Run(1, false);
     }
-    EXPECT_GT(flag.GetSimulated()->GetPositions().back().z, 0.3f);
+    EXPECT_GT(flag.GetSimulated()->GetPositions().back().z, 0.3F);
 }
 
 TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
 {
     const Vector3f corner = {1, 2, 3};
-    for (const float scale : {1.0f, 0.5f, -0.5f})
+    for (const float scale : {1.0F, 0.5F, -0.5F})
     {
         Cloth& cloth = AddFlag(corner);
         Transform& root = cloth.GetTransform();
-        root.SetLocalRotation(EulerToQuaternion({0.4f, 0.8f, scale}));
+        root.SetLocalRotation(EulerToQuaternion({0.4F, 0.8F, scale}));
         root.SetLocalScale({scale, std::abs(scale), std::abs(scale)});
         const ClothConstrainCoefficients fixed = {.maxDistance = 0};
         cloth.SetCoefficients({&fixed, 1});
         ClothSettings settings = cloth.GetSettings();
-        settings.damping = 0.5f;
+        settings.damping = 0.5F;
         cloth.SetSettings(settings);
         Run(400);
 
@@ -204,10 +204,10 @@ TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
         Mesh& mesh = *Mesh::Create();
         GetRenderer(cloth).BakeMesh(mesh, true);
         const AABB baked = TransformAABB(mesh.GetLocalBounds(), root.GetLocalToWorldMatrix());
-        const float length = std::sqrt(13.0f) * std::abs(scale);
-        EXPECT_NEAR(drawn.GetMin().y, corner.y - length, 0.3f) << scale;
-        EXPECT_NEAR(baked.GetMin().y, corner.y - length, 0.3f) << scale;
-        EXPECT_TRUE(CompareApproximately(drawn.m_Center, Vector3f(corner.x, corner.y - length / 2, corner.z), 0.3f));
+        const float length = std::sqrt(13.0F) * std::abs(scale);
+        EXPECT_NEAR(drawn.GetMin().y, corner.y - length, 0.3F) << scale;
+        EXPECT_NEAR(baked.GetMin().y, corner.y - length, 0.3F) << scale;
+        EXPECT_TRUE(CompareApproximately(drawn.m_Center, Vector3f(corner.x, corner.y - length / 2, corner.z), 0.3F));
     }
 }
 
@@ -220,11 +220,11 @@ TEST_F(ClothTest, ClothStaysWhereItIsWhenItGetsAnotherRootBone)
     Run(50);
     const Vector3f center = renderer.GetWorldAABB().m_Center;
     GameObject& other = MakeGameObject("Root", {1, 2, 3});
-    other.GetTransform()->SetRotation(EulerToQuaternion({0, 3.14159265f, 0}));
+    other.GetTransform()->SetRotation(EulerToQuaternion({0, 3.14159265F, 0}));
     renderer.SetRootBone(PPtr<Transform>(other.GetTransform()));
     Run(1);
     const Vector3f way = renderer.GetWorldAABB().m_Center - center;
-    EXPECT_LT(Magnitude(way), 0.1f) << way.x << " " << way.y << " " << way.z;
+    EXPECT_LT(Magnitude(way), 0.1F) << way.x << " " << way.y << " " << way.z;
 }
 
 TEST_F(ClothTest, ClothThatComesBackIntoSightHasTurnedWithItsBones)
@@ -238,12 +238,12 @@ TEST_F(ClothTest, ClothThatComesBackIntoSightHasTurnedWithItsBones)
     Run(5);
     GetRenderer(flag).SetEnabled(false);
     Run(2);
-    hand.SetRotation(EulerToQuaternion({0, 3.14159265f, 0}));
+    hand.SetRotation(EulerToQuaternion({0, 3.14159265F, 0}));
     Run(5);
     GetRenderer(flag).SetEnabled(true);
     Run(3);
     for (const Vector3f& place : flag.GetSimulated()->GetPositions())
-        EXPECT_LT(place.x, 0.1f);
+        EXPECT_LT(place.x, 0.1F);
 }
 
 TEST_F(ClothTest, ClothThatComesBackIntoSightFallsOn)
@@ -257,7 +257,7 @@ TEST_F(ClothTest, ClothThatComesBackIntoSightFallsOn)
     GetRenderer(hidden).SetEnabled(true);
     Run(5);
     for (size_t i = 0; i < seen.GetSimulated()->GetPositions().size(); ++i)
-        EXPECT_NEAR(hidden.GetSimulated()->GetPositions()[i].y, seen.GetSimulated()->GetPositions()[i].y, 0.002f);
+        EXPECT_NEAR(hidden.GetSimulated()->GetPositions()[i].y, seen.GetSimulated()->GetPositions()[i].y, 0.002F);
 }
 
 TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
@@ -265,10 +265,10 @@ TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
     GetClothModuleInterface()->SetGravity({0, 0, 0});
     Cloth& flag = AddFlag({0, 0, 0});
     FixAtPole(flag);
-    GameObject& limb = MakeGameObject("Limb", {-0.7f, 1, 0});
+    GameObject& limb = MakeGameObject("Limb", {-0.7F, 1, 0});
     limb.GetTransform()->SetParent(flag.GetGameObject().GetTransform());
     auto& capsule = Add<CapsuleCollider>(limb);
-    capsule.SetRadius(0.2f);
+    capsule.SetRadius(0.2F);
     const PPtr<CapsuleCollider> capsules[] = {PPtr<CapsuleCollider>(&capsule)};
     flag.SetCapsuleColliders(capsules);
     Run(5);
@@ -278,7 +278,7 @@ TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
     for (size_t i = 0; i < before.size(); ++i)
     {
         const Vector3f mirrored(-before[i].x, before[i].y, before[i].z);
-        ASSERT_TRUE(CompareApproximately(flag.GetSimulated()->GetPositions()[i], mirrored, 0.01f)) << i;
+        ASSERT_TRUE(CompareApproximately(flag.GetSimulated()->GetPositions()[i], mirrored, 0.01F)) << i;
     }
 }
 
@@ -288,18 +288,18 @@ TEST_F(ClothTest, ClothBeginsOverLimbsThatStickThroughIt)
     Cloth& cape = AddFlag({0, 0, 0});
     FixAtPole(cape);
     GameObject& leg = MakeGameObject("Leg", {1, 1, 0}); // from the pole on, and out on the other side
-    leg.GetTransform()->SetRotation(EulerToQuaternion({0, -0.7f, 0}));
+    leg.GetTransform()->SetRotation(EulerToQuaternion({0, -0.7F, 0}));
     auto& capsule = Add<CapsuleCollider>(leg);
     capsule.SetDirection(0);
-    capsule.SetRadius(0.2f);
-    capsule.SetHeight(1.5f);
+    capsule.SetRadius(0.2F);
+    capsule.SetHeight(1.5F);
     const PPtr<CapsuleCollider> capsules[] = {PPtr<CapsuleCollider>(&capsule)};
     cape.SetCapsuleColliders(capsules);
     Run(50);
     float deepest = 1;
     for (const Vector3f& place : cape.GetSimulated()->GetPositions())
         if (const Vector3f fromLeg = leg.GetTransform()->InverseTransformPoint(place);
-            std::abs(fromLeg.x) < 0.5f && std::abs(fromLeg.y) < 0.15f)
+            std::abs(fromLeg.x) < 0.5F && std::abs(fromLeg.y) < 0.15F)
             deepest = std::min(deepest, fromLeg.z);
     EXPECT_GT(deepest, 0);
 }
@@ -313,7 +313,7 @@ TEST_F(ClothTest, NormalsPointAsThoseOfTheMesh)
     const uint16_t triangles[] = {0, 1, 2, 3, 5, 4};
     Cloth& cloth = AddFlag({});
     for (const size_t sides : {1, 2})
-        for (const float scale : {1.0f, -1.0f})
+        for (const float scale : {1.0F, -1.0F})
         {
             Mesh& mesh = *Mesh::Create();
             mesh.SetVertices(corners, 3 * sides);
@@ -335,14 +335,14 @@ TEST_F(ClothTest, CapesOfRunnersDontTremble)
 {
     TimeManager& time = GetTimeManager();
     for (const bool runsInSteps : {false, true})
-        for (const float frame : {1 / 30.0f, 1 / 60.0f, 1 / 144.0f})
+        for (const float frame : {1 / 30.0F, 1 / 60.0F, 1 / 144.0F})
         {
             time.SetCaptureDeltaTime(frame);
             Cloth& cape = AddFlag({0, 0, 0});
             FixAtPole(cape);
             cape.SetExternalAcceleration({0, 0, -20});
             ClothSettings settings = cape.GetSettings();
-            settings.damping = 0.3f;
+            settings.damping = 0.3F;
             cape.SetSettings(settings);
             GetRenderer(cape).SetUpdateWhenOffscreen(true);
             const auto run = [&](bool isNow)
@@ -366,16 +366,16 @@ TEST_F(ClothTest, CapesOfRunnersDontTremble)
                 if (float(i) * frame > 3)
                     jerk = std::max(jerk, std::abs(way - wayBefore));
             }
-            EXPECT_LT(jerk, 0.01f) << frame << runsInSteps;
+            EXPECT_LT(jerk, 0.01F) << frame << runsInSteps;
             DestroyObjectImmediate(&cape.GetGameObject());
         }
 }
 
 TEST_F(ClothTest, ClothLiesOnColliders)
 {
-    Cloth& cloth = AddFlag({-1.5f, 0, 0});
-    cloth.GetTransform().SetRotation(EulerToQuaternion({1.57079633f, 0, 0})); // flat
-    GameObject& ball = MakeGameObject("Ball", {0, -0.6f, 1});
+    Cloth& cloth = AddFlag({-1.5F, 0, 0});
+    cloth.GetTransform().SetRotation(EulerToQuaternion({1.57079633F, 0, 0})); // flat
+    GameObject& ball = MakeGameObject("Ball", {0, -0.6F, 1});
     const ClothSphereColliderPair pair = {PPtr<SphereCollider>(&Add<SphereCollider>(ball)), {}};
     GameObject& beam = MakeGameObject("Beam", {0, -3, 1});
     auto& capsule = Add<CapsuleCollider>(beam);
@@ -385,14 +385,14 @@ TEST_F(ClothTest, ClothLiesOnColliders)
     cloth.SetSphereColliders({&pair, 1});
     cloth.SetCapsuleColliders(capsules);
     ClothSettings settings = cloth.GetSettings();
-    settings.damping = 0.3f; // it neither hops nor slides off
+    settings.damping = 0.3F; // it neither hops nor slides off
     cloth.SetSettings(settings);
     Run(50);
     const auto getHighest = [&] { return GetRenderer(cloth).GetWorldAABB().GetMax().y; };
-    EXPECT_NEAR(getHighest(), -0.1f, 0.05f);
+    EXPECT_NEAR(getHighest(), -0.1F, 0.05F);
     DestroyObjectHighLevel(&ball);
     Run(100);
-    EXPECT_NEAR(getHighest(), -2.5f, 0.1f);
+    EXPECT_NEAR(getHighest(), -2.5F, 0.1F);
 
     // Made anew where nobody sees it, while others are simulated
     AddFlag({0, 0, 3});
@@ -402,7 +402,7 @@ TEST_F(ClothTest, ClothLiesOnColliders)
     Run(2);
     GetRenderer(cloth).SetEnabled(true);
     Run(100);
-    EXPECT_NEAR(getHighest(), -2.5f, 0.1f);
+    EXPECT_NEAR(getHighest(), -2.5F, 0.1F);
 }
 
 TEST_F(ClothTest, ChangesReachTheSimulation)
@@ -419,24 +419,24 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     FixAtPole(cloth);
     GetClothModuleInterface()->SetGravity({0, 0, 0});
     Run(10);
-    EXPECT_NEAR(getDepth(), 0, 1e-4f);
+    EXPECT_NEAR(getDepth(), 0, 1e-4F);
     GetClothModuleInterface()->SetGravity({0, 0, 5});
     Run(20);
-    EXPECT_GT(getDepth(), 0.05f);
+    EXPECT_GT(getDepth(), 0.05F);
 
     // Nobody sees how it is carried away.
     renderer.SetEnabled(false);
     Run(2);
     const float depth = getDepth();
-    renderer.GetTransform().SetPosition({-12.8f, -5.6f, 10.4f}); // still before the camera
+    renderer.GetTransform().SetPosition({-12.8F, -5.6F, 10.4F}); // still before the camera
     renderer.SetEnabled(true);
     Run(4);
-    EXPECT_NEAR(getDepth(), depth, 0.2f);
+    EXPECT_NEAR(getDepth(), depth, 0.2F);
 
     // Back to the bones, and then it is theirs.
     for (int frame = 0; frame < 15; ++frame)
     {
-        cloth.SetEnabledFading(false, 0.2f);
+        cloth.SetEnabledFading(false, 0.2F);
         Run(1);
         EXPECT_TRUE(cloth.GetEnabled() || frame >= 5);
     }
@@ -444,7 +444,7 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     EXPECT_EQ(renderer.GetClothSlot(), SkinnedMeshRenderer::kNoCloth);
     cloth.SetEnabled(true);
     Run(1);
-    EXPECT_NEAR(getDepth(), 0, 0.01f);
+    EXPECT_NEAR(getDepth(), 0, 0.01F);
     cloth.SetEnabled(false);
     Run(1, false);
     EXPECT_EQ(renderer.GetClothSlot(), SkinnedMeshRenderer::kNoCloth) << "between two fixed steps, too";
@@ -459,7 +459,7 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     renderer.SetMesh(PPtr<Mesh>(&small));
     Run(20); // the first of the coefficients stay: one corner is free
     EXPECT_EQ(cloth.GetSimulated()->GetPositions().size(), 3);
-    EXPECT_GT(getDepth(), 0.05f);
+    EXPECT_GT(getDepth(), 0.05F);
 
     log.TakeText();
     const ClothConstrainCoefficients fixed = {.maxDistance = 0};
@@ -473,7 +473,7 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     EXPECT_EQ(getDepth(), 0);
     cloth.SetExternalAcceleration({0, 0, 0});
     Run(20);
-    EXPECT_GT(getDepth(), 0.05f);
+    EXPECT_GT(getDepth(), 0.05F);
 
     DestroyObjectHighLevel(&renderer.GetGameObject());
     Run(1);

@@ -26,11 +26,11 @@ TEST_F(AudibleGraphTest, ScriptsMakeSoundInAGraph)
 {
     RunScript("Game.DSPGraphs", "PlayGraph");
     PlayFrames(1);
-    EXPECT_NEAR(Measure(1000).first, 0.25f, 0.001f);
+    EXPECT_NEAR(Measure(1000).first, 0.25F, 0.001F);
     RunScript("Game.DSPGraphs", "RetuneGraph");
     PlayFrames(1);
-    EXPECT_NEAR(Measure(500).second, 0.5f, 0.001f);
-    EXPECT_NEAR(Measure(1000).second, 0, 0.001f);
+    EXPECT_NEAR(Measure(500).second, 0.5F, 0.001F);
+    EXPECT_NEAR(Measure(1000).second, 0, 0.001F);
 
     RunScript("Game.DSPGraphs", "PlayStream");
     const std::vector<float> stream = PlayFrames(2);

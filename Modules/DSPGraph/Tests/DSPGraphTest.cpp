@@ -108,7 +108,7 @@ struct DSPGraphTest : testing::Test, ScriptingSystem
         {
             const auto& context = *reinterpret_cast<const DSPExecuteContext*>(argument);
             if (reason == AudioKernel::kExecute)
-                std::fill_n(context.outputs[0].samples, context.frameCount * context.outputs[0].channelCount, 1.0f);
+                std::fill_n(context.outputs[0].samples, context.frameCount * context.outputs[0].channelCount, 1.0F);
         };
         const DSPHandle node = AddNode(s_One);
         Do(DSPCommands::AddPort{node, port, false});
@@ -142,7 +142,7 @@ void MakeSamples(int32_t seed, uint64_t clock, const std::vector<std::span<const
             float sum = float((uint64_t(seed) * 31 + (clock + i) * 7 + port) % 61);
             for (const std::span<const float> input : inputs)
                 sum += std::floor(input[i]);
-            outputs[port][i] = std::fmod(sum, 64.0f);
+            outputs[port][i] = std::fmod(sum, 64.0F);
         }
 }
 
@@ -386,7 +386,7 @@ TEST_F(DSPGraphTest, AttenuationsFollowTheirKeys)
     addKey(16, 0);
     addKey(18, 9, true);
     addKey(20, 1);
-    EXPECT_EQ(getGains(8), (Gains{6, 3, 0, 0, 0, 0.5f, 1, 1}));
+    EXPECT_EQ(getGains(8), (Gains{6, 3, 0, 0, 0, 0.5F, 1, 1}));
     set(-3, 4);
     EXPECT_EQ(getGains(4), (Gains{1, 0, 0, 0}));
     set(-3, 0);
@@ -414,7 +414,7 @@ TEST_F(DSPGraphTest, AttenuationsFollowTheirKeys)
 
 TEST_F(DSPGraphTest, KernelsHaveTheirParameters)
 {
-    constexpr DSPParameterDescription kParameter = {-1, 1, 0.5f};
+    constexpr DSPParameterDescription kParameter = {-1, 1, 0.5F};
     std::vector<float> values;
     uint32_t keys = 0;
     const TestKernel kernel = [&](uint64_t argument, uint64_t reason)
@@ -437,8 +437,8 @@ TEST_F(DSPGraphTest, KernelsHaveTheirParameters)
     Do(DSPCommands::AddPort{node, kStereo, false});
     Connect(node, graph->GetRoot());
     const DSPCommands::ParameterName name = {node, GetJobType<&RunTestKernel>(), 0};
-    Do(DSPCommands::AddParameterKey{name, 10, 0.7f, false});
-    Do(DSPCommands::AddParameterKey{name, 100, 0.9f, false});
+    Do(DSPCommands::AddParameterKey{name, 10, 0.7F, false});
+    Do(DSPCommands::AddParameterKey{name, 100, 0.9F, false});
     Mix();
     EXPECT_EQ(keys, 2u);
     Mix();
@@ -446,8 +446,8 @@ TEST_F(DSPGraphTest, KernelsHaveTheirParameters)
     EXPECT_EQ(keys, 1u); // the one that was met in the mix before goes with this one
     Mix();
     EXPECT_EQ(keys, 0u);
-    EXPECT_EQ(values, (std::vector<float>{0.5f, 0.7f, 0.9f, 0.9f}));
-    Do(DSPCommands::SetParameter{name, 0.1f, 0});
+    EXPECT_EQ(values, (std::vector<float>{0.5F, 0.7F, 0.9F, 0.9F}));
+    Do(DSPCommands::SetParameter{name, 0.1F, 0});
     Do(DSPCommands::ReleaseNode{node});
     Mix();
     graph->Update();

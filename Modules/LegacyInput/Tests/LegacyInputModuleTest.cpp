@@ -41,7 +41,7 @@ TEST_F(LegacyInputModuleTest, ScriptsReadKeysAxesAndMouse)
     input.SetKeyState(kKeyMouse0 + 1, true);
     input.SetMousePosition({30, 40});
     input.AppendInputString("ö");
-    input.ProcessInput(0.02f);
+    input.ProcessInput(0.02F);
     EXPECT_EQ(FindVirtualJoystick("left hand", false), -1);
     EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0);
     EXPECT_EQ(GetVirtualJoystickIndex("right hand"), 1);

@@ -79,9 +79,9 @@ private:
         static void Set(Value& target, float value)
         {
             if constexpr (kIsBool)
-                target = std::abs(value) > 0.001f;
+                target = std::abs(value) > 0.001F;
             else if constexpr (std::is_integral_v<Value>)
-                target = Value(std::min(std::max(value, -1e9f), 1e9f));
+                target = Value(std::min(std::max(value, -1e9F), 1e9F));
             else
                 target = value;
         }

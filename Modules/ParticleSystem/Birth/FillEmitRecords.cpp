@@ -66,7 +66,7 @@ void InitialModule::FillEmitRecords(const ParticleBuffer& particles, const Matri
     draw(parameters.hasLifetime,
          [&](ParticleRecord* group)
          {
-             const Float4 lifetime = Max(evaluate(startLifetime), Splat(0.00001f));
+             const Float4 lifetime = Max(evaluate(startLifetime), Splat(0.00001F));
              for (int i = 0; i < 4; ++i)
                  group[i].startLifetime = lifetime[i];
          });

@@ -17,7 +17,7 @@ static Vector3f GetDefaultGravity(const char* moduleName, std::atomic<bool>& was
             "9.81 units/sec/sec for gravity. Disable stripping in the Player Settings to fix this, or make sure "
             "the physics module is included in the built-in packages in the Package Manager.",
             moduleName);
-    return {0, -9.81f, 0};
+    return {0, -9.81F, 0};
 }
 
 Vector3f InitialModule::GetGravity() const
@@ -43,7 +43,7 @@ void InitialModule::ApplyGravity(const ParticleSystemMainSettings& settings, con
                                  bool clearAngularVelocity) const
 {
     constexpr uint32_t kRandomOffset = 0xE2B7C3C3;
-    constexpr float kLeastSquared = 9.99999905e-09f;
+    constexpr float kLeastSquared = 9.99999905e-09F;
 
     Vector3f gravity = GetGravity();
     const bool isRandom = gravityModifier.HasTwoValues();

@@ -36,10 +36,10 @@ struct EmissionOverrides
 
 struct InitialSettings
 {
-    static constexpr SettingRange<float> kLifetimeRange = {0.0001f, __builtin_inff()};
+    static constexpr SettingRange<float> kLifetimeRange = {0.0001F, __builtin_inff()};
     static constexpr SettingRange<float> kSpeedRange = {-100000, 100000}; ///< of the gravity modifier, too
     static constexpr SettingRange<float> kSizeRange = {0, 100000};
-    static constexpr SettingRange<float> kRotationRange = {-1745.3292f, 1745.3292f}; ///< 100,000 degrees
+    static constexpr SettingRange<float> kRotationRange = {-1745.3292F, 1745.3292F}; ///< 100,000 degrees
 
     bool enabled = true;
     MinMaxCurve startLifetime{5}; ///< in seconds. May be infinite.

@@ -23,7 +23,7 @@ void LifetimeByEmitterSpeedModule::Apply(ParticleBuffer& particles, size_t first
     MinMaxCurveEvaluator factor(curve);
     for (size_t i = first; i < end; i += 4)
     {
-        const Float4 longer = Max(factor(position, GetParticleRandom(particles, i, kRandomOffset)), Splat(0.0001f));
+        const Float4 longer = Max(factor(position, GetParticleRandom(particles, i, kRandomOffset)), Splat(0.0001F));
         Store4(particles.invStartLifetime, i, Load4(particles.invStartLifetime, i) / longer);
     }
 }

@@ -9,7 +9,7 @@ struct LifetimeByEmitterSpeedSettings
     static constexpr SettingRange<float> kCurveRange = {-100000, 100000};
 
     bool enabled = false;
-    MinMaxCurve curve{MinMaxCurve::kCurve, 1, 1, 0.2f}; ///< a factor, over the range of speeds
+    MinMaxCurve curve{MinMaxCurve::kCurve, 1, 1, 0.2F}; ///< a factor, over the range of speeds
     Vector2f range = {0, 1};
 };
 

@@ -144,7 +144,7 @@ void InitialModule::StartParticles(ParticleBuffer& particles, const Matrix4x4f& 
         starter.DrawSeeds(i);
         starter.StartMotion(i, Vector3f::kZero);
         Store4(particles.agePercent, i, Splat(0));
-        Store4(particles.invStartLifetime, i, Reciprocal(Max(starter.DrawLifetime(times), Splat(0.00001f))));
+        Store4(particles.invStartLifetime, i, Reciprocal(Max(starter.DrawLifetime(times), Splat(0.00001F))));
         starter.StartSize(i, times);
         starter.StartRotation(i, times);
         starter.StartColor(i, times);
@@ -176,7 +176,7 @@ size_t InitialModule::StartParticleBatch(ParticleBuffer& particles, const Matrix
     const Float4 time = Splat(batch.time / duration);
     for (uint32_t k = 0; k < batch.count; k += 4)
     {
-        const Float4 lifetime = Max(starter.DrawLifetime(time), Splat(0.000001f));
+        const Float4 lifetime = Max(starter.DrawLifetime(time), Splat(0.000001F));
         const Float4 remaining = lifetime - GetBatchAges(batch, k);
         if (GetSetLanes(remaining > 0) == 0)
             continue; // all of them are dead

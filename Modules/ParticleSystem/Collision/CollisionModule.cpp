@@ -17,7 +17,7 @@ void CollisionModule::ReadOldLayout(TransferFunction& transfer)
             TransferOld<float>(transfer, "energyLossOnCollision", energyLossOnCollision.GetScalar()));
     }
     if (transfer.IsVersionSmallerOrEqual(2) && type == Type::kWorld && collisionMode == Mode::k3D)
-        radiusScale = 0.01f;
+        radiusScale = 0.01F;
 }
 
 using M = CollisionModule;

@@ -50,7 +50,7 @@ struct CollisionSettings
     bool interiorCollisions = false; ///< kept for scripts
     BitField collidesWith = {~0u};
     Quality quality = Quality::kHigh;
-    float voxelSize = 0.5f; ///< the smaller, the more exact the memory
+    float voxelSize = 0.5F; ///< the smaller, the more exact the memory
     bool collisionMessages = false;
     dynamic_array<PPtr<Transform>> planes{kMemParticles};
 };

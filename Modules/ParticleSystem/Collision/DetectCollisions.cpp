@@ -100,7 +100,7 @@ dynamic_array<ParticleSweeps> MakeSweeps(const ParticleSystemUpdateContext& cont
         sweep.particles[lane] = int32_t(askers.first + i);
         sweep.startX[lane] = way.start.x, sweep.startY[lane] = way.start.y, sweep.startZ[lane] = way.start.z;
         sweep.endX[lane] = way.end.x, sweep.endY[lane] = way.end.y, sweep.endZ[lane] = way.end.z;
-        sweep.radius[lane] = GetSize(context.particles, particle) * settings.radiusScale * 0.5f;
+        sweep.radius[lane] = GetSize(context.particles, particle) * settings.radiusScale * 0.5F;
     }
     return sweeps;
 }
@@ -158,7 +158,7 @@ void CollisionModule::Prepare(ParticleSystemUpdateContext& context)
 void CollisionModule::CollideWithPlanes(const ParticleSystemUpdateContext& context, size_t first, size_t end,
                                         Float4 steps, dynamic_array<ParticleCollision>& hits) const
 {
-    constexpr float kShortestStep = 0.000001f, kLeastSpeed = 0.00001f, kFlattest = 0.0001f;
+    constexpr float kShortestStep = 0.000001F, kLeastSpeed = 0.00001F, kFlattest = 0.0001F;
     const ParticleBuffer& particles = context.particles;
     for (size_t i = first; i < end; ++i)
     {
@@ -166,7 +166,7 @@ void CollisionModule::CollideWithPlanes(const ParticleSystemUpdateContext& conte
         const float speed = Magnitude(velocity);
         if (steps[i % 4] < kShortestStep || !(speed > kLeastSpeed))
             continue;
-        const float radius = GetSize(particles, i) * radiusScale * 0.5f;
+        const float radius = GetSize(particles, i) * radiusScale * 0.5F;
         for (const ParticleCollisionPlane& plane : context.collisionPlanes)
         {
             const Vector3f& normal = plane.plane.normal;

@@ -12,7 +12,7 @@ static uint64_t GetKey(const Vector3f& start, const Vector3f& way, float voxelSi
     for (int axis = 0; axis < 3; ++axis)
     {
         const float cell = std::floor(start[axis] / sizes[axis]);
-        key = key << 20 | (std::abs(cell) < 1e9f ? uint32_t(int32_t(cell)) & 0xFFFFF : 0);
+        key = key << 20 | (std::abs(cell) < 1e9F ? uint32_t(int32_t(cell)) & 0xFFFFF : 0);
         if (std::abs(way[axis]) > std::abs(way[mainAxis]))
             mainAxis = axis;
     }
@@ -41,7 +41,7 @@ void ParticleCollisionMemory::Forget(const Vector3f& start, const Vector3f& way,
     if (found == m_Collisions.end())
         return;
     // Half a voxel further, there may be an edge.
-    constexpr float kSamePlace = 0.25f;
+    constexpr float kSamePlace = 0.25F;
     const ParticleCollision& known = found->second;
     const float time = Dot(known.normal, known.position - start) / Dot(known.normal, way);
     if (time >= 0 && time <= 1 && Magnitude(start + way * time - known.position) < kSamePlace * voxelSize)

@@ -90,7 +90,7 @@ void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps
         particles.velocity.Set(i, (speedFactor != 0 ? left / speedFactor : Vector3f::kZero) - animated);
         if (!wasAlive)
             continue;
-        EmitSubEmittersOfType(context, SubEmitterType::kCollision, i, std::clamp(age * 0.01f, 0.0f, 1.0f));
+        EmitSubEmittersOfType(context, SubEmitterType::kCollision, i, std::clamp(age * 0.01F, 0.0F, 1.0F));
         if (particles.hasPendingCollisionEvents && hit.colliderID != 0)
             particles.collisionEvents.push_back(
                 {isInWorld ? hit.position : toWorld.MultiplyPoint3(hit.position), normalInWorld,

@@ -25,7 +25,7 @@ void SubModule::ProcessBirthSubEmitters(ParticleSystemUpdateContext& context, si
             const Float4 inverse = Load4(particles.invStartLifetime, i);
             const Float4 delays = delay(Splat(0), GetParticleRandom(particles, i, kDelayOffset)) * inverse;
             const Float4 ages = Load4(particles.agePercent, i);
-            const Float4 now = ages * 0.01f - delays, before = (ages - steps * 100 * inverse) * 0.01f - delays;
+            const Float4 now = ages * 0.01F - delays, before = (ages - steps * 100 * inverse) * 0.01F - delays;
             const Float4 nowInSeconds = now / inverse, beforeInSeconds = before / inverse;
             const Int4 isActive = (now >= 0) & (now < 1) & (nowInSeconds < longest);
             for (int lane = 0; lane < 4 && i + lane < end; ++lane)

@@ -82,7 +82,7 @@ void LightsModule::UpdateLights(ParticleSystemUpdateContext& context)
     const Matrix4x4f localToWorld =
         context.settings.IsInWorldSpace() ? Matrix4x4f::identity : context.state.localToWorld;
     const Vector3f& emitterScale = context.state.emitterScale;
-    const float scale = std::max(std::cbrt(std::abs(emitterScale.x * emitterScale.y * emitterScale.z)), 1e-5f);
+    const float scale = std::max(std::cbrt(std::abs(emitterScale.x * emitterScale.y * emitterScale.z)), 1e-5F);
     for (size_t i = 0; i < particles.GetCount(); ++i)
     {
         if (!particles.lightFlags.Test(i))
@@ -122,7 +122,7 @@ void LightsModule::UpdateLights(ParticleSystemUpdateContext& context)
 
 void LightsModule::AddVisibleLights(CullResults& cull, dynamic_array<ActiveLight>& found, int32_t type) const
 {
-    constexpr float kLeast = 1e-6f;
+    constexpr float kLeast = 1e-6F;
     const SceneCullingParameters& parameters = cull.parameters;
     if (!templateLight || templateLight->m_Type != type || !IsLightActive(*templateLight, parameters.cullingMask))
         return;

@@ -50,7 +50,7 @@ static void Kill(ParticleSystemUpdateContext& context, size_t particle)
 
 static void FireSubEmitters(ParticleSystemUpdateContext& context, size_t particle)
 {
-    const float age = std::clamp(context.particles.agePercent[particle] * 0.01f, 0.0f, 1.0f);
+    const float age = std::clamp(context.particles.agePercent[particle] * 0.01F, 0.0F, 1.0F);
     EmitSubEmittersOfType(context, SubEmitterType::kTrigger, particle, age);
 }
 
@@ -168,7 +168,7 @@ static dynamic_array<ParticleTriggerSweeps> MakeSweeps(const ParticleSystemUpdat
         sweep.particles[lane] = int32_t(i);
         sweep.startX[lane] = start.x, sweep.startY[lane] = start.y, sweep.startZ[lane] = start.z;
         sweep.endX[lane] = position.x, sweep.endY[lane] = position.y, sweep.endZ[lane] = position.z;
-        sweep.radius[lane] = size * radiusScale * 0.5f;
+        sweep.radius[lane] = size * radiusScale * 0.5F;
         sweep.isHit[lane] = sweep.colliders[lane] = 0;
     }
     return sweeps;

@@ -25,11 +25,11 @@ public:
         : m_Place(place)
     {
         const Vector2f angles = field.rotationRandomness * kFullTurn;
-        m_IsTilted = angles.x > 0.000001f || angles.y > 0.000001f;
+        m_IsTilted = angles.x > 0.000001F || angles.y > 0.000001F;
         if (!m_IsTilted)
             return;
-        const Float4 aboutX = (GetParticleRandom(particles, first, 0xEEF627AB) - 0.5f) * angles.x;
-        const Float4 aboutZ = (GetParticleRandom(particles, first, 0x89375938) - 0.5f) * angles.y;
+        const Float4 aboutX = (GetParticleRandom(particles, first, 0xEEF627AB) - 0.5F) * angles.x;
+        const Float4 aboutZ = (GetParticleRandom(particles, first, 0x89375938) - 0.5F) * angles.y;
         m_CosX = FastCosine(aboutX), m_SinX = FastSine(aboutX);
         m_CosZ = FastCosine(aboutZ), m_SinZ = FastSine(aboutZ);
         const Float4 y = m_SinZ * place.x + m_CosZ * place.y;
@@ -109,7 +109,7 @@ Int4 FieldKernel::IsInside(const Vector3x4& place, Float4 distance) const
     if (m_Field.shape == ForceFieldShape::kHemisphere)
         return isInRange & (place.y >= 0);
     if (m_Field.shape == ForceFieldShape::kCylinder)
-        return isInRange & (Abs(place.y) < m_Field.length * 0.5f);
+        return isInRange & (Abs(place.y) < m_Field.length * 0.5F);
     return isInRange;
 }
 
@@ -119,7 +119,7 @@ Vector3x4 FieldKernel::SampleVectorField(const Vector3x4& place) const
     const auto& pixels = m_Field.vectorFieldPixels;
     const auto getIndex = [this](float coordinate, uint32_t size)
     {
-        const float index = (coordinate * (0.5f / m_Field.endRange) + 0.5f) * float(size);
+        const float index = (coordinate * (0.5F / m_Field.endRange) + 0.5F) * float(size);
         return index > 0 ? size_t(std::min(index, float(size - 1))) : 0;
     };
     Vector3x4 found;
@@ -143,15 +143,15 @@ void FieldKernel::ApplyDrag(const ParticleBuffer& particles, size_t first, Vecto
     if (m_Field.multiplyDragByParticleSize)
     {
         const ParticleVectors& sizes = particles.GetSizes();
-        Float4 radius = Load4(sizes.x, first) * 0.5f;
+        Float4 radius = Load4(sizes.x, first) * 0.5F;
         if (particles.size3D)
-            radius = GetLargest(radius, Load4(sizes.y, first) * 0.5f, Load4(sizes.z, first) * 0.5f);
+            radius = GetLargest(radius, Load4(sizes.y, first) * 0.5F, Load4(sizes.z, first) * 0.5F);
         drag *= radius * radius * kPi;
     }
     if (m_Field.multiplyDragByParticleVelocity)
         drag *= speed * speed;
     const Float4 left = Max(speed - drag * steps, Splat(0));
-    velocity = total * (speed > 1e-15f ? left / speed : Splat(0)) - animated;
+    velocity = total * (speed > 1e-15F ? left / speed : Splat(0)) - animated;
 }
 
 void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multiplier, Float4 steps)
@@ -164,7 +164,7 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
     const Int4 isInside = IsInside(place, distance);
     if (GetSetLanes(isInside) == 0)
         return;
-    const Float4 range = Splat(std::max(m_Field.endRange - m_Field.startRange, 1e-9f));
+    const Float4 range = Splat(std::max(m_Field.endRange - m_Field.startRange, 1e-9F));
     const Float4 time = Min(Max((distance - m_Field.startRange) / range, Splat(0)), Splat(1));
     const auto evaluate = [&](MinMaxCurveEvaluator<>& curve, uint32_t randomOffset)
     { return curve(time, GetParticleRandom(particles, first, randomOffset)); };

@@ -41,7 +41,7 @@ void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuf
     {
         std::array<uint8_t, 256> table;
         for (size_t i = 0; i < table.size(); ++i)
-            table[i] = uint8_t(GammaToLinearSpace(float(i) / 255) * 255 + 0.5f);
+            table[i] = uint8_t(GammaToLinearSpace(float(i) / 255) * 255 + 0.5F);
         return table;
     }();
     const size_t count = RoundUp(particles.GetCount(), 4);
@@ -110,7 +110,7 @@ static void SortEqualParticles(const ParticleBuffer& particles, dynamic_array<Pa
 /// their order while they move.
 static Vector3f GetDepthAxis(const Matrix4x4f& toCamera)
 {
-    constexpr float kSmallestPart = 1e-6f;
+    constexpr float kSmallestPart = 1e-6F;
     Vector3f axis = -toCamera.GetRow(2).GetXYZ();
     const float smallest = kSmallestPart * Magnitude(axis);
     for (int i = 0; i < 3; ++i)
@@ -128,9 +128,9 @@ void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
     const auto getValue = [&](size_t i)
     {
         if (mode == ParticleSortMode::kOldestInFront || mode == ParticleSortMode::kYoungestInFront)
-            return std::max(100 - particles.agePercent[i], 0.0f) / particles.invStartLifetime[i];
+            return std::max(100 - particles.agePercent[i], 0.0F) / particles.invStartLifetime[i];
         const Vector3f place = particles.position.Get(i);
-        return isByDepth ? std::max(Dot(depthAxis, place) - toCamera.Get(2, 3), 0.0f)
+        return isByDepth ? std::max(Dot(depthAxis, place) - toCamera.Get(2, 3), 0.0F)
                          : SqrMagnitude(toCamera.MultiplyPoint3(place));
     };
     // The bits of a float, so that there is an order for any. All but the youngest in front: the largest values first.
@@ -235,7 +235,7 @@ void ParticlePrepass::WriteStream(const ParticleSystemGeometryJob& geometry, uin
     case kStreamRotationSpeed3D:
         return writeRotations(stream == kStreamRotationSpeed3D, p.angularVelocity, p.hasAngularVelocity);
     case kStreamAgeFraction:
-        return write(1, [&](size_t i, int) { return p.agePercent[i] * 0.01f; });
+        return write(1, [&](size_t i, int) { return p.agePercent[i] * 0.01F; });
     case kStreamLifetimeReciprocal:
         return write(1, [&](size_t i, int) { return p.invStartLifetime[i]; });
     case kStreamMeshIndex:
@@ -248,7 +248,7 @@ void ParticlePrepass::WriteStream(const ParticleSystemGeometryJob& geometry, uin
                      {
                          const ColorRGBA32& color = colors[i];
                          const float whole = k == 0 ? color.r : color.b, fraction = k == 0 ? color.g : color.a;
-                         return whole + fraction / 255 * 0.999f;
+                         return whole + fraction / 255 * 0.999F;
                      });
     case kStreamRotationAxis:
         return p.hasAxisOfRotation ? writeVectors(3, p.axisOfRotation, true)

@@ -30,7 +30,7 @@ float ParticleView::GetRoll() const
     if (upright == Vector3f::kZero)
         return std::numbers::pi_v<float>; // it looks straight up or down
     const Vector3f up = RotateVectorByQuat(cameraRotation, Vector3f::kYAxis);
-    const float angle = std::acos(std::clamp(Dot(upright, up), -1.0f, 1.0f));
+    const float angle = std::acos(std::clamp(Dot(upright, up), -1.0F, 1.0F));
     return Dot(Cross(upright, up), RotateVectorByQuat(cameraRotation, Vector3f::kZAxis)) < 0 ? -angle : angle;
 }
 

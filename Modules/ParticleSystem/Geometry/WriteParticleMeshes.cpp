@@ -17,7 +17,7 @@ int32_t ParticleMeshChoice::operator()(uint32_t seed, int32_t explicitIndex) con
     const uint32_t drawn = random.Next();
     if (totalWeight == 0)
         return int32_t(drawn % uint32_t(count));
-    float rest = totalWeight * float(drawn & 0x7FFFFF) * (1.0f / 0x7FFFFF);
+    float rest = totalWeight * float(drawn & 0x7FFFFF) * (1.0F / 0x7FFFFF);
     int32_t mesh = 0;
     for (; mesh < count - 1 && weights[mesh] <= rest; ++mesh)
         rest -= weights[mesh];
@@ -166,7 +166,7 @@ Matrix3x3f GetNormalMatrix(const Matrix3x3f& axes)
 {
     const Vector3f x = axes.GetColumn(0), y = axes.GetColumn(1), z = axes.GetColumn(2);
     const float squared = SqrMagnitude(x) + SqrMagnitude(y) + SqrMagnitude(z);
-    const float factor = squared > 1e-30f ? (Dot(x, Cross(y, z)) < 0 ? -1 : 1) / squared : 0;
+    const float factor = squared > 1e-30F ? (Dot(x, Cross(y, z)) < 0 ? -1 : 1) / squared : 0;
     Matrix3x3f normals;
     normals.SetBasis(Cross(y, z) * factor, Cross(z, x) * factor, Cross(x, y) * factor);
     return normals;
@@ -335,7 +335,7 @@ void WriteParticleInstances(const ParticleSystemGeometryJob& geometry, ParticleP
             writer.Put(prepass.colors[particle]);
         if (!geometry.layout.HasRecords())
         {
-            writer.Put(prepass.sheet ? prepass.sheetFrames[particle] : 0.0f);
+            writer.Put(prepass.sheet ? prepass.sheetFrames[particle] : 0.0F);
             continue;
         }
         uint8_t* const record = prepass.GetRecord(particle);

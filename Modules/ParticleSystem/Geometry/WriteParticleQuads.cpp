@@ -140,8 +140,8 @@ QuadShaper::QuadShaper(const ParticleSystemGeometryJob& geometry)
     , m_LocalToWorld(geometry.localToWorld)
     , m_ToView(geometry.view.toView)
     , m_Size(Vector3f(std::abs(geometry.scale.x), std::abs(geometry.scale.y), std::abs(geometry.scale.z)))
-    , m_Signs(std::copysign(1.0f, geometry.scale.x), std::copysign(1.0f, geometry.scale.y),
-              std::copysign(1.0f, geometry.scale.z))
+    , m_Signs(std::copysign(1.0F, geometry.scale.x), std::copysign(1.0F, geometry.scale.y),
+              std::copysign(1.0F, geometry.scale.z))
     , m_CameraUp(geometry.view.fromView.GetAxis(1))
     , m_CameraPosition(geometry.view.fromView.GetPosition())
 {
@@ -260,7 +260,7 @@ Quads QuadShaper::MakeFreeform(const Lanes& lanes) const
     const Vector3x4 way = Multiply(m_LocalToWorld, lanes.velocity) -
                           Vector3x4(m_Geometry.view.cameraVelocity * (m_Look.cameraVelocityScale * scale));
     const Float4 squaredSpeed = Dot(way, way);
-    const Int4 moves = squaredSpeed > 1e-30f;
+    const Int4 moves = squaredSpeed > 1e-30F;
     const Float4 byVelocity = m_Look.velocityScale * SquareRoot(squaredSpeed) / lanes.sizeY;
     const Float4 stretch = Abs(m_Look.lengthScale * scale + (moves && lanes.sizeY > 0 ? byVelocity : Splat(0)));
 
@@ -330,7 +330,7 @@ void ComputeSheetUVs(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
     {
         const auto tilesX = float(sheet.tilesX);
         const float width = 1 / tilesX, height = 1 / float(sheet.tilesY);
-        const Float4 row = Floor((frames + 0.5f) * width);
+        const Float4 row = Floor((frames + 0.5F) * width);
         left = (frames - row * tilesX) * width;
         right = left + width;
         bottom = 1 - height - row * height; // rows are counted from the top
@@ -390,10 +390,10 @@ QuadWriter::QuadWriter(const ParticleSystemGeometryJob& geometry, ParticlePrepas
     , m_Shape(geometry)
     , m_Writer(vertices)
     , m_DepthRow((geometry.view.toCamera * geometry.localToWorld).GetRow(2))
-    , m_Pivot(SqrMagnitude(m_Look.pivot) > 1e-5f ? m_Look.pivot : Vector3f::kZero)
+    , m_Pivot(SqrMagnitude(m_Look.pivot) > 1e-5F ? m_Look.pivot : Vector3f::kZero)
 {
     // Depths are negative.
-    const float unit = geometry.view.screenWidth / std::max(std::abs(geometry.scale.x), 1e-5f);
+    const float unit = geometry.view.screenWidth / std::max(std::abs(geometry.scale.x), 1e-5F);
     const Vector2f limits = {m_Look.minParticleSize * unit, m_Look.maxParticleSize * unit};
     for (int i = 0; i < 2; ++i)
         if (std::isfinite(limits[i]))
@@ -456,9 +456,9 @@ void QuadWriter::Resize(Lanes& lanes) const
                          m_DepthRow.z * lanes.position.z + m_DepthRow.w;
     const Float4 least = m_LimitSlopes.x * depth + m_LimitOffsets.x;
     const Float4 most = m_LimitSlopes.y * depth + m_LimitOffsets.y;
-    const Float4 size = Max(Max(lanes.sizeX, lanes.sizeY), Splat(1e-6f));
-    Float4 half = least >= 0 ? Max(size, least) * 0.5f : Splat(0);
-    half = most >= 0 ? Min(half, most * 0.5f) : half;
+    const Float4 size = Max(Max(lanes.sizeX, lanes.sizeY), Splat(1e-6F));
+    Float4 half = least >= 0 ? Max(size, least) * 0.5F : Splat(0);
+    half = most >= 0 ? Min(half, most * 0.5F) : half;
     const Float4 factor = lanes.age < 100 ? half / size : Splat(0); // the dead become points
     lanes.halfWidth = lanes.sizeX * factor;
     lanes.halfHeight = lanes.sizeY * factor;

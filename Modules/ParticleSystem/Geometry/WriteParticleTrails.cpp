@@ -135,7 +135,7 @@ TrailWriter::Source TrailWriter::GetSource(size_t particle) const
 {
     constexpr uint32_t kColorOffset = 0x591BC05C;
     const uint32_t seed = m_Particles.randomSeed[particle];
-    const float age = std::max(m_Particles.agePercent[particle] * 0.01f, 0.0f);
+    const float age = std::max(m_Particles.agePercent[particle] * 0.01F, 0.0F);
     const ColorRGBA32 color = m_ParticleColors.empty() ? ColorRGBA32(255, 255, 255, 255) : m_ParticleColors[particle];
     const ColorRGBA32 overLifetime = m_Trail.colorOverLifetime.Evaluate(age, ParticleSeedRandom(seed, kColorOffset));
     return {GetWidth(particle), MultiplyRoughly(overLifetime, color), seed};
@@ -166,7 +166,7 @@ void TrailWriter::WriteStrip(const Source& source)
         if (i > 0)
             distance += Magnitude(m_Points[i] - m_Points[i - 1]);
         const float place = goesByIndex ? float(i) / float(count - 1)
-                            : total > 0 ? std::min(distance / total, 1.0f)
+                            : total > 0 ? std::min(distance / total, 1.0F)
                                         : 0;
         m_Widths[i] = m_Trail.widthOverTrail.Evaluate(place, widthRandom);
         m_PointColors[i] = MultiplyRoughly(m_Trail.colorOverTrail.Evaluate(place, colorRandom), source.color);
@@ -212,7 +212,7 @@ void TrailWriter::WriteTrails()
             const ParticleTrailPoint &oldest = trails.GetPoint(i, 0), &next = trails.GetPoint(i, 1);
             const auto late =
                 float(m_Trail.trailClock - oldest.time - double(m_Trail.GetPointLifetime(m_Particles, i)));
-            const float t = next.time > oldest.time ? std::clamp(late / (next.time - oldest.time), 0.0f, 1.0f) : 0;
+            const float t = next.time > oldest.time ? std::clamp(late / (next.time - oldest.time), 0.0F, 1.0F) : 0;
             m_Points.back() = Lerp(oldest.position, next.position, t);
         }
         m_Strip.distanceOffset = Magnitude(m_Points[1] - m_Points[0]) + trails.Get(i).length;
@@ -234,7 +234,7 @@ void TrailWriter::WriteRibbons()
     dynamic_array<Entry> entries(kMemTempAlloc);
     for (size_t i = 0; i < m_Particles.GetCount(); ++i)
     {
-        const float age = std::max(m_Particles.agePercent[i] / m_Particles.invStartLifetime[i], 0.0f);
+        const float age = std::max(m_Particles.agePercent[i] / m_Particles.invStartLifetime[i], 0.0F);
         entries.push_back({uint64_t(getParent(i)) << 32 | std::bit_cast<uint32_t>(age), uint32_t(i)});
     }
     // Those that are as old keep their order.

@@ -60,7 +60,7 @@ void NoiseModule::Apply(const Range& range) const
     constexpr double kRound = 4096; // waves: the field has repeated by then, for whole octaves, too
     constexpr float kHalfDegree = kDegreesToRadians / 2;
     ParticleBuffer& particles = range.particles;
-    const float usedFrequency = std::max(frequency, 0.000001f), wavelength = 1 / usedFrequency;
+    const float usedFrequency = std::max(frequency, 0.000001F), wavelength = 1 / usedFrequency;
     const float scroll = float(std::fmod(scrollOffset, kRound * wavelength));
     const float scrollA = kQuality == Quality::k1D ? scroll : 0;
     const float scrollB = kQuality == Quality::k2D ? scroll : 0;
@@ -91,7 +91,7 @@ void NoiseModule::Apply(const Range& range) const
         {
             if (remapEnabled)
             {
-                const Float4 from = Min(Max(flow[axis] * (wavelength * 0.25f) + 0.5f, Splat(0)), Splat(1));
+                const Float4 from = Min(Max(flow[axis] * (wavelength * 0.25F) + 0.5F, Splat(0)), Splat(1));
                 flow[axis] = remaps[axis](from, Splat(1)) * (2 * usedFrequency);
             }
             flow[axis] *= strengthOf[axis] * (damping ? wavelength : 1);
@@ -174,7 +174,7 @@ void NoiseModule::UpdateSizes(ParticleBuffer& particles, size_t first, size_t en
     for (size_t i = first; i < end; i += 4)
     {
         const Float4 half =
-            amount(GetNormalizedAge(particles, i), GetParticleRandom(particles, i, kRandomOffset)) * 0.5f;
+            amount(GetNormalizedAge(particles, i), GetParticleRandom(particles, i, kRandomOffset)) * 0.5F;
         const auto update =
             [&](dynamic_array<float>& current, const dynamic_array<float>& start, const dynamic_array<float>& noise)
         {

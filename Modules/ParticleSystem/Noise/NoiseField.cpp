@@ -60,7 +60,7 @@ constexpr uint8_t kUp = GradientTable::kUp, kDown = GradientTable::kDown;
 // Along the axes and diagonals, which are to be made as short.
 constexpr GradientTable kGradientX2D = {{kUp, kDown, 0, 0, kUp, kDown, kUp, kDown}};
 constexpr GradientTable kGradientY2D = {{0, 0, kUp, kDown, kUp, kUp, kDown, kDown}};
-constexpr float kDiagonal = 0.70710677f;
+constexpr float kDiagonal = 0.70710677F;
 
 constexpr GradientTable kGradientX3D = {{kUp, kDown, kUp, kDown, kUp, kDown, kUp, kDown, 0, 0, 0, 0, kUp, kDown, 0, 0}};
 constexpr GradientTable kGradientY3D = {
@@ -123,14 +123,14 @@ NoiseSlopes4 SampleNoiseGradient2D(Float4 x, Float4 y, float frequency)
         for (int j = 0; j < 2; ++j)
         {
             const Int4 hashes = (pairs >> (8 * j) & 7) << 24;
-            const Float4 length = (hashes & 4 << 24) != 0 ? Splat(kDiagonal / 2) : Splat(0.5f);
+            const Float4 length = (hashes & 4 << 24) != 0 ? Splat(kDiagonal / 2) : Splat(0.5F);
             Corner& corner = corners[i][j];
             corner.x = kGradientX2D.Get(hashes) * length;
             corner.y = kGradientY2D.Get(hashes) * length;
             corner.height = corner.x * (placeX.fraction - float(i)) + corner.y * (placeY.fraction - float(j));
         }
     }
-    return GetSlopes(corners, placeX, placeY) * Splat(1.4142135f * frequency);
+    return GetSlopes(corners, placeX, placeY) * Splat(1.4142135F * frequency);
 }
 
 NoiseSlopes4 SampleNoiseGradient3D(Float4 x, Float4 y, Float4 z, float frequency)

@@ -18,7 +18,7 @@ struct NoiseSettings
     };
 
     static constexpr SettingRange<float> kCurveRange = {-100000, 100000};
-    static constexpr SettingRange<float> kFrequencyRange = {0.0001f, 100000};
+    static constexpr SettingRange<float> kFrequencyRange = {0.0001F, 100000};
     static constexpr SettingRange<int32_t> kOctaveRange = {1, 4};
     static constexpr SettingRange<float> kOctaveScaleRange = {1, 4};
 
@@ -26,11 +26,11 @@ struct NoiseSettings
     MinMaxCurve strength{1}; ///< of all axes, or with separateAxes of x
     MinMaxCurve strengthY{1};
     MinMaxCurve strengthZ{1};
-    float frequency = 0.5f;
+    float frequency = 0.5F;
     bool separateAxes = false;
     bool damping = true; ///< the finer the noise, the weaker
     int32_t octaves = 1;
-    float octaveMultiplier = 0.5f; ///< of the strength, from one to the next
+    float octaveMultiplier = 0.5F; ///< of the strength, from one to the next
     float octaveScale = 2;         ///< of the frequency
     Quality quality = Quality::k2D;
     MinMaxCurve scrollSpeed{0}; ///< over the loop

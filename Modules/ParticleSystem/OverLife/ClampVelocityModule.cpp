@@ -111,14 +111,14 @@ void ClampVelocityModule::ApplyDrag(ParticleBuffer& particles, size_t first, siz
             Float4 size = Load4(sizes.x, i);
             if (particles.size3D)
                 size = Max(size, Max(Load4(sizes.y, i), Load4(sizes.z, i)));
-            const Float4 radius = size * 0.5f;
+            const Float4 radius = size * 0.5F;
             loss = loss * (radius * kPi * radius);
         }
         if (multiplyDragByParticleVelocity)
             loss = loss * squared;
         const Float4 speed = SquareRoot(squared);
         const Float4 left = Max(speed - loss, Splat(0));
-        const Float4 factor = speed > 1e-15f ? left / speed : Splat(0);
+        const Float4 factor = speed > 1e-15F ? left / speed : Splat(0);
         Store4(particles.velocity, i, velocity * factor - Load4(particles.animatedVelocity, i));
     }
 }

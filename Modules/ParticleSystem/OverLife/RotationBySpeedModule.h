@@ -9,7 +9,7 @@ struct RotationBySpeedSettings
     bool enabled = false;
     MinMaxCurve x{0}; ///< with separateAxes alone, as is y
     MinMaxCurve y{0};
-    MinMaxCurve curve{0.7853982f}; ///< about z; all three over the range of speeds
+    MinMaxCurve curve{0.7853982F}; ///< about z; all three over the range of speeds
     Vector2f range = {0, 1};
     bool separateAxes = false;
 };

@@ -9,7 +9,7 @@ struct RotationSettings
     bool enabled = false;
     MinMaxCurve x{0}; ///< with separateAxes alone, as is y
     MinMaxCurve y{0};
-    MinMaxCurve curve{0.7853982f}; ///< about z
+    MinMaxCurve curve{0.7853982F}; ///< about z
     bool separateAxes = false;
 };
 

@@ -43,7 +43,7 @@ void SizeBySpeedModule::UpdateSizes(ParticleBuffer& particles, size_t first, siz
 Vector3f SizeBySpeedModule::EvaluateSize(const ParticleRecord& particle, const Vector3f& size) const
 {
     const float speed = SpeedPosition(range)(particle), random = ParticleSeedRandom(particle.randomSeed, kRandomOffset);
-    const auto factor = [&](const MinMaxCurve& axis) { return std::max(axis.Evaluate(speed, random), 0.0f); };
+    const auto factor = [&](const MinMaxCurve& axis) { return std::max(axis.Evaluate(speed, random), 0.0F); };
     return {size.x * factor(curve), size.y * factor(separateAxes ? y : curve),
             size.z * factor(separateAxes ? z : curve)};
 }

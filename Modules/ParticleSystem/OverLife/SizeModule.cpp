@@ -41,7 +41,7 @@ void SizeModule::UpdateSizes(ParticleBuffer& particles, size_t first, size_t end
 Vector3f SizeModule::EvaluateSize(const ParticleRecord& particle, const Vector3f& size) const
 {
     const float age = particle.GetNormalizedAge(), random = ParticleSeedRandom(particle.randomSeed, kRandomOffset);
-    const auto factor = [&](const MinMaxCurve& axis) { return std::max(axis.Evaluate(age, random), 0.0f); };
+    const auto factor = [&](const MinMaxCurve& axis) { return std::max(axis.Evaluate(age, random), 0.0F); };
     return {size.x * factor(curve), size.y * factor(separateAxes ? y : curve),
             size.z * factor(separateAxes ? z : curve)};
 }

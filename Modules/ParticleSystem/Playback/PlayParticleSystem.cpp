@@ -81,12 +81,12 @@ size_t ParticleSystem::EstimateMaxParticles() const
         {
             const float delay = emission.bursts[i].time - emission.bursts[first].time;
             if (delay >= 0 && delay <= lifetime)
-                total += size_t(std::clamp(emission.bursts[i].countCurve.GetScalar(), 0.0f, 1e9f));
+                total += size_t(std::clamp(emission.bursts[i].countCurve.GetScalar(), 0.0F, 1e9F));
         }
         burstTotal = std::max(burstTotal, total);
     }
     if (lifetime < INFINITY)
-        return size_t(std::clamp(std::ceil(lifetime * rate), 0.0f, 1e9f)) + burstTotal;
+        return size_t(std::clamp(std::ceil(lifetime * rate), 0.0F, 1e9F)) + burstTotal;
     return burstTotal + (rate > 0 ? most : 0);
 }
 
@@ -205,8 +205,8 @@ void ParticleSystem::Simulate(uint32_t flags, float time)
             target = time;
             if (m_State.time == 0 && m_State.startDelayRemaining > 0)
             {
-                target = std::max(time - m_State.startDelayRemaining, 0.0f);
-                m_State.startDelayRemaining = std::max(m_State.startDelayRemaining - time, 0.0f);
+                target = std::max(time - m_State.startDelayRemaining, 0.0F);
+                m_State.startDelayRemaining = std::max(m_State.startDelayRemaining - time, 0.0F);
             }
             isSimulated = true;
         }
@@ -285,7 +285,7 @@ std::optional<float> ParticleSystem::CalculateFastForward(float targetTime)
     if (!m_MainSettings.prewarm)
     {
         span = std::min(targetTime, span);
-        start = std::max(0.0f, start);
+        start = std::max(0.0F, start);
     }
     // Prewarmed systems have gone through earlier loops.
     const float loopStart = start < 0 ? start + std::ceil(-start / duration) * duration : start;
@@ -297,7 +297,7 @@ std::optional<float> ParticleSystem::CalculateFastForward(float targetTime)
                                         "Lifetime' is likely a too large value.");
         return {};
     }
-    return span / std::max(0.001f, m_MainSettings.simulationSpeed);
+    return span / std::max(0.001F, m_MainSettings.simulationSpeed);
 }
 
 // --- The end ---

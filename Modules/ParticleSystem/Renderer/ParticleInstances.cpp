@@ -51,7 +51,7 @@ void ParticleInstances::Draw(GfxDevice& device, uint32_t channels)
             continue;
         DrawBuffersRange range = PrepareSubMeshDraw(device, m_Meshes[i], 0);
         range.instanceCount = m_Counts[i];
-        properties.SetFloat(s_BaseInstance, float(first) + 0.5f); // shaders round it down
+        properties.SetFloat(s_BaseInstance, float(first) + 0.5F); // shaders round it down
         device.SetShaderPropertiesCopied(properties);
         DrawVertexBuffers(device, m_Meshes[i], channels).Draw(&range, 1);
     }

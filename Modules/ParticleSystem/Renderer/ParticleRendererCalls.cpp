@@ -61,7 +61,7 @@ void SetMeshWeightings(ParticleSystemRenderer& self, Required<std::span<const fl
 {
     const size_t count = GetUsedCount(weightings.size(), size);
     for (size_t i = 0; i < kMaxMeshes; ++i)
-        self.SetMeshWeighting(int(i), i < count ? std::max(weightings[i], 0.0f) : 0);
+        self.SetMeshWeighting(int(i), i < count ? std::max(weightings[i], 0.0F) : 0);
 }
 
 template <bool kBakesTrails>

@@ -187,7 +187,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
     system->EnsurePlayingForEmission();       // also when nothing else drives it any more
     system->m_State.modifiedAtRuntime = true; // its settings don't tell where these are
 
-    constexpr float kTimeStep = 0.0001f;
+    constexpr float kTimeStep = 0.0001F;
     const auto context = ParticleSystemUpdateContext::Create(*this, 0, 0);
     ParticleSystemUpdateContext::SubEmitter target = {
         ParticleSystemUpdateContext::Create(*system, ParticleSystemUpdateContext::kNoLargeSteps, kTimeStep),
@@ -196,7 +196,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
     for (const ParticleRecord& particle : particles)
     {
         ParticleSystemEmissionState state = MakeSubEmitterState(*context, particle.randomSeed);
-        EmitSubEmitterForRecord(*context, target, particle, state, std::min(particle.GetNormalizedAge(), 1.0f));
+        EmitSubEmitterForRecord(*context, target, particle, state, std::min(particle.GetNormalizedAge(), 1.0F));
     }
 }
 

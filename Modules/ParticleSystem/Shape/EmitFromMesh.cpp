@@ -79,7 +79,7 @@ private:
         {
             float rest;
             const uint32_t primitive = m_Source.Find(fractions[lane], rest);
-            const auto limit = [](float x) { return std::clamp(x, 0.0f, 1.0f); };
+            const auto limit = [](float x) { return std::clamp(x, 0.0F, 1.0F); };
             const float way = m_Source.GetCornerCount() == 3 ? rest * 3 : rest; // around the triangle
             const float second = limit(way - 1), third = limit(way - 2);
             points[lane] = m_Source.GetPoint(primitive, {limit(1 - way) + third, limit(way) - second, second - third});
@@ -118,7 +118,7 @@ void ShapeEmitter::EmitFromMesh()
     ForEachGroup(
         [&](size_t i, ShapeGroup& group)
         {
-            constexpr float kWithinTexture = 0.9999f;
+            constexpr float kWithinTexture = 0.9999F;
             ShapeSource::Point points[4];
             place(i, points);
             ColorRGBA32 colors[4];

@@ -62,7 +62,7 @@ private:
     /// The value of a place that moves. `fraction` is 0 at the end of the step, and 1 at its start.
     float GetMoving(double fraction) const
     {
-        constexpr float kLeast = 0.000001f;
+        constexpr float kLeast = 0.000001F;
         if (std::abs(m_Range.length) < kLeast)
             return 0;
         double phase = (1 - fraction) * m_Range.phase + fraction * m_Range.previousPhase;
@@ -80,7 +80,7 @@ private:
         return (way - std::floor(way)) * m_Range.length;
     }
 
-    static constexpr float kRounding = 0.001f; ///< of a step: what comes just before a place is there
+    static constexpr float kRounding = 0.001F; ///< of a step: what comes just before a place is there
 
     MultiModeParameter::Mode m_Mode;
     Range m_Range;

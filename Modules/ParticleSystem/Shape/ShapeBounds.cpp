@@ -45,16 +45,16 @@ static MinMaxAABB GetShapeBounds(const ShapeModule& shape)
     case ParticleShapeType::kBox:
     case ParticleShapeType::kBoxShell:
     case ParticleShapeType::kBoxEdge:
-        return Around({0.5f, 0.5f, 0.5f});
+        return Around({0.5F, 0.5F, 0.5F});
     case ParticleShapeType::kCircle:
     case ParticleShapeType::kCircleEdge:
-        return Around({r, r, 0.1f});
+        return Around({r, r, 0.1F});
     case ParticleShapeType::kEdge:
-        return Around({r, 0.1f, 0.1f});
+        return Around({r, 0.1F, 0.1F});
     case ParticleShapeType::kDonut:
         return Around({r + shape.donutRadius, r + shape.donutRadius, shape.donutRadius});
     case ParticleShapeType::kRectangle:
-        return Around({0.5f, 0.5f, 0});
+        return Around({0.5F, 0.5F, 0});
     case ParticleShapeType::kMesh:
     case ParticleShapeType::kMeshRenderer:
     case ParticleShapeType::kSkinnedMeshRenderer:

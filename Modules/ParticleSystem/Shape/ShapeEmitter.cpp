@@ -24,11 +24,11 @@ Float4 FastCubeRoot(Float4 value)
     const Float4 mantissa = Float4((bits & int(0x807FFFFF)) | 0x3F800000) - 1;
     const Float4 exponent = __builtin_convertvector(bits >> 23, Float4) - 127;
     const Float4 logarithm =
-        mantissa * 1.4379071f + exponent + (mantissa * 0.19438113f - 0.6322882f) * (mantissa * mantissa);
-    const Float4 third = Max(logarithm * 0.33333334f, Splat(-127));
+        mantissa * 1.4379071F + exponent + (mantissa * 0.19438113F - 0.6322882F) * (mantissa * mantissa);
+    const Float4 third = Max(logarithm * 0.33333334F, Splat(-127));
     const Float4 whole = Floor(third), rest = third - whole;
     const Float4 power = Float4((__builtin_convertvector(whole, Int4) << 23) + 0x3F800000);
-    return power * (rest * 0.6822701f + 1 + rest * rest * 0.31772992f);
+    return power * (rest * 0.6822701F + 1 + rest * rest * 0.31772992F);
 }
 } // namespace
 
@@ -89,7 +89,7 @@ void ShapeEmitter::Finish(size_t first, ShapeGroup& group)
 /// Across the way that the particle takes, or else across that to its place.
 void ShapeEmitter::SetAxisOfRotation(size_t first, const Vector3x4& direction, const Vector3x4& offset)
 {
-    constexpr float kLeastSquared = 0.01f;
+    constexpr float kLeastSquared = 0.01F;
     const auto getAcross = [](const Vector3x4& v) { return Vector3x4(-v.y, v.x, Splat(0)); };
     Vector3x4 axis = getAcross(direction);
     axis = Select(Dot(axis, axis) > kLeastSquared, axis, getAcross(offset));
@@ -108,7 +108,7 @@ void ShapeEmitter::AlignToDirection(size_t first, Vector3x4 direction)
     }
     const Float4 squared = direction.z * direction.z + direction.x * direction.x;
     const Float4 scale = ReciprocalSquareRoot(squared);
-    const Int4 isFlat = squared > 1e-30f;
+    const Int4 isFlat = squared > 1e-30F;
     const Float4 across = isFlat ? -direction.x * scale : direction.y;
     const Float4 along = isFlat ? direction.z * scale : Splat(0);
     const Float4 pitch = FastArcTangent(-direction.y, direction.z * along - direction.x * across);
@@ -138,7 +138,7 @@ void ShapeEmitter::EmitSphere(bool isHalf)
         [&](size_t i, ShapeGroup& group)
         {
             const Float4 angle = arc(i);
-            const Float4 height = isHalf ? Draw() * 0.5f + 0.5f : Draw();
+            const Float4 height = isHalf ? Draw() * 0.5F + 0.5F : Draw();
             const Float4 z = height + height - 1, radius = SquareRoot(1 - z * z);
             group.direction = {FastCosine(angle) * radius, FastSine(angle) * radius, z};
             group.position =
@@ -162,11 +162,11 @@ Disc4 GetDiscPoint(Float4 angle, Float4 radius)
 
 void SetDiscCoordinates(ShapeGroup& group, const Disc4& point)
 {
-    group.u = point.x * 0.5f + 0.5f;
-    group.v = point.y * 0.5f + 0.5f;
+    group.u = point.x * 0.5F + 0.5F;
+    group.v = point.y * 0.5F + 0.5F;
 }
 
-constexpr float kInnermost = 0.001f; // of an area: nothing comes from there
+constexpr float kInnermost = 0.001F; // of an area: nothing comes from there
 } // namespace
 
 void ShapeEmitter::EmitConeBase()
@@ -174,7 +174,7 @@ void ShapeEmitter::EmitConeBase()
     MultiModeEvaluator arc = MakeArc();
     const Float4 angle = Splat(module.angle * kDegreesToRadians), sine = FastSine(angle), cosine = FastCosine(angle);
     const float inner = std::max(kInnermost, 1 - module.radiusThickness);
-    const float randomAmount = std::exchange(m_RandomDirectionAmount, 0.0f); // within the cone
+    const float randomAmount = std::exchange(m_RandomDirectionAmount, 0.0F); // within the cone
     ForEachGroup(
         [&](size_t i, ShapeGroup& group)
         {
@@ -217,7 +217,7 @@ void ShapeEmitter::EmitBox()
         {
             group.u = Draw();
             group.v = Draw();
-            group.position = {group.u - 0.5f, group.v - 0.5f, Draw() - 0.5f};
+            group.position = {group.u - 0.5F, group.v - 0.5F, Draw() - 0.5F};
         });
 }
 
@@ -233,11 +233,11 @@ void ShapeEmitter::EmitBoxSurface(bool isEdge)
             for (uint32_t i = 0; i < 3; ++i)
             {
                 const Int4 isSnapped = isEdge ? Int4(chosen != i) : Int4(chosen == i);
-                place[i] = isSnapped ? (place[i] >= 0.5f ? Splat(1) : Splat(0)) : place[i];
+                place[i] = isSnapped ? (place[i] >= 0.5F ? Splat(1) : Splat(0)) : place[i];
             }
             for (int i = 0; i < 3; ++i)
                 place[i] *= Mix(Splat(1), Splat(1 - module.boxThickness[i]), Draw());
-            group.position = {place[0] - 0.5f, place[1] - 0.5f, place[2] - 0.5f};
+            group.position = {place[0] - 0.5F, place[1] - 0.5F, place[2] - 0.5F};
             group.u = place[0];
             group.v = place[1];
         });
@@ -251,7 +251,7 @@ void ShapeEmitter::EmitRectangle()
         {
             group.u = Draw();
             group.v = Draw();
-            group.position = {group.u - 0.5f, group.v - 0.5f, Splat(0)};
+            group.position = {group.u - 0.5F, group.v - 0.5F, Splat(0)};
         });
 }
 

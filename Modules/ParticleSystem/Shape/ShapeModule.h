@@ -66,7 +66,7 @@ struct ShapeSettings
     float angle = 25;             ///< of cones, in degrees
     float length = 5;             ///< of cones
     float radiusThickness = 1;    ///< 0: from the surface alone, 1: from the whole shape
-    float donutRadius = 0.2f;
+    float donutRadius = 0.2F;
     Vector3f boxThickness = Vector3f::kZero;
     MultiModeParameter arc{360}; ///< in degrees
     Vector3f position = Vector3f::kZero;

@@ -210,7 +210,7 @@ void ShapeSource::AddPrimitive(uint32_t a, uint32_t b, uint32_t c, uint32_t tint
         return;
     const Vector3f first = m_Positions[b] - m_Positions[a], second = m_Positions[c] - m_Positions[a];
     m_CornerCount = b == c ? 2 : 3;
-    const float size = b == c ? Magnitude(first) : Magnitude(Cross(first, second)) * 0.5f;
+    const float size = b == c ? Magnitude(first) : Magnitude(Cross(first, second)) * 0.5F;
     const float begin = m_Primitives.empty() ? 0 : m_Primitives.back().end;
     m_Primitives.push_back({{a, b, c}, tint, begin + size, size});
 }
@@ -261,7 +261,7 @@ ShapeSource::Point ShapeSource::GetPoint(uint32_t primitive, const Vector3f& wei
     const auto mixChannel = [&](uint8_t ColorRGBA32::*channel)
     {
         const auto get = [&](int i) { return float(corners[i].color.*channel); };
-        return uint8_t(std::clamp(get(0) * weights.x + get(1) * weights.y + get(2) * weights.z + 0.5f, 0.0f, 255.0f));
+        return uint8_t(std::clamp(get(0) * weights.x + get(1) * weights.y + get(2) * weights.z + 0.5F, 0.0F, 255.0F));
     };
     return {mix(&Point::position),
             mix(&Point::normal),
@@ -280,6 +280,6 @@ uint32_t ShapeSource::Find(float fraction, float& rest) const
     if (found == m_Primitives.end())
         return 0;
     if (found->size > 0)
-        rest = std::clamp((target - (found->end - found->size)) / found->size, 0.0f, 1.0f);
+        rest = std::clamp((target - (found->end - found->size)) / found->size, 0.0F, 1.0F);
     return uint32_t(found - m_Primitives.begin());
 }

@@ -42,15 +42,15 @@ static ColorRGBA32 Blend(ColorRGBA32 a, ColorRGBA32 b, int amount)
 
 ColorRGBA32 ShapeTexture::Sample(float u, float v, bool isBilinear) const
 {
-    constexpr float kEnd = 0.9999f;
+    constexpr float kEnd = 0.9999F;
     // What is no number counts as the end.
-    float x = std::max(std::min(kEnd, u), 0.0f) * float(m_Width);
-    float y = std::max(std::min(kEnd, v), 0.0f) * float(m_Height);
+    float x = std::max(std::min(kEnd, u), 0.0F) * float(m_Width);
+    float y = std::max(std::min(kEnd, v), 0.0F) * float(m_Height);
     const auto getTexel = [this](int column, int row) { return m_Texels[size_t(row) * m_Width + column]; };
     if (!isBilinear)
         return getTexel(int(x), int(y));
-    x = std::max(x - 0.5f, 0.0f);
-    y = std::max(y - 0.5f, 0.0f);
+    x = std::max(x - 0.5F, 0.0F);
+    y = std::max(y - 0.5F, 0.0F);
     const int x0 = int(x), y0 = int(y), x1 = std::min(x0 + 1, m_Width - 1), y1 = std::min(y0 + 1, m_Height - 1);
     const int amountX = int((x - std::floor(x)) * 255), amountY = int((y - std::floor(y)) * 255);
     return Blend(Blend(getTexel(x0, y0), getTexel(x1, y0), amountX), Blend(getTexel(x0, y1), getTexel(x1, y1), amountX),

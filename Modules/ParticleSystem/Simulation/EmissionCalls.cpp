@@ -17,14 +17,14 @@ static_assert(sizeof(ScriptingBurst) == 56);
 
 void AssignBurst(ParticleSystemEmissionBurst& burst, const ScriptingBurst& value)
 {
-    constexpr float kShortestInterval = 0.0001f;
-    burst.time = std::max(value.time, 0.0f);
+    constexpr float kShortestInterval = 0.0001F;
+    burst.time = std::max(value.time, 0.0F);
     burst.countCurve.AssignFromScript(value.count);
     burst.countCurve.Limit(kNotNegative);
     burst.cycleCount =
         value.repeatCount < 0 ? 0 : int32_t(std::min(int64_t(value.repeatCount) + 1, int64_t(INT32_MAX)));
     burst.repeatInterval = std::max(value.repeatInterval, kShortestInterval);
-    burst.probability = std::clamp(1 - value.improbability, 0.0f, 1.0f);
+    burst.probability = std::clamp(1 - value.improbability, 0.0F, 1.0F);
 }
 } // namespace
 

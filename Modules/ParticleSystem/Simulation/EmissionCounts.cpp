@@ -9,23 +9,23 @@ namespace
 {
 /// Bursts come so much later, in seconds. Steps often end just when one is due, but for rounding: then it is the next
 /// step that has it, and the particles of the last burst are still there.
-constexpr float kBurstDelay = 0.0001f;
+constexpr float kBurstDelay = 0.0001F;
 
 /// Adds what is due, and returns how many whole particles that makes.
 uint64_t Accumulate(ParticleSystemEmissionState& state, float due)
 {
-    constexpr float kMostAtOnce = 1e9f; // nothing else would fit into memory
+    constexpr float kMostAtOnce = 1e9F; // nothing else would fit into memory
     due = due > 0 ? due : 0;            // NaN would stay for ever
     state.toEmitAccumulator = std::min(state.toEmitAccumulator + due, kMostAtOnce);
     const auto count = uint64_t(state.toEmitAccumulator);
     state.toEmitAccumulator -= float(count);
-    state.particleSpacing = due >= 0.0001f ? 1 / due : 1;
+    state.particleSpacing = due >= 0.0001F ? 1 / due : 1;
     return count;
 }
 
 uint64_t ToCount(float value)
 {
-    return value > 0 ? uint64_t(std::min(value, 1e9f)) : 0;
+    return value > 0 ? uint64_t(std::min(value, 1e9F)) : 0;
 }
 
 /// When a burst is repeated between two moments of a loop, or a negative number.
@@ -42,8 +42,8 @@ uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64
                                       float duration) const
 {
     float step = to - from;
-    from = std::max(from, 0.0f);
-    to = std::max(to, 0.0f);
+    from = std::max(from, 0.0F);
+    to = std::max(to, 0.0F);
     const bool isWrapped = from > to; // the loop restarted within the step
     step += isWrapped ? duration : 0;
     const float random = state.random.GetFloat();
@@ -51,7 +51,7 @@ uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64
     if (rateOverTime.GetScalar() > 0)
     {
         const auto evaluate = [&](float time)
-        { return std::max(rateOverTime.Evaluate(time / duration, random), 0.0f); };
+        { return std::max(rateOverTime.Evaluate(time / duration, random), 0.0F); };
         if (isWrapped)
             due = to * evaluate(to) + (duration - from) * evaluate(duration);
         else
@@ -62,10 +62,10 @@ uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64
     const auto fire = [&](const ParticleSystemEmissionBurst& burst, float end, float age)
     {
         burstTotal += CalculateBurstCount(state, burst, end / duration);
-        state.burstFraction = std::clamp((age - kBurstDelay) / step, 0.0f, 1.0f);
+        state.burstFraction = std::clamp((age - kBurstDelay) / step, 0.0F, 1.0F);
     };
     const auto active = std::span(bursts).first(size_t(burstCount));
-    const float first = std::max(from - kBurstDelay, 0.0f), last = std::max(to - kBurstDelay, 0.0f);
+    const float first = std::max(from - kBurstDelay, 0.0F), last = std::max(to - kBurstDelay, 0.0F);
     if (isWrapped)
     {
         for (const ParticleSystemEmissionBurst& burst : active)
@@ -108,5 +108,5 @@ uint64_t EmissionModule::EmitOverDistance(ParticleSystemEmissionState& state, co
     if (rateOverDistance.GetScalar() == 0)
         return 0;
     const float rate = rateOverDistance.Evaluate(time / duration, state.random.GetFloat());
-    return Accumulate(state, Magnitude(velocity) * std::max(rate, 0.0f) * step);
+    return Accumulate(state, Magnitude(velocity) * std::max(rate, 0.0F) * step);
 }

@@ -9,7 +9,7 @@ void EmissionModule::CheckConsistency(float duration)
     for (ParticleSystemEmissionBurst& burst : bursts)
     {
         SettingRange<float>{0, duration}.Limit(burst.time);
-        SettingRange<float>{0.01f, __builtin_inff()}.Limit(burst.repeatInterval);
+        SettingRange<float>{0.01F, __builtin_inff()}.Limit(burst.repeatInterval);
     }
 }
 

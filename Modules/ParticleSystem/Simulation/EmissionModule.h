@@ -18,7 +18,7 @@ struct ParticleSystemEmissionBurst
     float time = 0;
     MinMaxCurve countCurve{30};
     int32_t cycleCount = 1; ///< 0: without end
-    float repeatInterval = 0.01f;
+    float repeatInterval = 0.01F;
     float probability = 1;
 };
 

@@ -6,7 +6,7 @@
 /// What one update of one system works on. The main thread makes it, and has each module add what it will need; then it
 /// belongs to the job.
 ///
-///     auto context = ParticleSystemUpdateContext::Create(system, ParticleSystemUpdateContext::kFixedTimeStep, 0.02f);
+///     auto context = ParticleSystemUpdateContext::Create(system, ParticleSystemUpdateContext::kFixedTimeStep, 0.02F);
 ///     context->Prepare();
 ///     UpdateParticleSystem(*context);
 ///

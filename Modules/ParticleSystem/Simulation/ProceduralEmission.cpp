@@ -39,10 +39,10 @@ static void CatchUp(const InitialModule& initial, ParticleBuffer& particles, siz
 {
     for (size_t i = first; i < end; ++i)
     {
-        const float age = particles.agePercent[i] * 0.01f / particles.invStartLifetime[i];
+        const float age = particles.agePercent[i] * 0.01F / particles.invStartLifetime[i];
         const Vector3f velocity =
             particles.velocity.Get(i) * initial.EvaluateStartSpeed(particles.randomSeed[i], loopTime);
-        particles.position.Set(i, particles.position.Get(i) + velocity * age + gravity * (0.5f * age * age));
+        particles.position.Set(i, particles.position.Get(i) + velocity * age + gravity * (0.5F * age * age));
         particles.velocity.Set(i, velocity + gravity * age);
     }
 }

@@ -69,7 +69,7 @@ static void Age(ParticleSystemUpdateContext& context, size_t first, float step)
     ParticleBuffer& particles = context.particles;
     const bool repeats = settings.ringBufferMode == ParticleSystemRingBufferMode::kLoopUntilReplaced;
     const float oldest = settings.ringBufferMode == ParticleSystemRingBufferMode::kPauseUntilReplaced
-                             ? 99.99999f
+                             ? 99.99999F
                              : ParticleBuffer::kDeadAge;
     const Int4 ringSize = Int4{} + context.modules.initial.maxNumParticles;
     const float loopEnd = settings.ringBufferLoopRange.y * 100;
@@ -257,7 +257,7 @@ static Float4 GetTimesBeforeEnd(const ParticleEmission& emission, size_t first)
     const Float4 number = Splat(float(first)) + Float4{0, 1, 2, 3};
     const Float4 spread = (number + emission.state.toEmitAccumulator) * emission.state.particleSpacing;
     const Float4 fraction = number < float(emission.rateCount) ? spread : Splat(emission.state.burstFraction);
-    return Min(Max(fraction, Splat(0.000001f)), Splat(1));
+    return Min(Max(fraction, Splat(0.000001F)), Splat(1));
 }
 
 size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission)

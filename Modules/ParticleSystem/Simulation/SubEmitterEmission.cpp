@@ -97,7 +97,7 @@ bool IsChosen(float probability, uint32_t particleSeed)
 void EmitInto(ParticleSystemUpdateContext& child, const Origin& origin, const ParticleSystemEmissionState& state,
               uint64_t rateCount, uint64_t count, const SubEmitterEvent& event, float pendingTime)
 {
-    constexpr float kLeastSpeed = 0.00001f;
+    constexpr float kLeastSpeed = 0.00001F;
     // They would not see the end of the parent's update.
     if (count == 0 || pendingTime >= child.modules.initial.startLifetime.GetScalar())
         return;

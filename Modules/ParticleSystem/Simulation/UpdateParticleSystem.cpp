@@ -62,7 +62,7 @@ float GetNextStep(const ParticleSystemUpdateContext& context, float pendingTime,
         if (pendingTime > 10)
             enlarge(1);
         else if (pendingTime > 5)
-            enlarge(0.2f);
+            enlarge(0.2F);
     }
     return std::min(step, pendingTime);
 }
@@ -76,8 +76,8 @@ void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemR
     else if (state.time >= length)
     {
         const float loops = std::floor(state.time / length);
-        state.loopCount += uint32_t(std::min(loops, 4e9f));
-        state.time = std::max(state.time - loops * length, 0.0f);
+        state.loopCount += uint32_t(std::min(loops, 4e9F));
+        state.time = std::max(state.time - loops * length, 0.0F);
         if (state.time >= length)
             state.time = 0;
     }
@@ -91,7 +91,7 @@ static void EmitOverTime(ParticleSystemUpdateContext& context, float timeBefore,
     const float duration = context.settings.lengthInSec;
     if (emitTime <= 0 || state.stopEmitting || !context.modules.emission.enabled)
         return;
-    const float from = std::min(timeBefore, duration) + (step >= duration ? 0.000001f : 0); // a whole loop, not none
+    const float from = std::min(timeBefore, duration) + (step >= duration ? 0.000001F : 0); // a whole loop, not none
     uint64_t rateCount = 0;
     const uint64_t count = context.modules.emission.EmitOverTime(state.emission, rateCount, from, state.time, duration);
     if (context.flags & ParticleSystemUpdateContext::kProcedural)
@@ -101,7 +101,7 @@ static void EmitOverTime(ParticleSystemUpdateContext& context, float timeBefore,
                            .count = count,
                            .endTime = state.time,
                            .emitTime = emitTime,
-                           .stepsAfter = std::max(0.0f, state.pendingTime / step - 1)});
+                           .stepsAfter = std::max(0.0F, state.pendingTime / step - 1)});
 }
 
 static void EmitOverDistance(ParticleSystemUpdateContext& context, float scaledDeltaTime)
@@ -138,12 +138,12 @@ static void SimulateSteps(ParticleSystemUpdateContext& context, float stepSize)
     ParticleSystemRuntimeState& state = context.state;
     ParticleBuffer& particles = context.particles;
     float step = stepSize;
-    for (float least = isFixed ? stepSize : 0.000001f; state.pendingTime >= least; least = isFixed ? step : least)
+    for (float least = isFixed ? stepSize : 0.000001F; state.pendingTime >= least; least = isFixed ? step : least)
     {
         step = GetNextStep(context, state.pendingTime, stepSize, step);
         const float timeBefore = state.time;
         const float emitTime = step - state.startDelayRemaining;
-        state.startDelayRemaining = std::max(-emitTime, 0.0f); // it passes for sub-emitters, too
+        state.startDelayRemaining = std::max(-emitTime, 0.0F); // it passes for sub-emitters, too
         if (emitTime > 0)
             AdvanceLoopTime(context.settings, state, emitTime);
         StopAtEnd(context);
@@ -183,13 +183,13 @@ void UpdateParticleSystem(ParticleSystemUpdateContext& context)
         state.previousEmitterPosition = state.emitterToSimulation.GetPosition();
         state.measuredVelocity = {};
     }
-    if (context.deltaTime > 0.0001f)
+    if (context.deltaTime > 0.0001F)
         MeasureEmitterVelocity(context);
     context.particles.collisionEvents.clear();
 
-    const float scaledDeltaTime = context.deltaTime * std::max(context.settings.simulationSpeed, 0.0f);
+    const float scaledDeltaTime = context.deltaTime * std::max(context.settings.simulationSpeed, 0.0F);
     const float stepSize = GetStepSize(context, scaledDeltaTime);
-    if (!(stepSize >= 0.00001f))
+    if (!(stepSize >= 0.00001F))
         return;
     state.pendingTime += scaledDeltaTime;
     EmitOverDistance(context, scaledDeltaTime);

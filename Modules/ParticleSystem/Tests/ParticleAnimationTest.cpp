@@ -52,18 +52,18 @@ TEST_F(ParticleAnimationTest, ClipsDriveSettingsWithinTheirLimits)
         float value, expected;
     };
     const Case cases[] = {
-        {system, "looping", 0.0005f, 0},
-        {system, "InitialModule.startLifetime.minScalar", 0, 0.0001f},
-        {system, "InitialModule.startColor.maxColor.a", 0.5f, 0.5f},
+        {system, "looping", 0.0005F, 0},
+        {system, "InitialModule.startLifetime.minScalar", 0, 0.0001F},
+        {system, "InitialModule.startColor.maxColor.a", 0.5F, 0.5F},
         {system, "EmissionModule.m_Bursts.Array.data[7].countCurve.scalar", -3, 0},
-        {system, "EmissionModule.m_Bursts.Array.data[2].cycleCount", 2.9f, 2},
+        {system, "EmissionModule.m_Bursts.Array.data[2].cycleCount", 2.9F, 2},
         {system, "ShapeModule.boxThickness.y", 3, 1},
         {system, "CollisionModule.m_Bounce.scalar", 3, 2},
-        {system, "UVModule.fps", 0, 0.0001f},
+        {system, "UVModule.fps", 0, 0.0001F},
         {system, "CustomDataModule.vector1_3.minScalar", 7, 7},
         {system, "NoiseModule.enabled", -1, 1},
         {field, "m_Parameters.m_Drag.scalar", -2, 0},
-        {field, "m_Parameters.m_MultiplyDragByParticleSize", 0.0005f, 0},
+        {field, "m_Parameters.m_MultiplyDragByParticleSize", 0.0005F, 0},
     };
     for (const Case& each : cases)
         EXPECT_EQ(clip.Set(each.component, each.name, each.value), each.expected) << each.name;

@@ -25,7 +25,7 @@ TEST_F(ParticleCallsTest, ScriptsAskWhileAJobMovesTheParticles)
     system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kAlwaysSimulate;
     system.Play(true);
     system.Emit(20);
-    GetTimeManager().SetCaptureDeltaTime(0.02f);
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
     for (const char* method : {"AskForModules", "AskForSizes", "AskForProceduralSimulation", "AskForCollisions",
                                "AskForTriggers", "ExchangeMesh", "PushByJobs"})
     {

@@ -73,7 +73,7 @@ struct ParticleDrawingTest : testing::Test, RenderingSystem
     static Mesh& MakeTriangle(float height)
     {
         Mesh& triangle = *Mesh::Create();
-        const Vector3f corners[] = {{-0.5f, -0.5f, 0}, {0, height - 0.5f, 0}, {0.5f, -0.5f, 0}};
+        const Vector3f corners[] = {{-0.5F, -0.5F, 0}, {0, height - 0.5F, 0}, {0.5F, -0.5F, 0}};
         const uint32_t indices[] = {0, 1, 2};
         triangle.SetVertices(corners, 3);
         triangle.SetIndices(indices, 3, 0, kPrimitiveTriangles);
@@ -121,7 +121,7 @@ TEST_F(OrbitDrawingTest, AParticleIsSeenWhereItsOrbitLeads)
 {
     camera->SetOrthographic(false);
     camera->GetTransform().SetPosition({0, 0, -5});
-    ParticleSystem& system = AddSystem({MakeParticle({1, 0, 0}, kRed, 0.5f)}, ParticleRenderMode::kBillboard);
+    ParticleSystem& system = AddSystem({MakeParticle({1, 0, 0}, kRed, 0.5F)}, ParticleRenderMode::kBillboard);
     VelocityModule& velocity = system.GetModules().velocity;
     velocity.enabled = true;
     velocity.orbitalZ.Reset(MinMaxCurve::kConstant, kPi / 2);
@@ -136,20 +136,20 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
 {
     // In the upper row one as it comes, one that is turned, and two of which the nearer one hides the other.
     std::vector<ParticleRecord> quads = {MakeParticle({-4, 4, 0}, kRed), MakeParticle({-2, 4, 0}, kGreen),
-                                         MakeParticle({0.3f, 4, -1}, kBlue), MakeParticle({0, 3.8f, 1}, kRed)};
+                                         MakeParticle({0.3F, 4, -1}, kBlue), MakeParticle({0, 3.8F, 1}, kRed)};
     quads[1].rotation.z = kPi / 4;
     AddSystem(quads, ParticleRenderMode::kBillboard)
         .FindRenderer()
         ->SetSetting(&ParticleRendererSettings::sortMode, ParticleSortMode::kByDistance);
 
-    std::vector<ParticleRecord> streaks = {MakeParticle({3, 4, 0}, kRed, 0.5f), MakeParticle({4, 2, 0}, kGreen, 0.5f)};
+    std::vector<ParticleRecord> streaks = {MakeParticle({3, 4, 0}, kRed, 0.5F), MakeParticle({4, 2, 0}, kGreen, 0.5F)};
     streaks[0].velocity = {1, 0, 0};
     streaks[1].velocity = {1, 1, 0};
     AddSystem(streaks, ParticleRenderMode::kStretch)
         .FindRenderer()
-        ->SetSetting(&ParticleRendererSettings::velocityScale, 1.0f);
+        ->SetSetting(&ParticleRendererSettings::velocityScale, 1.0F);
 
-    std::vector<ParticleRecord> triangles = {MakeParticle({-4, 1, 0}, kRed, 2), MakeParticle({-1.5f, 1, 0}, kBlue, 2)};
+    std::vector<ParticleRecord> triangles = {MakeParticle({-4, 1, 0}, kRed, 2), MakeParticle({-1.5F, 1, 0}, kBlue, 2)};
     triangles[1].axisOfRotation = {0, 0, 1};
     triangles[1].rotation.z = kPi;
     SetMeshes(AddSystem(triangles, ParticleRenderMode::kMesh), {&MakeTriangle(1)});
@@ -158,7 +158,7 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
     std::vector<ParticleRecord> joints;
     for (int i = 0; i < 5; ++i)
     {
-        joints.push_back(MakeParticle({float(i) * 2 - 4, i % 2 ? -1.5f : -3.5f, 0}, kGreen, 0.4f));
+        joints.push_back(MakeParticle({float(i) * 2 - 4, i % 2 ? -1.5F : -3.5F, 0}, kGreen, 0.4F));
         joints.back().remainingLifetime = 1 + float(i);
     }
     ParticleSystem& ribbon = AddSystem(joints, ParticleRenderMode::kNone);
@@ -181,8 +181,8 @@ TEST_F(ParticleDrawingTest, ParticlesOnOnePlaneKeepTheirOrder)
         for (int i = 0; i < kCount; ++i)
         {
             particles.push_back(MakeParticle({0, 0, 0}, ColorRGBA32(uint8_t(i), 255, 0, 255), 9));
-            particles.back().velocity = {0.3f * std::sin(float(i)), 0, 0.3f * std::cos(float(i))};
-            particles.back().remainingLifetime = 0.1f * float(getLifetime(i));
+            particles.back().velocity = {0.3F * std::sin(float(i)), 0, 0.3F * std::cos(float(i))};
+            particles.back().remainingLifetime = 0.1F * float(getLifetime(i));
             particles.back().randomSeed = uint32_t(i * 13 % kCount);
         }
         ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kBillboard);
@@ -195,7 +195,7 @@ TEST_F(ParticleDrawingTest, ParticlesOnOnePlaneKeepTheirOrder)
             EXPECT_TRUE(top < 0 || seen == top || time >= getLifetime(top))
                 << int(mode) << ' ' << seen << " hides " << top;
             top = seen;
-            system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1f);
+            system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1F);
         }
     }
 }
@@ -212,14 +212,14 @@ TEST_F(ParticleDrawingTest, AFrameShowsNothingOfWhatLiesBesideItInItsSheet)
         PPtr<Texture>(&MakeTexture(
             {.name = "Sheet", .width = kWidth, .height = kWidth, .pixels = pixels, .filterMode = kPoint})));
     ParticleSystem& system =
-        AddSystem({MakeParticle({0, 0, 0}, {255, 255, 255, 255}, 11.0f / 16)}, ParticleRenderMode::kBillboard);
+        AddSystem({MakeParticle({0, 0, 0}, {255, 255, 255, 255}, 11.0F / 16)}, ParticleRenderMode::kBillboard);
     UVModule& sheet = system.GetModules().uv;
     sheet.enabled = true;
     sheet.tilesX = sheet.tilesY = kTiles;
-    sheet.frameOverTime.Reset(MinMaxCurve::kConstant, 0.75f);
+    sheet.frameOverTime.Reset(MinMaxCurve::kConstant, 0.75F);
     for (int i = 0; i < 16; ++i)
     {
-        constexpr float kHalfPixel = 1.0f / 32;
+        constexpr float kHalfPixel = 1.0F / 32;
         camera->GetTransform().SetPosition({float(i % 4) * kHalfPixel, float(i / 4) * kHalfPixel, -10});
         RenderFrame();
         const Picture seen = window.GetPicture();
@@ -240,7 +240,7 @@ TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
     mesh.SetVertices(corners, 3);
     mesh.RecalculateBounds();
     camera->GetTransform().SetPosition({0, 9, -10});
-    system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1f);
+    system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.1F);
     RenderFrame();
     EXPECT_EQ(window.GetPixel(80, 20), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
@@ -302,7 +302,7 @@ TEST_F(ParticleDrawingTest, AFountainOfSparks)
     settings.simulationSpace = ParticleSystemSimulationSpace::kWorld;
     ParticleSystemModules& modules = system.GetModules();
     modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, 11);
-    modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.15f);
+    modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.15F);
     modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 2);
     modules.initial.gravityModifier.Reset(MinMaxCurve::kConstant, 1);
     modules.emission.enabled = true;
@@ -311,7 +311,7 @@ TEST_F(ParticleDrawingTest, AFountainOfSparks)
     modules.initial.startColor.minColor = ColorRGBAf(1, 0, 0, 1);
     system.Play(true);
 
-    GetTimeManager().SetCaptureDeltaTime(0.02f);
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
     for (int i = 0; i < 100; ++i)
     {
         GetTimeManager().Update(0);
@@ -357,7 +357,7 @@ TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
     renderer.BakeMesh(mesh, *camera, false, false);
     Vector3f corners[8];
     mesh.ExtractVertexArray(corners);
-    EXPECT_EQ(corners[5], Vector3f(3.5f, 1.5f, 0));
+    EXPECT_EQ(corners[5], Vector3f(3.5F, 1.5F, 0));
 
     system.GetModules().trail.enabled = true;
     system.GetModules().trail.mode = TrailModule::Mode::kRibbon;
@@ -481,7 +481,7 @@ TEST_F(ParticleDrawingTest, QuadsOfMirroredHeroesFaceTheSameWay)
         };
         const Vector3f face = getFace({1, 1, 1});
         for (const Vector3f& scale : {Vector3f(-1, 1, 1), Vector3f(1, -1, 1), Vector3f(-1, -1, 1), Vector3f(1, 1, -1)})
-            EXPECT_LT(Magnitude(getFace(scale) - face), 0.001f)
+            EXPECT_LT(Magnitude(getFace(scale) - face), 0.001F)
                 << int(mode) << ' ' << int(alignment) << ": " << scale.x << ' ' << scale.y << ' ' << scale.z;
     }
 }
@@ -497,7 +497,7 @@ TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
     system.GetTransform().SetParent(&hero);
     system.GetTransform().SetLocalRotation(EulerToQuaternion({-kPi / 2, 0, 0}));
     ParticleSystemRenderer& renderer = *system.FindRenderer();
-    renderer.SetSetting(&ParticleRendererSettings::velocityScale, 0.5f);
+    renderer.SetSetting(&ParticleRendererSettings::velocityScale, 0.5F);
     const auto getBox = [&](const Vector3f& scale)
     {
         hero.SetLocalScale(scale);
@@ -513,14 +513,14 @@ TEST_F(ParticleDrawingTest, SparksTrailBehindAHeroWhoHasTurnedRound)
         for (const float depth : {1, 0})
         {
             const MinMaxAABB mirrored = getBox({-1, 1, depth});
-            EXPECT_NEAR(mirrored.m_Min.x, -box.m_Max.x, 0.001f) << isFreeform << depth;
-            EXPECT_NEAR(mirrored.m_Max.x, -box.m_Min.x, 0.001f) << isFreeform << depth;
-            EXPECT_NEAR(mirrored.m_Max.y, box.m_Max.y, 0.001f) << isFreeform << depth;
+            EXPECT_NEAR(mirrored.m_Min.x, -box.m_Max.x, 0.001F) << isFreeform << depth;
+            EXPECT_NEAR(mirrored.m_Max.x, -box.m_Min.x, 0.001F) << isFreeform << depth;
+            EXPECT_NEAR(mirrored.m_Max.y, box.m_Max.y, 0.001F) << isFreeform << depth;
         }
-        hero.SetLocalRotation(EulerToQuaternion({0.3f, 1, 0}));
+        hero.SetLocalRotation(EulerToQuaternion({0.3F, 1, 0}));
         const MinMaxAABB turned = getBox({30, 30, 1}), flat = getBox({30, 30, 0});
-        EXPECT_NEAR(flat.m_Max.x, turned.m_Max.x, 0.001f) << isFreeform;
-        EXPECT_NEAR(flat.m_Max.y, turned.m_Max.y, 0.001f) << isFreeform;
+        EXPECT_NEAR(flat.m_Max.x, turned.m_Max.x, 0.001F) << isFreeform;
+        EXPECT_NEAR(flat.m_Max.y, turned.m_Max.y, 0.001F) << isFreeform;
         hero.SetLocalRotation(Quaternionf::kIdentity);
     }
 }
@@ -536,10 +536,10 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
     std::vector<ParticleRecord> particles;
     for (int i = 0; i < 4; ++i)
     {
-        particles.push_back(MakeParticle({float(i) * 2 - 3, 2, 0}, i < 2 ? kRed : kGreen, 1.5f));
+        particles.push_back(MakeParticle({float(i) * 2 - 3, 2, 0}, i < 2 ? kRed : kGreen, 1.5F));
         particles.back().meshIndex = i % 2;
     }
-    const std::vector<const Mesh*> meshes = {&MakeTriangle(1), &MakeTriangle(1.8f)};
+    const std::vector<const Mesh*> meshes = {&MakeTriangle(1), &MakeTriangle(1.8F)};
     std::vector<Transform*> rows;
     for (const bool isInstanced : {true, false})
     {
@@ -615,7 +615,7 @@ TEST_F(ParticleDrawingTest, CamerasSeeTheLightsOfParticles)
     auto& light = Add<Light>(lamp);
     light.SetRange(4);
 
-    ParticleSystem& system = AddSystem({MakeParticle({-2, 0, 0}, kRed, 0.5f), MakeParticle({2, 0, 0}, kGreen)},
+    ParticleSystem& system = AddSystem({MakeParticle({-2, 0, 0}, kRed, 0.5F), MakeParticle({2, 0, 0}, kGreen)},
                                        ParticleRenderMode::kBillboard);
     LightsModule& lights = system.GetModules().lights;
     lights.enabled = true;

@@ -15,7 +15,7 @@
 /// Systems whose jobs run beside the test, in frames of a fiftieth of a second.
 struct ParticleFixture : testing::Test, JobThreads, GameObjectSystem
 {
-    ParticleFixture() { GetTimeManager().SetCaptureDeltaTime(0.02f); }
+    ParticleFixture() { GetTimeManager().SetCaptureDeltaTime(0.02F); }
 
     /// Emits nothing by itself, and everything from one place along z, with a speed of 5 and a lifetime of 5 seconds.
     static ParticleSystem& MakeSystem(const char* name = "sparks", const Vector3f& position = Vector3f::kZero)

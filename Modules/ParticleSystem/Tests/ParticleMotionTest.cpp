@@ -29,22 +29,22 @@ struct ParticleMotionTest : ParticleFixture
 TEST_F(ParticleMotionTest, ASparkBouncesOffTheGround)
 {
     ParticleSystem& system = MakeSystem("spark", {0, 2, 0});
-    system.GetTransform().SetRotation(EulerToQuaternion(Vector3f(-1.5707963f, 0, 0)));
+    system.GetTransform().SetRotation(EulerToQuaternion(Vector3f(-1.5707963F, 0, 0)));
     ParticleSystemMainSettings& settings = system.GetMainSettings();
     settings.simulationSpace = ParticleSystemSimulationSpace::kWorld;
     settings.looping = false;
     ParticleSystemModules& modules = system.GetModules();
-    modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.2f);
+    modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.2F);
     modules.force.enabled = modules.force.inWorldSpace = true;
-    modules.force.y.Reset(MinMaxCurve::kConstant, -9.81f);
+    modules.force.y.Reset(MinMaxCurve::kConstant, -9.81F);
     modules.collision.enabled = modules.collision.collisionMessages = true;
     modules.collision.type = CollisionModule::Type::kPlanes;
-    modules.collision.bounce.Reset(MinMaxCurve::kConstant, 0.5f);
+    modules.collision.bounce.Reset(MinMaxCurve::kConstant, 0.5F);
     modules.collision.planes.push_back(PPtr<Transform>(MakeGameObject("ground", Vector3f::kZero).GetTransform()));
     SetBurst(system, 1);
     Restart(system);
     int frame = 0;
-    for (const float height : {3.225f, 1.997f, 0.668f, 0.350f})
+    for (const float height : {3.225F, 1.997F, 0.668F, 0.350F})
     {
         for (int i = 0; i < 25; ++i)
         {
@@ -52,7 +52,7 @@ TEST_F(ParticleMotionTest, ASparkBouncesOffTheGround)
             ++frame;
             EXPECT_EQ(!system.GetParticles().collisionEvents.empty(), frame == 65) << frame;
         }
-        EXPECT_NEAR(GetPlace(system).y, height, 0.001f) << frame;
+        EXPECT_NEAR(GetPlace(system).y, height, 0.001F) << frame;
     }
 }
 
@@ -62,11 +62,11 @@ TEST_F(ParticleMotionTest, SparksOfAWideTiltedEmitterMeetTheSameGround)
     for (const bool isInWorld : {false, true})
     {
         ParticleSystem& system = MakeSystem("spark", {0, 2, 0});
-        system.GetTransform().SetRotation(EulerToQuaternion(Vector3f(1.2f, 0.5f, 0.4f)));
+        system.GetTransform().SetRotation(EulerToQuaternion(Vector3f(1.2F, 0.5F, 0.4F)));
         system.GetTransform().SetLocalScale({3, 1, 1});
         system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace(isInWorld);
         ParticleSystemModules& modules = system.GetModules();
-        modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.001f);
+        modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.001F);
         modules.collision.enabled = true;
         modules.collision.planes.push_back(PPtr<Transform>(MakeGameObject("ground", Vector3f::kZero).GetTransform()));
         SetBurst(system, 1);
@@ -76,7 +76,7 @@ TEST_F(ParticleMotionTest, SparksOfAWideTiltedEmitterMeetTheSameGround)
             isInWorld ? GetPlace(system) : system.GetState().localToWorld.MultiplyPoint3(GetPlace(system));
     }
     EXPECT_GT(places[1].y, 2);
-    EXPECT_LT(Magnitude(places[1] - places[0]), 0.01f);
+    EXPECT_LT(Magnitude(places[1] - places[0]), 0.01F);
 }
 
 TEST_F(ParticleMotionTest, SparksLieOnSkewedGround)
@@ -85,9 +85,9 @@ TEST_F(ParticleMotionTest, SparksLieOnSkewedGround)
     system.GetParticles().position.Set(0, {2, 1, 0});
     ParticleSystemModules& modules = system.GetModules();
     modules.force.enabled = modules.force.inWorldSpace = true;
-    modules.force.y.Reset(MinMaxCurve::kConstant, -9.81f);
+    modules.force.y.Reset(MinMaxCurve::kConstant, -9.81F);
     modules.collision.enabled = true;
-    modules.collision.radiusScale = 0.001f;
+    modules.collision.radiusScale = 0.001F;
     modules.collision.bounce.Reset(MinMaxCurve::kConstant, 0);
     Transform& parent = *MakeGameObject("house", Vector3f::kZero).GetTransform();
     Transform& ground = *MakeGameObject("ground", Vector3f::kZero).GetTransform();
@@ -97,7 +97,7 @@ TEST_F(ParticleMotionTest, SparksLieOnSkewedGround)
     modules.collision.planes.push_back(PPtr<Transform>(&ground));
     RunFrames(50);
     const Vector3f place = GetPlace(system), slope = ground.TransformVector(Vector3f::kXAxis);
-    EXPECT_NEAR(place.y / place.x, slope.y / slope.x, 0.01f);
+    EXPECT_NEAR(place.y / place.x, slope.y / slope.x, 0.01F);
 }
 
 TEST_F(ParticleMotionTest, OrbitsAreRound)
@@ -105,21 +105,21 @@ TEST_F(ParticleMotionTest, OrbitsAreRound)
     ParticleSystem& system = MakeParticle();
     VelocityModule& velocity = system.GetModules().velocity;
     velocity.enabled = true;
-    velocity.orbitalZ.Reset(MinMaxCurve::kConstant, 1.5707963f);
+    velocity.orbitalZ.Reset(MinMaxCurve::kConstant, 1.5707963F);
     RunFrames(50);
-    EXPECT_LT(Magnitude(GetPlace(system) - Vector3f(0, 2, 0)), 0.01f);
+    EXPECT_LT(Magnitude(GetPlace(system) - Vector3f(0, 2, 0)), 0.01F);
     velocity.orbitalZ.Reset(MinMaxCurve::kConstant, 0);
     velocity.radial.Reset(MinMaxCurve::kConstant, 3);
     velocity.x.Reset(MinMaxCurve::kConstant, 1);
-    velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0.5f);
+    velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0.5F);
     RunFrames(1);
-    EXPECT_LT(Magnitude(GetPlace(system) - Vector3f(0.01f, 2.03f, 0)), 0.001f);
+    EXPECT_LT(Magnitude(GetPlace(system) - Vector3f(0.01F, 2.03F, 0)), 0.001F);
 }
 
 TEST_F(ParticleMotionTest, NoiseNeitherGathersNorThinsOut)
 {
     // What flows out of a small box, for a flow of about 1.
-    constexpr float kStep = 0.01f;
+    constexpr float kStep = 0.01F;
     ParticleSystem& system = MakeSystem("fog");
     system.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
     NoiseModule& noise = system.GetModules().noise;
@@ -135,7 +135,7 @@ TEST_F(ParticleMotionTest, NoiseNeitherGathersNorThinsOut)
         for (size_t i = 0; i < particles.GetCount(); ++i)
         {
             const size_t box = i / 6, side = i % 6;
-            Vector3f place(float(box) * 0.37f, float(box) * 0.21f, float(box) * 0.11f);
+            Vector3f place(float(box) * 0.37F, float(box) * 0.21F, float(box) * 0.11F);
             place[int(side / 2)] += side % 2 ? kStep : -kStep;
             particles.position.Set(i, place);
             particles.animatedVelocity.Set(i, Vector3f::kZero);
@@ -153,8 +153,8 @@ TEST_F(ParticleMotionTest, NoiseNeitherGathersNorThinsOut)
             }
             worst = std::max(worst, std::abs(divergence));
         }
-        EXPECT_GT(mean, 0.2f);
-        EXPECT_LT(worst, 0.005f) << int(quality);
+        EXPECT_GT(mean, 0.2F);
+        EXPECT_LT(worst, 0.005F) << int(quality);
     }
 }
 
@@ -173,8 +173,8 @@ TEST_F(ParticleMotionTest, NoiseScrollsSmoothlyAfterDays)
         noise.Update(system.GetMainSettings(), system.GetState(), particles, 0, 1, Splat(0), false);
         return particles.animatedVelocity.Get(0);
     };
-    EXPECT_LT(Magnitude(getFlow(1000 * kRound + 0.3) - getFlow(0.3)), 0.001f);
-    EXPECT_GT(Magnitude(getFlow(0.5) - getFlow(0.3)), 0.01f);
+    EXPECT_LT(Magnitude(getFlow(1000 * kRound + 0.3) - getFlow(0.3)), 0.001F);
+    EXPECT_GT(Magnitude(getFlow(0.5) - getFlow(0.3)), 0.01F);
 }
 
 TEST_F(ParticleMotionTest, WindCarriesThemAlong)
@@ -183,19 +183,19 @@ TEST_F(ParticleMotionTest, WindCarriesThemAlong)
     ParticleSystem& system = MakeParticle();
     system.GetModules().externalForces.enabled = true;
     auto& zone = Add<WindZone>(MakeGameObject("fan", {0, 0, 0}));
-    zone.Set(&WindZoneSettings::pulseMagnitude, 0.0f);
+    zone.Set(&WindZoneSettings::pulseMagnitude, 0.0F);
     RunFrames(5);
     const Vector3f velocity = system.GetParticles().velocity.Get(0);
-    EXPECT_NEAR(velocity.z, 0.1f, 1e-5f);
+    EXPECT_NEAR(velocity.z, 0.1F, 1e-5F);
     EXPECT_EQ(velocity.x, 0);
     zone.Set(&WindZoneSettings::main, INFINITY); // by a script that divides by 0
     RunFrames(1);
     EXPECT_EQ(system.GetParticles().velocity.Get(0), velocity);
-    zone.Set(&WindZoneSettings::main, 1.0f);
+    zone.Set(&WindZoneSettings::main, 1.0F);
     zone.Set(&WindZoneSettings::mode, kSphericalWind);
-    zone.Set(&WindZoneSettings::radius, 4.0f); // half of the way: three quarters of the strength
+    zone.Set(&WindZoneSettings::radius, 4.0F); // half of the way: three quarters of the strength
     RunFrames(5);
-    EXPECT_NEAR(system.GetParticles().velocity.Get(0).x, 0.075f, 0.001f);
+    EXPECT_NEAR(system.GetParticles().velocity.Get(0).x, 0.075F, 0.001F);
     SetWindModuleInterface(nullptr);
 }
 
@@ -214,12 +214,12 @@ TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
     field.ChangeParameters().shape = ForceFieldShape::kSphere;
     field.GetTransform().SetLocalScale({1, 1, 0}); // by a script that gives two numbers
     RunFrames(10);
-    EXPECT_LT(GetPlace(system).x, 1.9f);
+    EXPECT_LT(GetPlace(system).x, 1.9F);
     EXPECT_EQ(GetPlace(system).y, 0);
 
     field.ChangeParameters().directionX.Reset(MinMaxCurve::kConstant, NAN);
     RunFrames(1);
-    EXPECT_LT(GetPlace(system).x, 1.9f);
+    EXPECT_LT(GetPlace(system).x, 1.9F);
 
     const Vector3f place = GetPlace(system);
     ExternalForcesModule& forces = system.GetModules().externalForces;
@@ -263,7 +263,7 @@ TEST_F(ParticleMotionTest, ParticlesInheritASteadyVelocityFromWhatFixedStepsMove
     TimeManager& time = GetTimeManager();
     for (const int frameRate : {30, 60, 144, 600})
     {
-        time.SetCaptureDeltaTime(1.0f / float(frameRate));
+        time.SetCaptureDeltaTime(1.0F / float(frameRate));
         for (int frame = 0; frame < frameRate; ++frame)
         {
             time.Update(0);
@@ -277,6 +277,6 @@ TEST_F(ParticleMotionTest, ParticlesInheritASteadyVelocityFromWhatFixedStepsMove
         const ParticleBuffer& particles = system.GetParticles();
         ASSERT_GT(particles.GetCount(), 400u);
         for (size_t i = 0; i < particles.GetCount(); ++i)
-            ASSERT_NEAR(particles.velocity.z[i], 10, 0.01f) << "at " << frameRate << " frames a second";
+            ASSERT_NEAR(particles.velocity.z[i], 10, 0.01F) << "at " << frameRate << " frames a second";
     }
 }

@@ -18,7 +18,7 @@ struct ParticlePhysicsTest : ParticleFixture
     ParticlePhysicsTest()
     {
         StartPhysics();
-        wall = &Add<BoxCollider>(MakeGameObject("wall", {0, 0, 1.5f}));
+        wall = &Add<BoxCollider>(MakeGameObject("wall", {0, 0, 1.5F}));
         wall->SetSize({10, 10, 1});
         PhysicsSystem::Step();
         quality = MakeObject<QualitySettings>();
@@ -38,7 +38,7 @@ struct ParticlePhysicsTest : ParticleFixture
         ParticleSystem& system = MakeSystem();
         system.GetModules().shape.enabled = true;
         system.GetModules().shape.type = ParticleShapeType::kBox;
-        system.GetModules().shape.scale = {side, side, 0.1f};
+        system.GetModules().shape.scale = {side, side, 0.1F};
         system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
         system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 200);
         CollisionModule& collision = system.GetModules().collision;
@@ -62,11 +62,11 @@ TEST_F(ParticlePhysicsTest, WallsThrowParticlesBack)
     collision.dampen.Reset(MinMaxCurve::kConstant, 0);
     Emit(system, 3);
     RunFrames(5);
-    EXPECT_GT(system.GetParticles().velocity.z[0], 4.9f);
+    EXPECT_GT(system.GetParticles().velocity.z[0], 4.9F);
     RunFrames(10);
     for (size_t i = 0; i < 3; ++i)
     {
-        EXPECT_LT(system.GetParticles().velocity.z[i], -4.9f);
+        EXPECT_LT(system.GetParticles().velocity.z[i], -4.9F);
         EXPECT_LT(system.GetParticles().position.z[i], 1);
     }
 }
@@ -86,7 +86,7 @@ TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
     collision.enabled = true;
     collision.type = CollisionModule::Type::kWorld;
     collision.quality = CollisionModule::Quality::kMedium;
-    collision.radiusScale = 0.1f;
+    collision.radiusScale = 0.1F;
     const auto getHighest = [&]
     {
         Emit(system, 1);
@@ -99,10 +99,10 @@ TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
         system.Clear();
         return highest;
     };
-    EXPECT_NEAR(getHighest(), 0.95f, 0.1f);
-    system.GetTransform().SetPosition({0, 0, -0.5f});
+    EXPECT_NEAR(getHighest(), 0.95F, 0.1F);
+    system.GetTransform().SetPosition({0, 0, -0.5F});
     quality->SetParticleRaycastBudget(0); // only what is known
-    EXPECT_NEAR(getHighest(), 1.45f, 0.1f);
+    EXPECT_NEAR(getHighest(), 1.45F, 0.1F);
 }
 
 TEST_F(ParticlePhysicsTest, WallsThatAreGoneAreForgotten)
@@ -167,7 +167,7 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
             ParticleSystem &splash = MakeSystem("splash"), &drop = MakeSystem("drop");
             SetBurst(splash, 1);
             ParticleSystemModules& modules = drop.GetModules();
-            modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.3f);
+            modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.3F);
             modules.sub.enabled = modules.trigger.enabled = true;
             modules.sub.subEmitters.push_back({PPtr<ParticleSystem>(&splash), each.splashes});
             modules.trail.enabled = hasTrail;
@@ -192,7 +192,7 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
 
 TEST_F(ParticlePhysicsTest, EventsOfLongFramesFollowTheirParticles)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.13f); // of several steps
+    GetTimeManager().SetCaptureDeltaTime(0.13F); // of several steps
     ParticleSystem& system = MakeSystem();
     TriggerModule& trigger = system.GetModules().trigger;
     trigger.enabled = true;
@@ -200,7 +200,7 @@ TEST_F(ParticlePhysicsTest, EventsOfLongFramesFollowTheirParticles)
     trigger.primitives[0] = PPtr<Component>(wall);
     trigger.inside = TriggerModule::Action::kIgnore;
     trigger.enter = TriggerModule::Action::kCallback;
-    trigger.radiusScale = 0.01f;
+    trigger.radiusScale = 0.01F;
     ParticleBuffer& particles = system.GetParticles();
     size_t entered = 0;
     for (int i = 0; i < 20; ++i)
@@ -208,14 +208,14 @@ TEST_F(ParticlePhysicsTest, EventsOfLongFramesFollowTheirParticles)
         const size_t before = particles.GetCount();
         Emit(system, i % 3 < 2 ? 8 : 0);
         for (size_t particle = before; particle < particles.GetCount(); particle += 2)
-            particles.invStartLifetime[particle] = 1 / 0.36f; // dies just after the next ones have entered
+            particles.invStartLifetime[particle] = 1 / 0.36F; // dies just after the next ones have entered
         GetTimeManager().Update(0);
         ParticleSystemManager::Get().BeginUpdateAll();
         system.AwaitJob();
         for (const ParticleTriggerEntry& entry : particles.triggerEvents[kParticleEnter])
         {
             ASSERT_TRUE(particles.IsCurrent(entry)) << "in frame " << i;
-            EXPECT_GT(particles.position.z[entry.particleIndex], 0.9f);
+            EXPECT_GT(particles.position.z[entry.particleIndex], 0.9F);
             ++entered;
         }
         ParticleSystemManager::Get().EndUpdateAll();
@@ -261,13 +261,13 @@ TEST_F(ParticlePhysicsTest, SparksWithoutTimeScaleInheritHowFastTheirBodyLooks)
     system.SetUseUnscaledTime(true);
     Add<Rigidbody>(system.GetGameObject()).SetVelocity({10, 0, 0});
     double now = GetTimeSinceStartup();
-    for (const float timeScale : {1.0f, 0.1f, 0.0f})
+    for (const float timeScale : {1.0F, 0.1F, 0.0F})
     {
         GetTimeManager().SetTimeScale(timeScale);
         GetTimeManager().Update(now += 0.02);
         ParticleSystemManager::Get().BeginUpdateAll();
         ParticleSystemManager::Get().EndUpdateAll();
-        EXPECT_NEAR(system.GetState().emitterVelocity.x, 10 * timeScale, 0.001f);
+        EXPECT_NEAR(system.GetState().emitterVelocity.x, 10 * timeScale, 0.001F);
     }
     GetTimeManager().SetTimeScale(1);
 }
@@ -275,7 +275,7 @@ TEST_F(ParticlePhysicsTest, SparksWithoutTimeScaleInheritHowFastTheirBodyLooks)
 TEST_F(ParticlePhysicsTest, SparksInheritTheSpeedOfWhoeverCarriesThem)
 {
     ParticleSystem& system = MakeSystem();
-    for (const float speed : {10.0f, 3.0f})
+    for (const float speed : {10.0F, 3.0F})
     {
         GameObject& carrier = MakeGameObject("carrier", {0, 0, 0});
         Add<Rigidbody>(carrier).SetVelocity({speed, 0, 0});
@@ -283,6 +283,6 @@ TEST_F(ParticlePhysicsTest, SparksInheritTheSpeedOfWhoeverCarriesThem)
         GetTimeManager().Update(0);
         ParticleSystemManager::Get().BeginUpdateAll();
         ParticleSystemManager::Get().EndUpdateAll();
-        EXPECT_NEAR(system.GetState().emitterVelocity.x, speed, 0.001f);
+        EXPECT_NEAR(system.GetState().emitterVelocity.x, speed, 0.001F);
     }
 }

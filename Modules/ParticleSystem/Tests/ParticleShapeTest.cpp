@@ -28,7 +28,7 @@ float GetRadius(const Vector3f& p)
 }
 bool IsNear(float a, float b)
 {
-    return std::abs(a - b) < 0.01f;
+    return std::abs(a - b) < 0.01F;
 }
 } // namespace
 
@@ -42,32 +42,32 @@ TEST_F(ParticleShapeTest, ParticlesStartOnTheirShape)
         bool (*check)(const Vector3f& place, const Vector3f& direction); // of a shape with a radius of 2
     };
     static constexpr auto kIsOnFace = [](const Vector3f& p)
-    { return int(IsNear(std::abs(p.x), 0.5f)) + IsNear(std::abs(p.y), 0.5f) + IsNear(std::abs(p.z), 0.5f); };
+    { return int(IsNear(std::abs(p.x), 0.5F)) + IsNear(std::abs(p.y), 0.5F) + IsNear(std::abs(p.z), 0.5F); };
     const Case cases[] = {
         {Type::kSphere, 1,
-         [](const Vector3f& p, const Vector3f& d) { return Magnitude(p - d * Magnitude(p)) < 0.01f; }},
+         [](const Vector3f& p, const Vector3f& d) { return Magnitude(p - d * Magnitude(p)) < 0.01F; }},
         {Type::kSphere, 0, [](const Vector3f& p, const Vector3f&) { return IsNear(Magnitude(p), 2); }},
-        {Type::kHemisphere, 0.5f,
-         [](const Vector3f& p, const Vector3f& d) { return d.z >= 0 && Magnitude(p) > 0.98f && Magnitude(p) < 2.01f; }},
+        {Type::kHemisphere, 0.5F,
+         [](const Vector3f& p, const Vector3f& d) { return d.z >= 0 && Magnitude(p) > 0.98F && Magnitude(p) < 2.01F; }},
         {Type::kConeBase, 1,
          [](const Vector3f& p, const Vector3f& d)
-         { return p.z == 0 && GetRadius(p) <= 2.001f && d.z >= std::cos(25 * 0.01745f) - 0.001f; }},
+         { return p.z == 0 && GetRadius(p) <= 2.001F && d.z >= std::cos(25 * 0.01745F) - 0.001F; }},
         {Type::kConeVolume, 0,
          [](const Vector3f& p, const Vector3f& d) { return p.z <= 5 && IsNear(GetRadius(p - d * (p.z / d.z)), 2); }},
         {Type::kBox, 1,
          [](const Vector3f& p, const Vector3f& d) {
-             return std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) <= 0.501f && d.z > 0.999f;
+             return std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) <= 0.501F && d.z > 0.999F;
          }},
         {Type::kBoxShell, 1, [](const Vector3f& p, const Vector3f&) { return kIsOnFace(p) >= 1; }},
         {Type::kBoxEdge, 1, [](const Vector3f& p, const Vector3f&) { return kIsOnFace(p) >= 2; }},
-        {Type::kCircle, 0.5f,
+        {Type::kCircle, 0.5F,
          [](const Vector3f& p, const Vector3f& d)
-         { return p.z == 0 && GetRadius(p) > 0.99f && IsNear(GetRadius(d), 1); }},
+         { return p.z == 0 && GetRadius(p) > 0.99F && IsNear(GetRadius(d), 1); }},
         {Type::kEdge, 1,
-         [](const Vector3f& p, const Vector3f& d) { return p.y == 0 && std::abs(p.x) <= 2.001f && d.y > 0.999f; }},
+         [](const Vector3f& p, const Vector3f& d) { return p.y == 0 && std::abs(p.x) <= 2.001F && d.y > 0.999F; }},
         {Type::kDonut, 0,
-         [](const Vector3f& p, const Vector3f&) { return IsNear(std::hypot(GetRadius(p) - 2, p.z), 0.2f); }},
-        {Type::kRectangle, 1, [](const Vector3f& p, const Vector3f& d) { return p.z == 0 && d.z > 0.999f; }},
+         [](const Vector3f& p, const Vector3f&) { return IsNear(std::hypot(GetRadius(p) - 2, p.z), 0.2F); }},
+        {Type::kRectangle, 1, [](const Vector3f& p, const Vector3f& d) { return p.z == 0 && d.z > 0.999F; }},
     };
     for (const Case& c : cases)
     {
@@ -81,11 +81,11 @@ TEST_F(ParticleShapeTest, ParticlesStartOnTheirShape)
         for (size_t i = 0; i < 101; ++i)
         {
             const Vector3f place = particles.position.Get(i), direction = particles.velocity.Get(i) / 5;
-            ASSERT_NEAR(Magnitude(direction), 1, 0.001f);
+            ASSERT_NEAR(Magnitude(direction), 1, 0.001F);
             ASSERT_TRUE(c.check(place, direction))
                 << int(c.type) << ": " << place.x << ' ' << place.y << ' ' << place.z;
             for (int axis = 0; axis < 3; ++axis)
-                ASSERT_TRUE(place[axis] >= bounds.m_Min[axis] - 0.01f && place[axis] <= bounds.m_Max[axis] + 0.01f);
+                ASSERT_TRUE(place[axis] >= bounds.m_Min[axis] - 0.01F && place[axis] <= bounds.m_Max[axis] + 0.01F);
         }
     }
 }
@@ -102,8 +102,8 @@ TEST_F(ParticleShapeTest, EachSpokeHasItsSpark)
         shape.arc.spread = 1 / float(count);
         Emit(system, uint64_t(count));
         for (int i = 0; i < count; ++i)
-            EXPECT_NEAR(system.GetParticles().position.x[size_t(i)], std::cos(6.2831853f / float(count) * float(i)),
-                        0.001f)
+            EXPECT_NEAR(system.GetParticles().position.x[size_t(i)], std::cos(6.2831853F / float(count) * float(i)),
+                        0.001F)
                 << i << " of " << count;
     }
 }
@@ -115,7 +115,7 @@ TEST_F(ParticleShapeTest, PlacesMoveAlongAnArc)
     shape.radiusThickness = 0;
     ParticleBuffer& particles = system.GetParticles();
     const auto getAngle = [&](size_t i) {
-        return std::fmod(std::atan2(particles.position.y[i], particles.position.x[i]) * 57.29578f + 360.5f, 360) - 0.5f;
+        return std::fmod(std::atan2(particles.position.y[i], particles.position.x[i]) * 57.29578F + 360.5F, 360) - 0.5F;
     };
 
     shape.arc.mode = MultiModeParameter::Mode::kEvenSpread;
@@ -125,20 +125,20 @@ TEST_F(ParticleShapeTest, PlacesMoveAlongAnArc)
         shape.arc.value = arc;
         Emit(system, 4);
         for (size_t i = 0; i < 4; ++i)
-            EXPECT_NEAR(getAngle(i), arc / (arc == 360 ? 4 : 3) * float(i), 0.1f);
+            EXPECT_NEAR(getAngle(i), arc / (arc == 360 ? 4 : 3) * float(i), 0.1F);
     }
 
     // 0.3 turns a second, over a quarter.
     shape.arc.mode = MultiModeParameter::Mode::kLoop;
     shape.arc.value = 90;
-    shape.arc.speed.Reset(MinMaxCurve::kConstant, 0.3f);
+    shape.arc.speed.Reset(MinMaxCurve::kConstant, 0.3F);
     shape.ResetSeeds(1);
     shape.AdvanceMultiModePhases(system.GetMainSettings(), system.GetState(), 1);
     shape.AdvanceMultiModePhases(system.GetMainSettings(), system.GetState(), 1);
     system.Clear();
     system.GetState().emission.particleSpacing = 0;
     Emit(system, 1);
-    EXPECT_NEAR(getAngle(0), 36, 0.1f);
+    EXPECT_NEAR(getAngle(0), 36, 0.1F);
 }
 
 TEST_F(ParticleShapeTest, ShapesAreTurnedAndParticlesWithThem)
@@ -154,12 +154,12 @@ TEST_F(ParticleShapeTest, ShapesAreTurnedAndParticlesWithThem)
     float farthest = 0;
     for (size_t i = 0; i < 50; ++i)
     {
-        EXPECT_LT(Magnitude(particles.velocity.Get(i) - Vector3f(5, 0, 0)), 0.001f);
-        EXPECT_NEAR(particles.position.y[i], 3, 0.501f);
-        EXPECT_NEAR(particles.rotation.y[i], 1.5708f, 0.001f);
+        EXPECT_LT(Magnitude(particles.velocity.Get(i) - Vector3f(5, 0, 0)), 0.001F);
+        EXPECT_NEAR(particles.position.y[i], 3, 0.501F);
+        EXPECT_NEAR(particles.rotation.y[i], 1.5708F, 0.001F);
         farthest = std::max(farthest, std::abs(particles.position.z[i]));
     }
-    EXPECT_GT(farthest, 1.5f);
+    EXPECT_GT(farthest, 1.5F);
 }
 
 /// Systems that can catch up are culled by what their settings tell.
@@ -180,10 +180,10 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
         sometimes(shape.scale, Vector3f(number(), number(), number()));
         for (float* amount :
              {&shape.randomDirectionAmount, &shape.sphericalDirectionAmount, &shape.randomPositionAmount})
-            sometimes(*amount, 1.0f);
+            sometimes(*amount, 1.0F);
         modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 2);
         modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, number());
-        modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.1f);
+        modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.1F);
         sometimes(modules.velocity.enabled, true);
         modules.velocity.inWorldSpace = true;
         modules.velocity.x.Reset(MinMaxCurve::kConstant, number());
@@ -197,7 +197,7 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
             for (int axis = 0; axis < 3; ++axis)
             {
                 const float place = particles.position.Get(i)[axis];
-                ASSERT_TRUE(place > bounds.m_Min[axis] - 0.02f && place < bounds.m_Max[axis] + 0.02f) << run;
+                ASSERT_TRUE(place > bounds.m_Min[axis] - 0.02F && place < bounds.m_Max[axis] + 0.02F) << run;
             }
     }
 }
@@ -209,7 +209,7 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldTheTailsOfRain)
     {
         ParticleSystem& system = MakeSystem();
         system.FindRenderer()->SetSetting(&ParticleRendererSettings::renderMode, ParticleRenderMode::kStretch);
-        system.FindRenderer()->SetSetting(&ParticleRendererSettings::velocityScale, 1.0f);
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::velocityScale, 1.0F);
         ParticleSystemModules& modules = system.GetModules();
         modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, isFallingByModule ? 0 : -8);
         modules.velocity.enabled = isFallingByModule;
@@ -229,7 +229,7 @@ TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
     ParticleSystem& system = MakeShape(ParticleShapeType::kRectangle);
     ShapeModule& shape = system.GetModules().shape;
     shape.texture = PPtr<Texture2D>(texture);
-    shape.textureClipThreshold = 0.5f;
+    shape.textureClipThreshold = 0.5F;
     Emit(system, 100);
     const ParticleBuffer& particles = system.GetParticles();
     EXPECT_GT(particles.GetCount(), 30u);
@@ -257,9 +257,9 @@ TEST_F(ParticleShapeTest, ParticlesStartOnWhatIsSkewed)
     mesh.SetVertices(&corner, 1);
     mesh.SetIndices(indices, 3, 0, kPrimitiveTriangles);
     GameObject &house = MakeGameObject("house", {4, 0, 0}), &statue = MakeGameObject("statue", {0, 1, 0});
-    house.GetTransform()->SetLocalScale({3, 1, 0.5f});
+    house.GetTransform()->SetLocalScale({3, 1, 0.5F});
     statue.GetTransform()->SetParent(house.GetTransform(), Transform::kKeepLocalPose);
-    statue.GetTransform()->SetLocalRotation(Quaternionf(0, 0, 0.6f, 0.8f));
+    statue.GetTransform()->SetLocalRotation(Quaternionf(0, 0, 0.6F, 0.8F));
     Add<MeshFilter>(statue).SetSharedMesh(PPtr<Mesh>(&mesh));
     ParticleSystem& system = MakeShape(ParticleShapeType::kMeshRenderer);
     system.GetModules().shape.meshRenderer = PPtr<MeshRenderer>(&Add<MeshRenderer>(statue));
@@ -270,7 +270,7 @@ TEST_F(ParticleShapeTest, ParticlesStartOnWhatIsSkewed)
         Restart(system);
         system.Emit(1);
         const Vector3f place = system.GetState().localToWorld.MultiplyPoint3(system.GetParticles().position.Get(0));
-        EXPECT_LT(Magnitude(place - statue.GetTransform()->TransformPoint(corner)), 1e-4f) << int(mode);
+        EXPECT_LT(Magnitude(place - statue.GetTransform()->TransformPoint(corner)), 1e-4F) << int(mode);
     }
 }
 
@@ -302,9 +302,9 @@ TEST_F(ParticleShapeTest, ParticlesStartOnMeshes)
     for (size_t i = 0; i < particles.GetCount(); ++i)
     {
         const Vector3f place = particles.position.Get(i);
-        const bool isInLarge = place.x >= 4.999f;
+        const bool isInLarge = place.x >= 4.999F;
         inLarge += isInLarge;
-        EXPECT_LE(isInLarge ? place.x - 5 + place.y / 3 : place.x + place.y, 1.001f);
+        EXPECT_LE(isInLarge ? place.x - 5 + place.y / 3 : place.x + place.y, 1.001F);
         EXPECT_FLOAT_EQ(place.z, 2);
     }
     EXPECT_NEAR(inLarge, 750, 50);

@@ -48,24 +48,24 @@ TEST_F(ParticleSimulationTest, SameSeedGivesSameParticles)
     const ParticleBuffer& particles = system.GetParticles();
     ASSERT_EQ(particles.GetCount(), 4u);
     EXPECT_EQ(particles.randomSeed[0], 0xdbfff5aau);
-    EXPECT_LT(Magnitude(particles.position.Get(0) - Vector3f(0.47593f, -0.00094f, 0)), 0.0001f);
-    EXPECT_LT(Magnitude(particles.velocity.Get(0) - Vector3f(1.08329f, -0.00215f, 4.88124f)), 0.0001f);
+    EXPECT_LT(Magnitude(particles.position.Get(0) - Vector3f(0.47593F, -0.00094F, 0)), 0.0001F);
+    EXPECT_LT(Magnitude(particles.velocity.Get(0) - Vector3f(1.08329F, -0.00215F, 4.88124F)), 0.0001F);
 }
 
 TEST_F(ParticleSimulationTest, ParticlesFlyAndDie)
 {
     ParticleSystem& system = MakeSystem();
     system.GetMainSettings().looping = false;
-    system.GetMainSettings().lengthInSec = 0.05f;
-    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.11f);
+    system.GetMainSettings().lengthInSec = 0.05F;
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.11F);
     SetBurst(system, 3);
     Restart(system);
     for (int frame = 1; frame <= 5; ++frame)
     {
         RunFrames(1);
         ASSERT_EQ(system.GetParticles().GetCount(), 3u) << frame;
-        EXPECT_NEAR(system.GetParticles().position.z[2], 5 * (0.02f * frame - 0.0001f), 0.0001f);
-        EXPECT_GE(system.GetWorldBounds().m_Center.z + system.GetWorldBounds().m_Extent.z, 0.1f * frame);
+        EXPECT_NEAR(system.GetParticles().position.z[2], 5 * (0.02F * frame - 0.0001F), 0.0001F);
+        EXPECT_GE(system.GetWorldBounds().m_Center.z + system.GetWorldBounds().m_Extent.z, 0.1F * frame);
     }
     EXPECT_TRUE(system.IsAlive() && !system.IsEmitting());
     RunFrames(1);
@@ -81,7 +81,7 @@ TEST_F(ParticleSimulationTest, ParticlesComeAtTheirRate)
     ASSERT_NEAR(float(system.GetParticles().GetCount()), 20, 1);
     const std::vector<float> heights = GetHeights(system.GetParticles());
     for (size_t i = 1; i < heights.size(); ++i)
-        EXPECT_NEAR(heights[i] - heights[i - 1], 5 / 20.0f, 0.001f);
+        EXPECT_NEAR(heights[i] - heights[i - 1], 5 / 20.0F, 0.001F);
 
     // What moves leaves them behind, one for each tenth of a unit.
     ParticleSystem& moving = MakeSystem("comet");
@@ -94,23 +94,23 @@ TEST_F(ParticleSimulationTest, ParticlesComeAtTheirRate)
     const std::vector<float> places = GetHeights(moving.GetParticles());
     ASSERT_EQ(places.size(), 10u);
     for (size_t i = 0; i < places.size(); ++i)
-        EXPECT_NEAR(places[i], 0.1f * float(i), 0.101f);
-    EXPECT_NEAR(places[9] - places[0], 0.9f, 0.001f);
+        EXPECT_NEAR(places[i], 0.1F * float(i), 0.101F);
+    EXPECT_NEAR(places[9] - places[0], 0.9F, 0.001F);
 }
 
 TEST_F(ParticleSimulationTest, StartDelayTakesPartOfAStep)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.25f);
+    GetTimeManager().SetCaptureDeltaTime(0.25F);
     GetTimeManager().SetMaximumParticleDeltaTime(1);
     ParticleSystem& system = MakeSystem();
-    system.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 0.3f);
+    system.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 0.3F);
     system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 100);
     Restart(system);
     RunFrames(1);
     EXPECT_EQ(system.GetParticles().GetCount(), 0u);
     RunFrames(1);
     EXPECT_NEAR(float(system.GetParticles().GetCount()), 20, 1);
-    EXPECT_NEAR(system.GetState().time, 0.2f, 0.001f);
+    EXPECT_NEAR(system.GetState().time, 0.2F, 0.001F);
 }
 
 TEST_F(ParticleSimulationTest, ModulesLeaveNothingBehindWhenSwitchedOff)
@@ -134,7 +134,7 @@ TEST_F(ParticleSimulationTest, ModulesLeaveNothingBehindWhenSwitchedOff)
         *isOn = false;
     RunFrames(1);
     EXPECT_EQ(particles.GetSizes().x[0], 1);
-    EXPECT_NEAR(particles.position.z[0], 0.1f, 0.0001f);
+    EXPECT_NEAR(particles.position.z[0], 0.1F, 0.0001F);
     EXPECT_EQ(particles.rotation.z[0], rotation);
 }
 
@@ -169,7 +169,7 @@ TEST_F(ParticleSimulationTest, NewParticlesComeSomewhereAfterSpeedsThatAreNoNumb
     modules.shape.enabled = modules.noise.enabled = true;
     modules.shape.type = ParticleShapeType::kCircle;
     modules.shape.arc.mode = MultiModeParameter::Mode::kLoop;
-    for (const float speed : {NAN, 1.0f})
+    for (const float speed : {NAN, 1.0F})
     {
         modules.shape.arc.speed.Reset(MinMaxCurve::kConstant, speed);
         modules.noise.scrollSpeed.Reset(MinMaxCurve::kConstant, speed);
@@ -183,12 +183,12 @@ TEST_F(ParticleSimulationTest, NewParticlesComeSomewhereAfterSpeedsThatAreNoNumb
 TEST_F(ParticleSimulationTest, LongTimesTakeLargeSteps)
 {
     ParticleSystem& system = MakeSystem();
-    system.GetMainSettings().lengthInSec = 0.5f;
+    system.GetMainSettings().lengthInSec = 0.5F;
     const auto context = ParticleSystemUpdateContext::Create(system, 0, 0);
-    EXPECT_EQ(GetNextStep(*context, 12, 0.02f, 0.02f), 0.5f);
-    EXPECT_EQ(GetNextStep(*context, 6, 0.02f, 0.5f), 0.5f);
-    EXPECT_EQ(GetNextStep(*context, 5, 0.02f, 0.5f), 0.02f);
-    EXPECT_EQ(GetNextStep(*context, 0.01f, 0.02f, 0.02f), 0.01f);
+    EXPECT_EQ(GetNextStep(*context, 12, 0.02F, 0.02F), 0.5F);
+    EXPECT_EQ(GetNextStep(*context, 6, 0.02F, 0.5F), 0.5F);
+    EXPECT_EQ(GetNextStep(*context, 5, 0.02F, 0.5F), 0.02F);
+    EXPECT_EQ(GetNextStep(*context, 0.01F, 0.02F, 0.02F), 0.01F);
 }
 
 TEST_F(ParticleSimulationTest, NobodyIsLostAmongGroupsOfFour)
@@ -248,7 +248,7 @@ TEST_F(ParticleSimulationTest, RingBuffersReplaceTheOldest)
     RunFrames(260);
     EXPECT_EQ(particles.GetCount(), 10u);
 
-    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 1e9f); // from a damaged file
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 1e9F); // from a damaged file
     RunFrames(3);
     EXPECT_LT(particles.GetCount(), 1'000'000u);
 }
@@ -296,7 +296,7 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
     ParticleSystem& system = MakeSystem();
     ParticleSystemMainSettings& settings = system.GetMainSettings();
     settings.prewarm = true;
-    system.GetModules().initial.gravityModifier.Reset(MinMaxCurve::kConstant, 0.5f);
+    system.GetModules().initial.gravityModifier.Reset(MinMaxCurve::kConstant, 0.5F);
     system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 3);
     system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
 
@@ -317,8 +317,8 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
     ASSERT_NEAR(float(heights[1].size()), float(heights[0].size()), 1);
     for (size_t i = 0; i < std::min(heights[0].size(), heights[1].size()); ++i)
     {
-        EXPECT_NEAR(heights[0][i], heights[1][i], 0.6f);
-        EXPECT_NEAR(falls[0][falls[0].size() - 1 - i], falls[1][falls[1].size() - 1 - i], 1.5f);
+        EXPECT_NEAR(heights[0][i], heights[1][i], 0.6F);
+        EXPECT_NEAR(falls[0][falls[0].size() - 1 - i], falls[1][falls[1].size() - 1 - i], 1.5F);
     }
 
     // They have been slowed down for all of that time.
@@ -356,7 +356,7 @@ TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)
     for (int i = 0; i < 2; ++i)
     {
         rockets[i] = &MakeSystem("rocket", {float(i), 0, 0});
-        rockets[i]->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.2f);
+        rockets[i]->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.2F);
         addSubEmitter(*rockets[i], stars, SubEmitterType::kDeath);
         SetBurst(*rockets[i], 1);
         Restart(*rockets[i]);
@@ -368,8 +368,8 @@ TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)
     int left = 0;
     for (size_t i = 0; i < 10; ++i)
     {
-        left += stars.GetParticles().position.x[i] < 0.5f;
-        EXPECT_GT(stars.GetParticles().position.z[i], 0.9f);
+        left += stars.GetParticles().position.x[i] < 0.5F;
+        EXPECT_GT(stars.GetParticles().position.z[i], 0.9F);
     }
     EXPECT_EQ(left, 5);
     EXPECT_GT(smoke.GetParticles().GetCount(), 10u);
@@ -403,13 +403,13 @@ TEST_F(ParticleSimulationTest, SmokeBeginsWhereItsRocketDoesAtAnySpeed)
 TEST_F(ParticleSimulationTest, SubEmittersGoThroughTheirStartDelay)
 {
     ParticleSystem& smoke = MakeSystem("smoke");
-    smoke.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 0.1f);
+    smoke.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 0.1F);
     Restart(smoke);
     ParticleSystem& rocket = MakeSystem("rocket");
     rocket.GetModules().sub.enabled = true;
     rocket.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&smoke)});
     RunFrames(10);
-    EXPECT_NEAR(smoke.GetState().time, 0.1f, 0.001f);
+    EXPECT_NEAR(smoke.GetState().time, 0.1F, 0.001F);
 }
 
 TEST_F(ParticleSimulationTest, FormerSubEmittersPlayByThemselves)
@@ -519,8 +519,8 @@ TEST_F(ParticleSimulationTest, StopActionsWaitForAllParticles)
     for (ParticleSystem* each : {&system, &child})
     {
         each->GetMainSettings().looping = false;
-        each->GetMainSettings().lengthInSec = 0.05f;
-        each->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, each == &child ? 0.4f : 0.1f);
+        each->GetMainSettings().lengthInSec = 0.05F;
+        each->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, each == &child ? 0.4F : 0.1F);
         SetBurst(*each, 1);
         Restart(*each);
     }
@@ -566,8 +566,8 @@ TEST_F(ParticleSimulationTest, HiddenSystemsEndByTheClockOfTheGame)
     ParticleSystem& system = MakeSystem();
     system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPause;
     system.GetMainSettings().looping = false;
-    system.GetMainSettings().lengthInSec = 0.5f;
-    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.5f);
+    system.GetMainSettings().lengthInSec = 0.5F;
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.5F);
     system.Emit(3);
     RunFrames(1);
     LookAway(system);
@@ -590,14 +590,14 @@ TEST_F(ParticleSimulationTest, SystemsThatCatchUpAreAsIfTheyHadNeverBeenHidden)
         void (*change)(ParticleSystem&);
         void (*changeWhileHidden)(ParticleSystem&);
     } cases[] = {
-        {"slow", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25f; }, nullptr},
-        {"slow, and ends", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25f; },
+        {"slow", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25F; }, nullptr},
+        {"slow, and ends", [](ParticleSystem& system) { system.GetMainSettings().simulationSpeed = 0.25F; },
          [](ParticleSystem& system) { system.StopHierarchy(true, false); }},
         {"begins late",
          [](ParticleSystem& system)
          {
              system.GetMainSettings().looping = false;
-             system.GetMainSettings().lengthInSec = 0.5f;
+             system.GetMainSettings().lengthInSec = 0.5F;
              system.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 3);
              Restart(system);
          },
@@ -611,7 +611,7 @@ TEST_F(ParticleSimulationTest, SystemsThatCatchUpAreAsIfTheyHadNeverBeenHidden)
         ParticleSystem* const systems[] = {&MakeSystem("seen"), &MakeSystem("hidden")};
         for (ParticleSystem* system : systems)
         {
-            system->GetMainSettings().lengthInSec = 1.5f;
+            system->GetMainSettings().lengthInSec = 1.5F;
             system->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
             system->GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 30);
             each.change(*system);
@@ -795,7 +795,7 @@ TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)
 TEST_F(ParticleSimulationTest, BoundsHoldWhatIsDrawnInAnySpace)
 {
     GameObject& ship = MakeGameObject("ship", Vector3f::kZero);
-    ship.GetTransform()->SetLocalScale({0.1f, 0.1f, 0.1f});
+    ship.GetTransform()->SetLocalScale({0.1F, 0.1F, 0.1F});
     for (const auto space : {ParticleSystemSimulationSpace::kLocal, ParticleSystemSimulationSpace::kWorld,
                              ParticleSystemSimulationSpace::kCustom})
     {
@@ -807,7 +807,7 @@ TEST_F(ParticleSimulationTest, BoundsHoldWhatIsDrawnInAnySpace)
         SetBurst(system, 1);
         system.PlayHierarchy();
         RunFrames(1);
-        EXPECT_GT(system.FindRenderer()->GetWorldAABB().GetExtent().x, 4 * 1.5f) << int(space);
+        EXPECT_GT(system.FindRenderer()->GetWorldAABB().GetExtent().x, 4 * 1.5F) << int(space);
     }
 }
 

@@ -16,7 +16,7 @@ TEST(ParticleValuesTest, CurvesAndTheirIntegralsAgree)
          {MinMaxCurve::kConstant, MinMaxCurve::kCurve, MinMaxCurve::kTwoCurves, MinMaxCurve::kTwoConstants})
     {
         MinMaxCurve curve;
-        curve.Reset(mode, 10, 0.2f, 0.9f);
+        curve.Reset(mode, 10, 0.2F, 0.9F);
         curve.SetMinScalar(-5);
         curve.Limit(kRange);
         EXPECT_EQ(curve.GetScalar(), 8);
@@ -24,25 +24,25 @@ TEST(ParticleValuesTest, CurvesAndTheirIntegralsAgree)
         MinMaxCurveEvaluator value(curve);
         MinMaxCurveEvaluator<kCurveIntegral> integral(curve);
         MinMaxCurveEvaluator<kCurveDoubleIntegral> doubleIntegral(curve);
-        const Float4 randoms = {0, 0.3f, 0.7f, 1};
+        const Float4 randoms = {0, 0.3F, 0.7F, 1};
         Float4 sum = {}, doubleSum = {};
         constexpr int kSteps = 1000;
         for (int i = 0; i < kSteps; ++i)
         {
-            const Float4 values = value(Splat((float(i) + 0.5f) / kSteps), randoms);
+            const Float4 values = value(Splat((float(i) + 0.5F) / kSteps), randoms);
             const Vector2f range = curve.GetValueRange();
             for (int lane = 0; lane < 4; ++lane)
             {
-                ASSERT_NEAR(values[lane], curve.Evaluate((float(i) + 0.5f) / kSteps, randoms[lane]), 0.0001f);
-                ASSERT_TRUE(values[lane] >= range.x - 0.0001f && values[lane] <= range.y + 0.0001f);
+                ASSERT_NEAR(values[lane], curve.Evaluate((float(i) + 0.5F) / kSteps, randoms[lane]), 0.0001F);
+                ASSERT_TRUE(values[lane] >= range.x - 0.0001F && values[lane] <= range.y + 0.0001F);
             }
             doubleSum += (sum + values / (2 * kSteps)) / kSteps;
             sum += values / kSteps;
         }
         for (int lane = 0; lane < 4; ++lane)
         {
-            EXPECT_NEAR(integral(Splat(1), randoms)[lane], sum[lane], 0.001f) << mode;
-            EXPECT_NEAR(doubleIntegral(Splat(1), randoms)[lane], doubleSum[lane], 0.001f) << mode;
+            EXPECT_NEAR(integral(Splat(1), randoms)[lane], sum[lane], 0.001F) << mode;
+            EXPECT_NEAR(doubleIntegral(Splat(1), randoms)[lane], doubleSum[lane], 0.001F) << mode;
         }
     }
 }
@@ -52,13 +52,13 @@ TEST(ParticleValuesTest, GradientsLieBetweenTheirColours)
     MinMaxGradient gradient;
     gradient.SetMode(MinMaxGradient::kTwoColors);
     gradient.minColor = {0, 0, 0, 1};
-    gradient.maxColor = {1, 0.5f, 0, 1};
+    gradient.maxColor = {1, 0.5F, 0, 1};
     ColorRGBA32 colors[4];
-    gradient.Evaluate4(Splat(0.3f), Float4{0, 0.5f, 1, 1}, colors);
+    gradient.Evaluate4(Splat(0.3F), Float4{0, 0.5F, 1, 1}, colors);
     EXPECT_EQ(colors[0].r, 0);
     EXPECT_EQ(colors[1].r, 128);
     EXPECT_EQ(colors[2].g, 128);
-    const ColorRGBA32 single = gradient.Evaluate(0.3f, 0.5f);
+    const ColorRGBA32 single = gradient.Evaluate(0.3F, 0.5F);
     EXPECT_TRUE(single == colors[1]);
 }
 
@@ -87,8 +87,8 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
     // Of 4 by 4 tiles, with three meshes, and speeds from 2 to 6.
     const Case cases[] = {
         {M::TimeMode::kLifetime, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 4, 8, 12}},
-        {M::TimeMode::kFPS, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 3.75f, 7.5f, 11.25f}},
-        {M::TimeMode::kSpeed, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0, 8, 15.9998f}},
+        {M::TimeMode::kFPS, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 3.75F, 7.5F, 11.25F}},
+        {M::TimeMode::kSpeed, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0, 8, 15.9998F}},
         {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kCustom, {8, 9, 10, 11}},
         {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kMeshIndex, {0, 5, 10, 11}},
     };
@@ -104,7 +104,7 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
         float frames[4];
         sheet.UpdateFrames(particles, 3, frames);
         for (int i = 0; i < 4; ++i)
-            EXPECT_NEAR(frames[i], each.expected[i], 0.002f) << int(each.time) << ' ' << int(each.row) << ' ' << i;
+            EXPECT_NEAR(frames[i], each.expected[i], 0.002F) << int(each.time) << ' ' << int(each.row) << ' ' << i;
     }
 
     particles.agePercent[0] = particles.invStartLifetime[0] = 0; // it lives for ever
@@ -120,7 +120,7 @@ TEST(ParticleValuesTest, ParticlesShowTheFrameThatIsMeantOfSheetsOfAnySize)
 {
     ParticleBuffer particles;
     particles.SetCount(4);
-    std::ranges::fill(particles.agePercent, 0.0f);
+    std::ranges::fill(particles.agePercent, 0.0F);
     std::ranges::fill(particles.randomSeed, 1u);
     for (int tiles = 1; tiles <= 16; ++tiles)
         for (const bool isRow : {false, true})

@@ -68,7 +68,7 @@ struct StoredParticlesTest : testing::Test, GameObjectSystem
     static void FillWithAllowedValues(Field& field, int& place)
     {
         if (field.type == "float")
-            field = 0.06f + 0.0001f * float(++place);
+            field = 0.06F + 0.0001F * float(++place);
         if (field.type == "MinMaxCurve" || field.type == "MinMaxGradient")
         {
             field["minMaxState"] = field.type == "MinMaxCurve" ? 2 : 3;
@@ -76,7 +76,7 @@ struct StoredParticlesTest : testing::Test, GameObjectSystem
                 if (field.type == "MinMaxCurve")
                 {
                     field[curve]["m_Curve"].Clear();
-                    field[curve]["m_Curve"].Append()["time"] = 0.0f;
+                    field[curve]["m_Curve"].Append()["time"] = 0.0F;
                 }
         }
         const bool isGradient = field.type == "Gradient";
@@ -99,7 +99,7 @@ TEST_F(StoredParticlesTest, EveryFieldIsStored)
     int place = 0;
     for (Field& field : stored.fields)
         FillWithAllowedValues(field, place);
-    stored["NoiseModule"]["octaveScale"] = 2.5f;
+    stored["NoiseModule"]["octaveScale"] = 2.5F;
     ParticleSystem& system = Make<ParticleSystem>();
     ReadStored(system, stored);
     ExpectSame(WriteStored(system), stored);
@@ -108,17 +108,17 @@ TEST_F(StoredParticlesTest, EveryFieldIsStored)
 TEST_F(StoredParticlesTest, ValuesAreBroughtIntoRange)
 {
     StoredObject stored = AsComponent(GameData::ParticleSystem());
-    stored["lengthInSec"] = 0.0f;
+    stored["lengthInSec"] = 0.0F;
     stored["stopAction"] = 7;
     stored["ShapeModule"]["type"] = 25;
     stored["EmissionModule"]["m_BurstCount"] = 12;
     for (int i = 0; i < 12; ++i)
         stored["EmissionModule"]["m_Bursts"].Append()["countCurve"]["scalar"] = float(i);
-    stored["NoiseModule"]["strength"]["scalar"] = 2e6f;
-    stored["CollisionModule"]["m_Bounce"]["minScalar"] = -3.0f;
+    stored["NoiseModule"]["strength"]["scalar"] = 2e6F;
+    stored["CollisionModule"]["m_Bounce"]["minScalar"] = -3.0F;
     ParticleSystem& system = Make<ParticleSystem>();
     ReadStored(system, stored);
-    EXPECT_EQ(system.GetMainSettings().lengthInSec, 0.05f);
+    EXPECT_EQ(system.GetMainSettings().lengthInSec, 0.05F);
     EXPECT_EQ(system.GetMainSettings().stopAction, ParticleSystemStopAction::kCallback);
     ParticleSystemModules& modules = system.GetModules();
     EXPECT_EQ(modules.shape.type, ParticleShapeType::kSpriteRenderer);
@@ -142,9 +142,9 @@ TEST_F(StoredParticlesTest, OldLayoutsAreUnderstood)
     rate.name = "rate";
     rate.version = 1;
     rate["minMaxState"] = 3;
-    rate["scalar"] = 3.0f;
-    rate["minCurve"]["m_Curve"].Append()["value"] = 0.5f;
-    rate["maxCurve"]["m_Curve"].Append()["value"] = 2.0f;
+    rate["scalar"] = 3.0F;
+    rate["minCurve"]["m_Curve"].Append()["value"] = 0.5F;
+    rate["maxCurve"]["m_Curve"].Append()["value"] = 2.0F;
     stored["EmissionModule"].version = 2;
     stored["EmissionModule"].children = {GameData::Bool("enabled", true).Align(), GameData::Int("m_Type", 1), rate};
 
@@ -162,7 +162,7 @@ TEST_F(StoredParticlesTest, OldLayoutsAreUnderstood)
     EXPECT_EQ(settings.randomSeed, 1234u);
     const EmissionModule& emission = system.GetModules().emission;
     EXPECT_EQ(emission.rateOverTime.GetScalar(), 0);
-    EXPECT_EQ(emission.rateOverDistance.GetMinScalar(), 1.5f);
+    EXPECT_EQ(emission.rateOverDistance.GetMinScalar(), 1.5F);
     EXPECT_EQ(emission.rateOverDistance.GetScalar(), 6);
     EXPECT_EQ(emission.burstCount, 0);
     EXPECT_EQ(system.GetModules().color.gradient.minColor, ColorRGBAf(1, 0, 0, 1));

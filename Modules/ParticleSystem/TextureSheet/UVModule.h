@@ -53,8 +53,8 @@ struct UVSettings
         PPtr<Object> sprite;
     };
 
-    static constexpr SettingRange<float> kFrameRange = {0, 0.9999f};
-    static constexpr SettingRange<float> kRateRange = {0.0001f, 100000}; ///< of frames a second, and of cycles
+    static constexpr SettingRange<float> kFrameRange = {0, 0.9999F};
+    static constexpr SettingRange<float> kRateRange = {0.0001F, 100000}; ///< of frames a second, and of cycles
     static constexpr SettingRange<int32_t> kTileRange = {1, INT32_MAX};
 
     bool enabled = false;
@@ -88,7 +88,7 @@ public:
     static constexpr bool kIsDrawn = true;
     /// Texture coordinates stay off a frame's edges by this part of its size, which is less than anybody sees. If an
     /// edge lies in the middle of a pixel, rounding would otherwise show a line of the neighbouring frame.
-    static constexpr float kInset = 1.0f / 4096;
+    static constexpr float kInset = 1.0F / 4096;
     /// Says whether each particle shows only one row of the sheet.
     bool HasRows() const { return mode == Mode::kGrid && animationType == AnimationType::kSingleRow; }
 

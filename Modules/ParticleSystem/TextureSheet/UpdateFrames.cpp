@@ -76,8 +76,8 @@ private:
 /// pictures.
 Float4 GetFrameNumber(Float4 position, float count)
 {
-    constexpr float kRoundingError = 1.0f / 4096;
-    const Float4 frame = position * count, nearest = Floor(frame + 0.5f);
+    constexpr float kRoundingError = 1.0F / 4096;
+    const Float4 frame = position * count, nearest = Floor(frame + 0.5F);
     return Abs(frame - nearest) < kRoundingError ? Min(nearest, Splat(count - kRoundingError)) : frame;
 }
 } // namespace
@@ -85,7 +85,7 @@ Float4 GetFrameNumber(Float4 position, float count)
 void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const
 {
     constexpr uint32_t kFrameOffset = 0x13740583, kStartOffset = 0x56B3DBB0;
-    constexpr float kJustBelowOne = 0.999999f; // the fastest show the last frame, not the first one again
+    constexpr float kJustBelowOne = 0.999999F; // the fastest show the last frame, not the first one again
     const bool hasRows = HasRows();
     const int32_t frameCount = mode == Mode::kSprites ? int32_t(sprites.size()) : hasRows ? tilesX : tilesX * tilesY;
     const float framesPerSecond = fps / float(std::max(frameCount, 1));
@@ -152,7 +152,7 @@ Texture2D* UVModule::UpdateSpriteRenderInfo()
         const auto width = float(texture->GetDataWidth()), height = float(texture->GetDataHeight());
         infos.push_back({{rect.x * scale / width, rect.y * scale / height, (rect.x + rect.width) * scale / width,
                           (rect.y + rect.height) * scale / height},
-                         {0.5f - sprite->GetPivot().x, 0.5f - sprite->GetPivot().y},
+                         {0.5F - sprite->GetPivot().x, 0.5F - sprite->GetPivot().y},
                          {rect.width * scale / unit, rect.height * scale / unit}});
     }
     if (infos.empty())

@@ -9,7 +9,7 @@ float TrailModule::GetPointLifetime(const ParticleBuffer& particles, size_t inde
 {
     constexpr uint32_t kRandomOffset = 0x34BBAB1B;
     const float random = ParticleSeedRandom(particles.randomSeed[index], kRandomOffset);
-    float part = lifetime.Evaluate(particles.agePercent[index] * 0.01f, random);
+    float part = lifetime.Evaluate(particles.agePercent[index] * 0.01F, random);
     if (sizeAffectsLifetime)
     {
         const ParticleVectors& sizes = particles.GetSizes();

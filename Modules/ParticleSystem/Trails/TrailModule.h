@@ -28,11 +28,11 @@ struct TrailSettings
     Mode mode = Mode::kPerParticle;
     float ratio = 1;                ///< the part of the particles that have trails
     MinMaxCurve lifetime{1};        ///< of a point, as a part of the particle's
-    float minVertexDistance = 0.2f; ///< between two points
+    float minVertexDistance = 0.2F; ///< between two points
     TextureMode textureMode = TextureMode::kStretch;
     Vector2f textureScale = {1, 1};
     int32_t ribbonCount = 1;
-    float shadowBias = 0.5f;
+    float shadowBias = 0.5F;
     bool worldSpace = false; ///< where points stay, whatever the particles do
     bool dieWithParticles = true;
     bool sizeAffectsWidth = true;

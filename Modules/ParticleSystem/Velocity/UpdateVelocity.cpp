@@ -98,7 +98,7 @@ void VelocityModule::UpdateOrbits(const ParticleSystemMainSettings& settings, co
                                   ParticleBuffer& particles, size_t first, size_t end, Float4 steps) const
 {
     constexpr uint32_t kRadialRandomOffset = 0xCAB3921D;
-    constexpr float kShortestStep = 0.000001f, kLeastSpeed = 1e-9f;
+    constexpr float kShortestStep = 0.000001F, kLeastSpeed = 1e-9F;
     const ModuleSpaceMatrices space = GetModuleSpaceMatrices(settings, state, false); // the emitter's
     const Matrix3x3f toSimulation(space.toSimulation);
     VectorEvaluator orbital(orbitalX, orbitalY, orbitalZ, 0xD1293BAC);

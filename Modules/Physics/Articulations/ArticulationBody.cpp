@@ -83,7 +83,7 @@ void ArticulationBody::TransferLastJoint(TransferFunction& transfer)
 
 static float ClampMass(float mass)
 {
-    return std::isnan(mass) ? 1e-7f : std::clamp(mass, 1e-7f, 1e9f);
+    return std::isnan(mass) ? 1e-7F : std::clamp(mass, 1e-7F, 1e9F);
 }
 
 void ArticulationBody::CheckConsistency()
@@ -112,7 +112,7 @@ void ArticulationBody::Reset()
     m_ParentAnchorRotation = m_AnchorRotation = kFromXToY;
     m_MatchAnchors = true;
     m_Joint = {};
-    m_LinearDamping = m_AngularDamping = m_JointFriction = 0.05f;
+    m_LinearDamping = m_AngularDamping = m_JointFriction = 0.05F;
     m_CenterOfMass = Vector3f::kZero;
     m_InertiaTensor = Vector3f::kOne;
     m_InertiaRotation = Quaternionf::kIdentity;

@@ -296,9 +296,9 @@ private:
     Quaternionf m_AnchorRotation = kFromXToY;
     bool m_MatchAnchors = true;
     JointSettings m_Joint;
-    float m_LinearDamping = 0.05f;
-    float m_AngularDamping = 0.05f;
-    float m_JointFriction = 0.05f;
+    float m_LinearDamping = 0.05F;
+    float m_AngularDamping = 0.05F;
+    float m_JointFriction = 0.05F;
     Vector3f m_CenterOfMass = Vector3f::kZero;
     Vector3f m_InertiaTensor = Vector3f::kOne;
     Quaternionf m_InertiaRotation = Quaternionf::kIdentity;
@@ -310,5 +310,5 @@ private:
     bool m_UseGravity = true;
     int32_t m_CollisionDetectionMode = 0;
 
-    static constexpr Quaternionf kFromXToY{0, 0, 0.70710677f, 0.70710677f};
+    static constexpr Quaternionf kFromXToY{0, 0, 0.70710677F, 0.70710677F};
 };

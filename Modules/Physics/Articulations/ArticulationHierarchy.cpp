@@ -250,7 +250,7 @@ bool ArticulationBody::LeaveScene()
 /// Whether the body has stayed where it was when it left the scene. Then the joint's frames are still right.
 bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
 {
-    constexpr float kSmallestMove = 1e-3f, kSmallestTurn = 1e-5f; // half a degree
+    constexpr float kSmallestMove = 1e-3F, kSmallestTurn = 1e-5F; // half a degree
     if (m_LastJoint.parent != PPtr<ArticulationBody>(&parent))
         return false;
     const PxTransform pose = GetPose(parent.GetTransform()).transformInv(GetPose(GetTransform()));

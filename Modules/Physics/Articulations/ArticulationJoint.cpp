@@ -46,7 +46,7 @@ void ArticulationBody::ApplyJointFrames()
 
 namespace
 {
-constexpr float kSmallestChange = 1e-5f;
+constexpr float kSmallestChange = 1e-5F;
 
 bool IsSame(const Vector3f& a, const Vector3f& b)
 {
@@ -223,7 +223,7 @@ ArticulationDrive* ArticulationBody::SelectDrive(int32_t axis)
 }
 
 /// Smaller changes of a drive's value do nothing.
-static constexpr float kSmallestDriveChange = 1e-6f;
+static constexpr float kSmallestDriveChange = 1e-6F;
 
 void ArticulationBody::SetDriveValue(int32_t axis, float ArticulationDrive::*which, float value)
 {

@@ -117,7 +117,7 @@ struct ArticulationBody::Layout
 
     dynamic_array<float> ToList(const float* values) const
     {
-        dynamic_array<float> list(size_t(total), 0.0f, kMemTempAlloc);
+        dynamic_array<float> list(size_t(total), 0.0F, kMemTempAlloc);
         std::copy_n(values, total - rootCount, list.begin() + rootCount);
         return list;
     }
@@ -303,7 +303,7 @@ Drives FindDrives(const ArticulationBody& body)
 
 constexpr float ToDegrees(float radians)
 {
-    return radians * 0.5f / kPi * 360;
+    return radians * 0.5F / kPi * 360;
 }
 } // namespace
 
@@ -312,7 +312,7 @@ bool ArticulationBody::GetDriveValues(float ArticulationDrive::*which, dynamic_a
     if (!IsSimulated())
         return false;
     const Layout layout(*m_Articulation);
-    values.assign(size_t(layout.total), 0.0f);
+    values.assign(size_t(layout.total), 0.0F);
     for (size_t i = 1; i < layout.links.size(); ++i)
     {
         const JointSettings& settings = GetBody(*layout.links[i]).m_Joint;

@@ -27,7 +27,7 @@
 
 REGISTER_NATIVE_CLASS(Rigidbody, "Physics", {.initialize = &Rigidbody::InitializeClass})
 
-static constexpr float kSmallestMass = 1e-7f, kLargestMass = 1e9f;
+static constexpr float kSmallestMass = 1e-7F, kLargestMass = 1e9F;
 
 void Rigidbody::InitializeClass()
 {
@@ -151,7 +151,7 @@ void Rigidbody::Reset()
     if (m_Actor)
     {
         SetMass(1);
-        SetAngularDrag(0.05f);
+        SetAngularDrag(0.05F);
         SetDrag(0);
         SetConstraints(0);
         SetIsKinematic(false);
@@ -161,7 +161,7 @@ void Rigidbody::Reset()
     }
     m_Mass = 1;
     m_Drag = 0;
-    m_AngularDrag = 0.05f;
+    m_AngularDrag = 0.05F;
     m_CenterOfMass = Vector3f::kZero;
     m_InertiaTensor = Vector3f::kOne;
     m_InertiaRotation = Quaternionf::kIdentity;

@@ -332,7 +332,7 @@ private:
     // Stored
     float m_Mass = 1;
     float m_Drag = 0;
-    float m_AngularDrag = 0.05f;
+    float m_AngularDrag = 0.05F;
     Vector3f m_CenterOfMass = Vector3f::kZero;
     Vector3f m_InertiaTensor = Vector3f::kOne;
     Quaternionf m_InertiaRotation = Quaternionf::kIdentity;

@@ -201,8 +201,8 @@ void Rigidbody::AddExplosionForce(float force, const Vector3f& position, float r
     if (upwards != 0)
         ClosestPointOnBounds(source, closest, unused);
 
-    constexpr float kSmallest = 1e-5f;
-    const float strength = radius > kSmallest ? 1 - std::min(1.0f, std::sqrt(squaredDistance) / radius) : 1;
+    constexpr float kSmallest = 1e-5F;
+    const float strength = radius > kSmallest ? 1 - std::min(1.0F, std::sqrt(squaredDistance) / radius) : 1;
     Vector3f direction = closest - source;
     if (const float length = Magnitude(direction); length > kSmallest)
         direction /= length;

@@ -153,7 +153,7 @@ void Rigidbody::SetMass(float mass)
     if (IsRefused(*this, !std::isnan(mass)))
         return;
     SyncBatchQueries();
-    mass = std::clamp(mass, 1e-7f, 1e9f);
+    mass = std::clamp(mass, 1e-7F, 1e9F);
     if (m_Mass != mass)
         WakeUp(); // scales that it sleeps on should notice
     Store(*this, m_Mass, mass);

@@ -19,7 +19,7 @@
 
 namespace
 {
-constexpr float kSmallestDifference = 1e-5f;
+constexpr float kSmallestDifference = 1e-5F;
 
 PxTransform GetTransformPose(const Rigidbody& body)
 {
@@ -42,7 +42,7 @@ constexpr uint32_t kAllAxes = 7;
 /// Finds the axes along which two places differ, a bit for each.
 uint32_t FindAxesBetween(const Vector3f& from, const Vector3f& to)
 {
-    const float rounding = 5e-7f * (1 + Magnitude(to)); // of the way through other parents; slow moves are longer
+    const float rounding = 5e-7F * (1 + Magnitude(to)); // of the way through other parents; slow moves are longer
     uint32_t axes = 0;
     for (int axis = 0; axis < 3; ++axis)
         if (!(std::abs(from[axis] - to[axis]) <= rounding))
@@ -64,7 +64,7 @@ bool IsValid(const Rigidbody& body, const Vector3f& position)
 
 bool IsValid(const Rigidbody& body, const Quaternionf& rotation)
 {
-    const bool isValid = IsFinite(rotation) && std::abs(Magnitude(rotation) - 1) < 0.01f;
+    const bool isValid = IsFinite(rotation) && std::abs(Magnitude(rotation) - 1) < 0.01F;
     if (!isValid)
         LogErrorObject(body.GetInstanceID(), "Rotation quaternions must be unit length.");
     return isValid;
@@ -369,7 +369,7 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
         FlyBeside(carrier);
     }
     const PxTransform pose = m_Actor->getGlobalPose();
-    const float rounding = 1e-6f * (10 + pose.p.magnitude());
+    const float rounding = 1e-6F * (10 + pose.p.magnitude());
     if ((place.p - pose.p).magnitude() < rounding && PoseMatches({PxVec3(PxZero), place.q}, {PxVec3(PxZero), pose.q}))
         ForgetMove(GetTransform()); // the new parent has left it where it was
 }
@@ -485,7 +485,7 @@ PxTransform Rigidbody::GetPoseAfter(float seconds) const
 {
     const Vector3f turn = GetAngularVelocity() * seconds;
     const float angle = Magnitude(turn);
-    constexpr float kSmallest = 1e-7f; // or else it has no clear axis
+    constexpr float kSmallest = 1e-7F; // or else it has no clear axis
     PxTransform pose = m_Actor->getGlobalPose();
     if (angle > kSmallest)
         pose.q = (PxQuat(angle, ToPx(turn / angle)) * pose.q).getNormalized();

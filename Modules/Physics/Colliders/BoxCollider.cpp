@@ -42,7 +42,7 @@ void BoxCollider::ResetFromComponents()
 {
     AABB box;
     if (!GetGameObjectRendererAABB(GetGameObject(), box))
-        box = AABB(Vector3f::kZero, Vector3f(0.5f, 0.5f, 0.5f));
+        box = AABB(Vector3f::kZero, Vector3f(0.5F, 0.5F, 0.5F));
     SetSize(box.m_Extent * 2);
     SetCenter(box.m_Center);
     m_CombinedMeshWarning.node.Unlink();
@@ -54,7 +54,7 @@ void BoxCollider::ResetFromComponents()
 Vector3f BoxCollider::CalculateWorldHalfExtents(const Vector3f& scale) const
 {
     constexpr float kSmallest = std::numeric_limits<float>::epsilon();
-    const Vector3f extents = Scale(m_Size, scale) * 0.5f;
+    const Vector3f extents = Scale(m_Size, scale) * 0.5F;
     return Vector3f(std::fmax(kSmallest, std::abs(extents.x)), std::fmax(kSmallest, std::abs(extents.y)),
                     std::fmax(kSmallest, std::abs(extents.z)));
 }

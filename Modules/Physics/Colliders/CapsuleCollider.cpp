@@ -12,7 +12,7 @@
 
 REGISTER_NATIVE_CLASS(CapsuleCollider, "Physics")
 
-static constexpr float kSmallestSize = 1e-5f;
+static constexpr float kSmallestSize = 1e-5F;
 
 template <class TransferFunction>
 void CapsuleCollider::Transfer(TransferFunction& transfer)
@@ -38,7 +38,7 @@ void CapsuleCollider::Reset()
 {
     Super::Reset();
     SyncBatchQueries();
-    m_Radius = 0.5f;
+    m_Radius = 0.5F;
     m_Height = 1;
     m_Direction = 1;
     m_Center = Vector3f::kZero;
@@ -48,7 +48,7 @@ void CapsuleCollider::ResetFromComponents()
 {
     AABB box;
     if (!GetGameObjectRendererAABB(GetGameObject(), box))
-        box = AABB(Vector3f::kZero, Vector3f(0.5f, 0.5f, 0.5f));
+        box = AABB(Vector3f::kZero, Vector3f(0.5F, 0.5F, 0.5F));
     SetRadius(std::max(box.m_Extent.x, box.m_Extent.z));
     SetHeight(box.m_Extent.y * 2);
     SetCenter(box.m_Center);
@@ -71,7 +71,7 @@ CapsuleExtents CapsuleCollider::GetGlobalExtents() const
 /// PhysX's capsules lie along x.
 Quaternionf CapsuleCollider::GetShapeRotation() const
 {
-    constexpr float kHalf = 0.70710677f;
+    constexpr float kHalf = 0.70710677F;
     switch (m_Direction)
     {
     case 1:
@@ -93,7 +93,7 @@ Matrix4x4f CapsuleCollider::CalculateTransform() const
 PxCapsuleGeometry CapsuleCollider::BuildGeometry() const
 {
     const CapsuleExtents extents = GetGlobalExtents();
-    return PxCapsuleGeometry(extents.radius, extents.height * 0.5f);
+    return PxCapsuleGeometry(extents.radius, extents.height * 0.5F);
 }
 
 void CapsuleCollider::Create(const Component* ignoredBody)
@@ -127,7 +127,7 @@ void CapsuleCollider::SetHeight(float height)
     SyncBatchQueries();
     PxCapsuleGeometry geometry;
     m_Shape->getCapsuleGeometry(geometry);
-    geometry.halfHeight = GetGlobalExtents().height * 0.5f;
+    geometry.halfHeight = GetGlobalExtents().height * 0.5F;
     SetGeometry(geometry);
 }
 

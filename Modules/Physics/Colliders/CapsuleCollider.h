@@ -43,7 +43,7 @@ public:
 private:
     physx::PxCapsuleGeometry BuildGeometry() const;
 
-    float m_Radius = 0.5f;
+    float m_Radius = 0.5F;
     float m_Height = 1;
     int32_t m_Direction = 1;
     Vector3f m_Center = Vector3f::kZero;

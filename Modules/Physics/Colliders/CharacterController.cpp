@@ -62,11 +62,11 @@ void CharacterController::Reset()
 {
     Super::Reset();
     m_Height = 2;
-    m_Radius = 0.3f;
+    m_Radius = 0.3F;
     m_SlopeLimit = 45;
-    m_StepOffset = 0.3f;
-    m_SkinWidth = 0.08f;
-    m_MinMoveDistance = 0.001f;
+    m_StepOffset = 0.3F;
+    m_SkinWidth = 0.08F;
+    m_MinMoveDistance = 0.001F;
     m_Center = Vector3f::kZero;
 }
 
@@ -75,7 +75,7 @@ void CharacterController::ResetFromComponents()
     AABB box;
     const bool hasBounds = GetGameObjectRendererAABB(GetGameObject(), box);
     const Vector3f max = box.GetMax();
-    SetRadius(hasBounds ? std::max(max.x, max.z) : 0.5f);
+    SetRadius(hasBounds ? std::max(max.x, max.z) : 0.5F);
     SetHeight(hasBounds ? 2 * max.y : 2);
 }
 
@@ -161,7 +161,7 @@ public:
 
     void onShapeHit(const PxControllerShapeHit& hit) override
     {
-        isAtObstacle |= hit.worldNormal.y < 0.999f;
+        isAtObstacle |= hit.worldNormal.y < 0.999F;
         Add(hit, GetCollider(*hit.shape));
     }
     void onControllerHit(const PxControllersHit& hit) override { Add(hit, &GetComponent(*hit.other)); }
@@ -227,7 +227,7 @@ bool CharacterController::ReportHits()
 
 CharacterController::ScaledCapsule CharacterController::GetScaledCapsule() const
 {
-    constexpr float kSmallest = 1e-5f;
+    constexpr float kSmallest = 1e-5F;
     const Vector3f scale = GetTransform().GetWorldScaleLossy();
     const float radius = m_Radius * std::max(std::abs(scale.x), std::abs(scale.z));
     const float height = std::max(kSmallest, std::abs(m_Height * scale.y));
@@ -242,7 +242,7 @@ static PxExtendedVec3 ToExtended(const Vector3f& v)
 /// Whether two points are farther apart than rounding could explain.
 static bool AreApart(const Vector3f& a, const Vector3f& b)
 {
-    const auto areApart = [](float x, float y) { return !(std::abs(x - y) <= std::max(1e-5f, std::abs(x) * 1e-6f)); };
+    const auto areApart = [](float x, float y) { return !(std::abs(x - y) <= std::max(1e-5F, std::abs(x) * 1e-6F)); };
     return areApart(a.x, b.x) || areApart(a.y, b.y) || areApart(a.z, b.z);
 }
 
@@ -255,8 +255,8 @@ void CharacterController::Create(const Component*)
     const ScaledCapsule capsule = GetScaledCapsule();
     PxCapsuleControllerDesc description;
     description.position = ToExtended(GetWorldCenter());
-    constexpr float kRounding = 1e-5f; // of normals: a ramp that is just as steep can be climbed
-    description.slopeLimit = std::max(0.0f, std::cos(m_SlopeLimit * 2 * kPi / 360) - kRounding);
+    constexpr float kRounding = 1e-5F; // of normals: a ramp that is just as steep can be climbed
+    description.slopeLimit = std::max(0.0F, std::cos(m_SlopeLimit * 2 * kPi / 360) - kRounding);
     description.contactOffset = m_SkinWidth;
     description.stepOffset = m_StepOffset;
     description.reportCallback = &s_HitReport;
@@ -383,7 +383,7 @@ void CharacterController::FollowBodyAbove()
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
                                                     const Vector3f& scale) const
 {
-    constexpr float kHalf = 0.70710677f;
+    constexpr float kHalf = 0.70710677F;
     const PxTransform pose = Super::CalculateShapePose(position, rotation, scale);
     return PxTransform(pose.p, PxQuat(0, 0, -kHalf, kHalf)); // always upright
 }
@@ -446,7 +446,7 @@ static uint32_t GoOnInStrides(PxController& controller, const PxVec3& way, const
                               float minMoveDistance, const PxControllerFilters& filters)
 {
     constexpr int kMostStrides = 8;
-    const float stride = 0.3f * controller.getStepOffset();
+    const float stride = 0.3F * controller.getStepOffset();
     const auto getRest = [&]
     {
         const PxVec3 rest = way - (toVec3(controller.getPosition()) - start);
@@ -458,7 +458,7 @@ static uint32_t GoOnInStrides(PxController& controller, const PxVec3& way, const
     {
         const float length = rest.magnitude();
         flags &= ~CharacterController::kSides;
-        flags |= uint32_t(controller.move(rest * std::min(stride / length, 1.0f), minMoveDistance, 0, filters));
+        flags |= uint32_t(controller.move(rest * std::min(stride / length, 1.0F), minMoveDistance, 0, filters));
         rest = getRest();
         if (rest.magnitude() > length - minMoveDistance) // a wall
             break;
@@ -508,7 +508,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         return flags;
     m_CollisionFlags = flags;
     if (flags & kBelow)
-        m_VerticalSpeed = std::max(m_VerticalSpeed, 0.0f);
+        m_VerticalSpeed = std::max(m_VerticalSpeed, 0.0F);
 
     // A script that has moved it meanwhile is right.
     const bool wasMoved = transform.GetPosition() != transformBefore && IsPlace(transform.GetPosition());
@@ -538,7 +538,7 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     if (!GetEnabled() || motion->applied)
         return;
     const float delta = GetTimeManager().GetDeltaTime();
-    const float weight = std::clamp(motion->gravityWeight, 0.0f, 1.0f);
+    const float weight = std::clamp(motion->gravityWeight, 0.0F, 1.0F);
     m_VerticalSpeed += GetPhysicsManager().GetSettings().gravity.y * delta;
     Vector3f distance = motion->deltaPosition;
     distance.y = (1 - weight) * distance.y + m_VerticalSpeed * delta * weight;

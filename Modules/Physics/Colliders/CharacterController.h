@@ -94,11 +94,11 @@ private:
     void HandleRootMotion(RootMotionData* motion);
 
     float m_Height = 2;
-    float m_Radius = 0.3f;
+    float m_Radius = 0.3F;
     float m_SlopeLimit = 45;
-    float m_StepOffset = 0.3f;
-    float m_SkinWidth = 0.08f;
-    float m_MinMoveDistance = 0.001f;
+    float m_StepOffset = 0.3F;
+    float m_SkinWidth = 0.08F;
+    float m_MinMoveDistance = 0.001F;
     Vector3f m_Center = Vector3f::kZero;
 
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's

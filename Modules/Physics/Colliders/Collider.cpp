@@ -343,7 +343,7 @@ static bool IsMeshOrHeightField(PxGeometryType::Enum type)
 /// Whether a shape is so large that what it touches may end up nowhere, and take all others along.
 static bool IsEndless(const PxGeometry& geometry)
 {
-    constexpr float kFurthest = 1e10f;
+    constexpr float kFurthest = 1e10F;
     const PxBounds3 bounds = PxGeometryQuery::getWorldBounds(geometry, PxTransform(PxIdentity), 1);
     return !(bounds.minimum.minElement() > -kFurthest && bounds.maximum.maxElement() < kFurthest);
 }

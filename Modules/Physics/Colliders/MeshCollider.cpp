@@ -120,7 +120,7 @@ void MeshCollider::SetCookingOptions(uint32_t options)
 /// else the transforms above have made of the mesh: it has to be cooked that way.
 bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
 {
-    constexpr float kMaxShear = 0.01f;
+    constexpr float kMaxShear = 0.01F;
     const auto isSmall = [](float shear) { return std::abs(shear) <= kMaxShear; }; // and a number
     const Matrix3x3f matrix = GetTransform().GetWorldScale();
     scale = Vector3f(matrix.Get(0, 0), matrix.Get(1, 1), matrix.Get(2, 2));

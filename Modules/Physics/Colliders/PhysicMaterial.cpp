@@ -87,7 +87,7 @@ void PhysicMaterial::Reset()
         SetName(core::Format("%s (Instance)", source->GetName()).c_str());
         return;
     }
-    m_DynamicFriction = m_StaticFriction = 0.6f;
+    m_DynamicFriction = m_StaticFriction = 0.6F;
     m_Bounciness = 0;
     m_FrictionCombine = m_BounceCombine = 0;
 }
@@ -106,9 +106,9 @@ void PhysicMaterial::CopyValues(const PhysicMaterial& source)
 void PhysicMaterial::ApplyTo(PxMaterial& target) const
 {
     const PhysicsManager* manager = GetPhysicsManagerPtr();
-    target.setDynamicFriction(std::clamp(m_DynamicFriction, 0.0f, kLargestFriction));
-    target.setStaticFriction(std::clamp(m_StaticFriction, 0.0f, kLargestFriction));
-    target.setRestitution(std::clamp(m_Bounciness, 0.0f, 1.0f));
+    target.setDynamicFriction(std::clamp(m_DynamicFriction, 0.0F, kLargestFriction));
+    target.setStaticFriction(std::clamp(m_StaticFriction, 0.0F, kLargestFriction));
+    target.setRestitution(std::clamp(m_Bounciness, 0.0F, 1.0F));
     target.setFrictionCombineMode(PxCombineMode::Enum(m_FrictionCombine));
     target.setRestitutionCombineMode(PxCombineMode::Enum(m_BounceCombine));
     target.setFlag(PxMaterialFlag::eIMPROVED_PATCH_FRICTION, manager && manager->GetSettings().improvedPatchFriction);

@@ -58,8 +58,8 @@ private:
     void ApplyValues();
     bool IsDefaultMaterial() const;
 
-    float m_DynamicFriction = 0.6f;
-    float m_StaticFriction = 0.6f;
+    float m_DynamicFriction = 0.6F;
+    float m_StaticFriction = 0.6F;
     float m_Bounciness = 0;
     int32_t m_FrictionCombine = 0; // PhysX's
     int32_t m_BounceCombine = 0;

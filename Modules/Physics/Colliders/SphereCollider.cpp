@@ -33,7 +33,7 @@ void SphereCollider::AwakeFromLoad(AwakeFromLoadMode mode)
 void SphereCollider::Reset()
 {
     Super::Reset();
-    m_Radius = 0.5f;
+    m_Radius = 0.5F;
     m_Center = Vector3f::kZero;
 }
 
@@ -42,14 +42,14 @@ void SphereCollider::ResetFromComponents()
     Super::Reset();
     AABB box;
     if (!GetGameObjectRendererAABB(GetGameObject(), box))
-        box = AABB(Vector3f::kZero, Vector3f(0.5f, 0.5f, 0.5f));
+        box = AABB(Vector3f::kZero, Vector3f(0.5F, 0.5F, 0.5F));
     SetRadius(std::max({box.m_Extent.x, box.m_Extent.y, box.m_Extent.z}));
     SetCenter(box.m_Center);
 }
 
 float SphereCollider::CalculateWorldRadius(const Vector3f& scale) const
 {
-    return std::max(1e-5f, std::abs(m_Radius * std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)})));
+    return std::max(1e-5F, std::abs(m_Radius * std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)})));
 }
 
 float SphereCollider::GetWorldRadius() const

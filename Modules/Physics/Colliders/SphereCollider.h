@@ -27,6 +27,6 @@ public:
     float GetWorldRadius() const;
 
 private:
-    float m_Radius = 0.5f;
+    float m_Radius = 0.5F;
     Vector3f m_Center = Vector3f::kZero;
 };

@@ -47,7 +47,7 @@ PxCookingParams ChooseParameters(uint32_t options)
     else
     {
         parameters.midphaseDesc.setToDefault(PxMeshMidPhase::eBVH33);
-        parameters.midphaseDesc.mBVH33Desc.meshSizePerformanceTradeOff = 0.55f;
+        parameters.midphaseDesc.mBVH33Desc.meshSizePerformanceTradeOff = 0.55F;
         parameters.midphaseDesc.mBVH33Desc.meshCookingHint = options & kCookForFasterSimulation
                                                                  ? PxMeshCookingHint::eSIM_PERFORMANCE
                                                                  : PxMeshCookingHint::eCOOKING_PERFORMANCE;

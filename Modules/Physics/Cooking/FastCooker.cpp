@@ -9,7 +9,7 @@ FastCooker::FastCooker()
 {
     PxCookingParams parameters{PxTolerancesScale()};
     parameters.midphaseDesc.setToDefault(PxMeshMidPhase::eBVH33);
-    parameters.midphaseDesc.mBVH33Desc.meshSizePerformanceTradeOff = 0.55f;
+    parameters.midphaseDesc.mBVH33Desc.meshSizePerformanceTradeOff = 0.55F;
     parameters.midphaseDesc.mBVH33Desc.meshCookingHint = PxMeshCookingHint::eCOOKING_PERFORMANCE;
     m_Cooking = CreatePhysicsCooking(parameters);
 }

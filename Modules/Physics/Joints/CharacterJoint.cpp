@@ -62,7 +62,7 @@ void CharacterJoint::Reset()
     m_HighTwistLimit = {70, 0, 0};
     m_Swing1Limit = m_Swing2Limit = {40, 0, 0};
     m_EnableProjection = false;
-    m_ProjectionDistance = 0.1f;
+    m_ProjectionDistance = 0.1F;
     m_ProjectionAngle = 180;
 }
 

@@ -77,7 +77,7 @@ Quaternionf ValidateTargetRotation(const Quaternionf& rotation)
     const auto isIdentity = [](const Quaternionf& q)
     {
         const Quaternionf less = q - Quaternionf::kIdentity, more = q + Quaternionf::kIdentity;
-        return Dot(less, less) <= 1e-10f || Dot(more, more) <= 1e-10f;
+        return Dot(less, less) <= 1e-10F || Dot(more, more) <= 1e-10F;
     };
     if (!IsFinite(rotation))
         return Quaternionf::kIdentity;
@@ -167,7 +167,7 @@ void ConfigurableJoint::ApplyMotionsAndLimits(PxD6Joint& joint) const
     PxJointLimitCone cone(GetConeAngle(s.angularYLimit), GetConeAngle(s.angularZLimit),
                           PxSpring(s.angularYZLimitSpring.spring, s.angularYZLimitSpring.damper));
     cone.restitution = s.angularYLimit.bounciness;
-    cone.bounceThreshold = 0.5f;
+    cone.bounceThreshold = 0.5F;
     cone.contactDistance = GetAngularContactDistance(
         s.angularYLimit.bounciness, ToRadians(s.angularYLimit.contactDistance), std::min(cone.yAngle, cone.zAngle));
     joint.setSwingLimit(cone);
@@ -175,7 +175,7 @@ void ConfigurableJoint::ApplyMotionsAndLimits(PxD6Joint& joint) const
     PxJointAngularLimitPair twist(ToRadians(s.lowAngularXLimit.limit), ToRadians(s.highAngularXLimit.limit),
                                   PxSpring(s.angularXLimitSpring.spring, s.angularXLimitSpring.damper));
     twist.restitution = s.lowAngularXLimit.bounciness;
-    twist.bounceThreshold = 0.5f;
+    twist.bounceThreshold = 0.5F;
     twist.contactDistance = GetFittingContactDistance(
         s.lowAngularXLimit.bounciness, ToRadians(s.lowAngularXLimit.contactDistance), twist.upper - twist.lower);
     joint.setTwistLimit(twist);

@@ -55,7 +55,7 @@ struct ConfigurableJointSettings
     JointDrive slerpDrive;
 
     int32_t projectionMode = kJointProjectionOff;
-    float projectionDistance = 0.1f;
+    float projectionDistance = 0.1F;
     float projectionAngle = 180;
 };
 

@@ -98,7 +98,7 @@ void HingeJoint::Create()
 /// the other body was off.
 bool HingeJoint::OutlivesTurn(const Quaternionf& turn, bool wasOff) const
 {
-    return Magnitude(RotateVectorByQuat(turn, m_Axis) - m_Axis) <= 0.1f * Magnitude(m_Axis);
+    return Magnitude(RotateVectorByQuat(turn, m_Axis) - m_Axis) <= 0.1F * Magnitude(m_Axis);
 }
 
 PxJoint* HingeJoint::CreatePhysXJoint(const Actors& actors)
@@ -252,9 +252,9 @@ float HingeJoint::GetAngle() const
     const Quaternionf turn = own * GetRestRotation() * Conjugate(connected); // from where it would be at 0
     const Vector3f axis(turn.x, turn.y, turn.z);
     const float length = Magnitude(axis);
-    if (length < 1e-8f)
+    if (length < 1e-8F)
         return 0;
-    float angle = std::abs(turn.w) < 1e-8f ? 180 : 2 * std::atan2(length, turn.w) * 180 / kPi;
+    float angle = std::abs(turn.w) < 1e-8F ? 180 : 2 * std::atan2(length, turn.w) * 180 / kPi;
     if (Dot(axis, RotateVectorByQuat(own, GetAxisOfBody())) < 0)
         angle = 360 - angle;
     return angle > 180 ? angle - 360 : angle;

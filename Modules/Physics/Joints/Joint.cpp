@@ -362,8 +362,8 @@ static bool HasShrunkToNothing(const Transform* transform)
 /// Finds out from where angles count, before the frames of a new PhysX joint are made.
 void Joint::UpdateRest()
 {
-    constexpr float kSmallestTurn = 1e-5f; // half a degree
-    constexpr float kSmallestMove = 1e-3f;
+    constexpr float kSmallestTurn = 1e-5F; // half a degree
+    constexpr float kSmallestMove = 1e-3F;
     const Place place = GetSeenPlace(); // there a body that was off is put
     m_Rest.FollowMirroring(place);
     m_PlaceWhenOff.FollowMirroring(place);
@@ -389,7 +389,7 @@ void Joint::UpdateRest()
 /// The joint's axis, or x when it has none.
 static Vector3f GetUsableAxis(const Joint& joint)
 {
-    return SqrMagnitude(joint.GetAxis()) < 1e-5f ? Vector3f::kXAxis : joint.GetAxis();
+    return SqrMagnitude(joint.GetAxis()) < 1e-5F ? Vector3f::kXAxis : joint.GetAxis();
 }
 
 Joint::WorldFrame Joint::MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace) const
@@ -594,7 +594,7 @@ void Joint::SetEnablePreprocessing(bool enable)
     if (PxJoint* joint = GetUsableJoint())
     {
         joint->setConstraintFlag(PxConstraintFlag::eDISABLE_PREPROCESSING, !enable);
-        joint->getConstraint()->setMinResponseThreshold(enable ? 0 : 1e-8f);
+        joint->getConstraint()->setMinResponseThreshold(enable ? 0 : 1e-8F);
     }
 }
 
@@ -628,7 +628,7 @@ void Joint::ApplyMassScales()
     PxJoint* joint = GetUsableJoint();
     if (!joint)
         return;
-    constexpr float kLargest = 1e20f; // no product with a mass or an inverse one may be endless
+    constexpr float kLargest = 1e20F; // no product with a mass or an inverse one may be endless
     float first = std::min(m_MassScale, kLargest), second = std::min(m_ConnectedMassScale, kLargest);
     if (AreBodiesSwapped())
         std::swap(first, second);

@@ -7,7 +7,7 @@
 
 constexpr float ToRadians(float degrees)
 {
-    return degrees / 360 * 2 * 3.1415927f;
+    return degrees / 360 * 2 * 3.1415927F;
 }
 
 /// The distance at which an angular limit begins to act. A limit that bounces must not act before it is reached. For
@@ -15,20 +15,20 @@ constexpr float ToRadians(float degrees)
 inline float GetAngularContactDistance(float bounciness, float chosen, float range)
 {
     if (bounciness > 0)
-        return 1e-5f;
-    return chosen > 0 ? chosen : std::min(0.1f, 0.49f * range);
+        return 1e-5F;
+    return chosen > 0 ? chosen : std::min(0.1F, 0.49F * range);
 }
 /// Does the same, but makes a chosen distance fit.
 inline float GetFittingContactDistance(float bounciness, float chosen, float range)
 {
-    return GetAngularContactDistance(bounciness, std::clamp(chosen, 0.0f, std::max(range, 0.0f)), range);
+    return GetAngularContactDistance(bounciness, std::clamp(chosen, 0.0F, std::max(range, 0.0F)), range);
 }
 
 inline float GetLinearContactDistance(const SoftJointLimit& limit)
 {
     if (limit.bounciness > 0)
-        return 1e-5f;
-    return limit.contactDistance > 0 ? limit.contactDistance : 0.01f;
+        return 1e-5F;
+    return limit.contactDistance > 0 ? limit.contactDistance : 0.01F;
 }
 
 inline PxD6JointDrive ToPx(const JointDrive& drive)
@@ -39,7 +39,7 @@ inline PxD6JointDrive ToPx(const JointDrive& drive)
 /// The angle of a cone. With an angle of 0 the cone would be wide open, so that the joint is locked instead.
 inline float GetConeAngle(const SoftJointLimit& limit)
 {
-    return limit.limit == 0 ? 1.5707964f : ToRadians(limit.limit);
+    return limit.limit == 0 ? 1.5707964F : ToRadians(limit.limit);
 }
 
 /// Sets whether bodies are put right when they are further apart than that. The angle is in degrees.

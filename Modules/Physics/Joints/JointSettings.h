@@ -11,18 +11,18 @@
 
 constexpr float kLargestFloat = std::numeric_limits<float>::max();
 /// The limit of most settings: the largest number that PhysX doesn't take for endless.
-constexpr float kLargestJointSetting = 3.40282326e38f;
+constexpr float kLargestJointSetting = 3.40282326e38F;
 
 /// Clamps a value. NaN counts as 0.
 inline float ClampJointSetting(float value, float smallest = 0, float largest = kLargestJointSetting)
 {
-    return std::clamp(std::isnan(value) ? 0.0f : value, smallest, largest);
+    return std::clamp(std::isnan(value) ? 0.0F : value, smallest, largest);
 }
 /// Of springs and dampers. The solver multiplies them by lengths and speeds: a product that is endless would take both
 /// bodies to nowhere.
 inline float ClampStiffness(float value)
 {
-    return ClampJointSetting(value, 0, 1e30f);
+    return ClampJointSetting(value, 0, 1e30F);
 }
 inline Vector3f ClampJointSetting(const Vector3f& v)
 {
@@ -90,7 +90,7 @@ struct JointLimits
     float min = 0;
     float max = 0;
     float bounciness = 0;
-    float bounceMinVelocity = 0.2f;
+    float bounceMinVelocity = 0.2F;
     float contactDistance = 0; ///< how near the limit begins to act; 0 finds one that fits
 
     // Only old data has them; scripts still read them.
@@ -173,7 +173,7 @@ inline SoftJointLimit ClampSwingLimit(const SoftJointLimit& limit)
 }
 inline SoftJointLimit ClampDistanceLimit(const SoftJointLimit& limit)
 {
-    return ClampJointLimit(limit, limit.limit == 0 ? 0 : 0.001f, kLargestJointSetting);
+    return ClampJointLimit(limit, limit.limit == 0 ? 0 : 0.001F, kLargestJointSetting);
 }
 inline SoftJointLimitSpring ClampLimitSpring(const SoftJointLimitSpring& spring)
 {

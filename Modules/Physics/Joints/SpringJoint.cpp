@@ -7,8 +7,8 @@
 
 REGISTER_NATIVE_CLASS(SpringJoint, "Physics")
 
-static constexpr float kLargestDistance = 3.40282296e36f;
-static constexpr float kSmallestTolerance = 1e-20f;
+static constexpr float kLargestDistance = 3.40282296e36F;
+static constexpr float kSmallestTolerance = 1e-20F;
 
 template <class TransferFunction>
 void SpringJoint::Transfer(TransferFunction& transfer)
@@ -40,8 +40,8 @@ void SpringJoint::Reset()
     Super::Reset();
     m_MinDistance = m_MaxDistance = 0;
     m_Spring = 10;
-    m_Damper = 0.2f;
-    m_Tolerance = 0.025f;
+    m_Damper = 0.2F;
+    m_Tolerance = 0.025F;
 }
 
 PxJoint* SpringJoint::CreatePhysXJoint(const Actors& actors)

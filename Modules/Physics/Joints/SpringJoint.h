@@ -35,6 +35,6 @@ private:
     float m_MinDistance = 0;
     float m_MaxDistance = 0;
     float m_Spring = 10;
-    float m_Damper = 0.2f;
-    float m_Tolerance = 0.025f;
+    float m_Damper = 0.2F;
+    float m_Tolerance = 0.025F;
 };

@@ -55,7 +55,7 @@ const PxScene* FindScene(uint32_t handle)
 
 bool HasDirection(const Vector3f& direction)
 {
-    return SqrMagnitude(direction) >= 0.00001f;
+    return SqrMagnitude(direction) >= 0.00001F;
 }
 
 /// Runs a query. With one place it takes the closest hit, and with several it takes any. `run` gets the callback and
@@ -179,7 +179,7 @@ void Execute(const OverlapBoxCommand& command, Slots<ColliderHit> slots)
 
 void Execute(const OverlapCapsuleCommand& command, Slots<ColliderHit> slots)
 {
-    const bool isCapsule = IsSize(command.radius) && IsSize(Magnitude(command.point1 - command.point0) * 0.5f);
+    const bool isCapsule = IsSize(command.radius) && IsSize(Magnitude(command.point1 - command.point0) * 0.5F);
     ExecuteOverlap(command, QueryShape::Capsule(command.point0, command.point1, command.radius),
                    isCapsule ? nullptr : "Cannot create a capsule from provided input!", slots);
 }

@@ -62,7 +62,7 @@ MinMaxAABB GetBounds(const ParticleSweeps& sweeps)
 template <class Sweeps>
 MinMaxAABB GetBoundsOfAll(std::span<Sweeps> sweeps)
 {
-    constexpr float kMargin = 1e-5f;
+    constexpr float kMargin = 1e-5F;
     MinMaxAABB all = GetBounds(sweeps[0]);
     for (const ParticleSweeps& each : sweeps.subspan(1))
     {
@@ -123,8 +123,8 @@ dynamic_array<Candidate> FindCandidates(const PxScene& scene, const MinMaxAABB& 
     PxQueryFlags flags = PxQueryFlag::eSTATIC | PxQueryFlag::ePREFILTER;
     if (settings.collidesWithDynamic)
         flags |= PxQueryFlag::eDYNAMIC;
-    scene.overlap(PxBoxGeometry(ToPx((bounds.m_Max - bounds.m_Min) * 0.5f)),
-                  PxTransform(ToPx((bounds.m_Max + bounds.m_Min) * 0.5f)), visitor, PxQueryFilterData(flags), &filter);
+    scene.overlap(PxBoxGeometry(ToPx((bounds.m_Max - bounds.m_Min) * 0.5F)),
+                  PxTransform(ToPx((bounds.m_Max + bounds.m_Min) * 0.5F)), visitor, PxQueryFilterData(flags), &filter);
     while (candidates.size() + heightFields.size() > maxCount)
         candidates.pop_back();
     candidates.insert(candidates.end(), heightFields.begin(), heightFields.end());
@@ -142,9 +142,9 @@ const Collider* FindCollision(const Particle& particle, const dynamic_array<cons
                               ParticleCollision& collision)
 {
     const float length = Magnitude(particle.displacement);
-    const Vector3f direction = length > 1e-6f ? particle.displacement / length : Vector3f::kZero;
-    const float skin = 0.151f * particle.radius;
-    const PxSphereGeometry sphere(std::max(particle.radius - skin, 1e-6f));
+    const Vector3f direction = length > 1e-6F ? particle.displacement / length : Vector3f::kZero;
+    const float skin = 0.151F * particle.radius;
+    const PxSphereGeometry sphere(std::max(particle.radius - skin, 1e-6F));
     const MinMaxAABB bounds = particle.GetBounds();
     const Collider* nearest = nullptr;
     float nearestDistance = std::numeric_limits<float>::infinity();
@@ -191,11 +191,11 @@ Vector3f CalculateForce(const Particle& particle, float timeStep, const Vector3f
     const Vector3f direction = speed > 0 ? velocity / speed : Vector3f::kZero;
     float force = settings.colliderForce;
     if (settings.multiplyForceByAngle)
-        force *= std::max(0.0f, -Dot(direction, normal));
+        force *= std::max(0.0F, -Dot(direction, normal));
     if (settings.multiplyForceBySpeed)
         force *= speed;
     if (settings.multiplyForceBySize)
-        force *= 4.1887903f * particle.radius * particle.radius * particle.radius; // the sphere's volume
+        force *= 4.1887903F * particle.radius * particle.radius * particle.radius; // the sphere's volume
     return direction * force;
 }
 
@@ -204,7 +204,7 @@ Vector3f CalculateForce(const Particle& particle, float timeStep, const Vector3f
 bool IsMet(const Particle& particle, const Candidate& candidate)
 {
     const float length = Magnitude(particle.displacement);
-    const Vector3f direction = length > 1e-15f ? particle.displacement / length : Vector3f::kYAxis;
+    const Vector3f direction = length > 1e-15F ? particle.displacement / length : Vector3f::kYAxis;
     PxSweepHit hit;
     return Overlaps(candidate.bounds, particle.GetBounds()) &&
            PxGeometryQuery::sweep(ToPx(direction), length, PxSphereGeometry(particle.radius),
@@ -245,7 +245,7 @@ void SweepParticlesThroughScene(uint32_t handle, const float (&timeSteps)[4], st
         SkipUntouched(candidates, GetBounds(four), touched);
         for (int lane = 0; lane < 4 && !touched.empty(); ++lane)
         {
-            if (!(timeSteps[lane] >= 1e-6f) || four.particles[lane] >= particleCount)
+            if (!(timeSteps[lane] >= 1e-6F) || four.particles[lane] >= particleCount)
                 continue;
             const Particle particle(four, lane);
             ParticleCollision collision = {.particle = four.particles[lane]};

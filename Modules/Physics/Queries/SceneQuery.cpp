@@ -29,7 +29,7 @@ QueryShape QueryShape::Capsule(const Vector3f& point0, const Vector3f& point1, f
     const float w = axis.x < 0 ? across / (length - axis.x) : length + axis.x; // is length + x, also next to -x
     PxQuat rotation = across == 0 && w == 0 ? PxQuat(0, 0, 1, 0) : PxQuat(0, -axis.z, axis.y, w); // turns x to the axis
     rotation.normalize();
-    return {PxCapsuleGeometry(radius, length * 0.5f), PxTransform(ToPx((point0 + point1) * 0.5f), rotation)};
+    return {PxCapsuleGeometry(radius, length * 0.5F), PxTransform(ToPx((point0 + point1) * 0.5F), rotation)};
 }
 
 QueryShape QueryShape::Box(const Vector3f& center, const Vector3f& halfExtents, const Quaternionf& orientation)

@@ -10,7 +10,7 @@ class Rigidbody;
 struct Ray;
 
 /// The largest sphere with which PhysX can look for overlaps.
-constexpr float kLargestOverlapRadius = 1.5811388e16f;
+constexpr float kLargestOverlapRadius = 1.5811388e16F;
 
 /// A sphere, a capsule or a box somewhere in the world.
 struct QueryShape
@@ -28,7 +28,7 @@ struct QueryShape
 ///
 ///     RaycastHit hit;
 ///     if (SceneQuery::Raycast(scene, {position, direction}, 100, {}, hit))
-///     if (SceneQuery::Check(scene, QueryShape::Sphere(position, 0.5f), {.layers = 1 << 8}))
+///     if (SceneQuery::Check(scene, QueryShape::Sphere(position, 0.5F), {.layers = 1 << 8}))
 ///
 /// Directions have length 1. Where a ray or a cast begins inside a collider, it does not meet that one; only casts that
 /// tell all hits do, at a distance of 0. Hits come in no particular order. A scene that doesn't exist has no colliders.

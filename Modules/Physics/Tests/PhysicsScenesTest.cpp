@@ -48,13 +48,13 @@ TEST_F(PhysicsScenesTest, ScenesMayHaveTheirOwnPhysics)
     Step(10);
     EXPECT_EQ(GetHeight(sleeper), 0);
     for (int i = 0; i < 100; ++i)
-        SimulatePhysics(local, 0.02f);
+        SimulatePhysics(local, 0.02F);
     EXPECT_LT(GetHeight(sleeper), -15); // through the bed
 
     CapturedLog log;
     GetSceneManager().UnloadScene(&dream);
     EXPECT_EQ(GetPhysicsSceneRecord(local), nullptr);
-    SimulatePhysics(local, 0.02f);
+    SimulatePhysics(local, 0.02F);
     EXPECT_NE(log.GetText().find("invalid scene handle"), std::string::npos);
 }
 
@@ -122,7 +122,7 @@ TEST_F(PhysicsScenesTest, WhatIsClearedAndBuiltAgainGoesOnAsBefore)
 TEST_F(PhysicsScenesTest, TimePassesAsTheProjectSays)
 {
     auto& body = Add<Rigidbody>(MakeGameObject("Stone", Vector3f::kZero));
-    GetTimeManager().SetCaptureDeltaTime(0.02f);
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
     GetTimeManager().Update(0);
     GetTimeManager().Update(0);
     const auto falls = [&](PlayerLoopSystem system)

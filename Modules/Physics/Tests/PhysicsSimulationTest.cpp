@@ -45,47 +45,47 @@ struct PhysicsSimulationTest : testing::Test, PhysicsSystem
 TEST_F(PhysicsSimulationTest, BoxesFallOnTheFloor)
 {
     auto& alone = Add<Rigidbody>(MakeGameObject("Alone", {100, 0, 0}));
-    GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
+    GameObject& floor = MakeGameObject("Floor", {0, -0.5F, 0});
     Add<BoxCollider>(floor).SetSize({20, 1, 20});
     GameObject& box = MakeGameObject("Box", {0, 3, 0});
     Add<BoxCollider>(box);
     auto& body = Add<Rigidbody>(box);
     Step(50);
-    EXPECT_NEAR(GetHeight(alone), -5.003f, 0.001f);
-    EXPECT_NEAR(GetHeight(body), 0.5f, 0.01f);
+    EXPECT_NEAR(GetHeight(alone), -5.003F, 0.001F);
+    EXPECT_NEAR(GetHeight(body), 0.5F, 0.01F);
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
-    EXPECT_NEAR(GetHeight(body), 0.5f, 0.001f);
+    EXPECT_NEAR(GetHeight(body), 0.5F, 0.001F);
 }
 
 /// Wherever they are when a step begins that brings them near to it.
 TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
 {
-    constexpr float kSpeed = 0.6f, kWayInStep = 0.012f;
+    constexpr float kSpeed = 0.6F, kWayInStep = 0.012F;
     constexpr int kBalls = 13;
     for (const int solverType : {0, 1})
     {
         GameData::StoredObject stored = GameData::DefaultPhysicsManager();
         stored["m_SolverType"] = solverType;
-        stored["m_BounceThreshold"] = 0.1f;
+        stored["m_BounceThreshold"] = 0.1F;
         stored["m_Gravity"]["y"] = 0;
         ReadStored(GetPhysicsManager(), stored);
         GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
 
         PhysicMaterial& rubber = MakeRubber(1, 0);
-        GameObject& wall = MakeGameObject("Wall", {0, -0.5f, 0});
+        GameObject& wall = MakeGameObject("Wall", {0, -0.5F, 0});
         Add<BoxCollider>(wall).SetSize({100, 1, 1});
         std::vector<Rigidbody*> balls;
         for (int i = 0; i < kBalls; ++i)
         {
-            GameObject& ball = MakeGameObject("Ball", {float(2 * i), 0.55f + kWayInStep * float(i) / kBalls, 0});
+            GameObject& ball = MakeGameObject("Ball", {float(2 * i), 0.55F + kWayInStep * float(i) / kBalls, 0});
             Add<SphereCollider>(ball).SetMaterial(&rubber);
             balls.push_back(&Add<Rigidbody>(ball));
             balls.back()->SetVelocity({0, -kSpeed, 0});
         }
         Step(10);
         for (const Rigidbody* ball : balls)
-            EXPECT_NEAR(ball->GetVelocity().y, kSpeed, 0.001f) << "solver " << solverType;
+            EXPECT_NEAR(ball->GetVelocity().y, kSpeed, 0.001F) << "solver " << solverType;
         for (const Rigidbody* ball : balls)
             DestroyObjectImmediate(&ball->GetGameObject());
         DestroyObjectImmediate(&wall);
@@ -95,9 +95,9 @@ TEST_F(PhysicsSimulationTest, BallsLeaveAWallAsFastAsTheyCame)
 /// Wherever they are when a step begins.
 TEST_F(PhysicsSimulationTest, BallsPinsAndPillarsPartAtTheRightAngle)
 {
-    constexpr float kSpeed = 10, kWayInStep = 0.2f, kRadius = 0.25f;
+    constexpr float kSpeed = 10, kWayInStep = 0.2F, kRadius = 0.25F;
     constexpr int kPairs = 10;
-    const std::pair<int, float> cases[] = {{0, 0.3f}, {0, 0.6f}, {0, 0.8f}, {1, 0.3f}, {1, 0.6f}, {1, 0.8f}};
+    const std::pair<int, float> cases[] = {{0, 0.3F}, {0, 0.6F}, {0, 0.8F}, {1, 0.3F}, {1, 0.6F}, {1, 0.8F}};
     for (const auto& [solver, aside] : cases)
     {
         SetSolver(solver);
@@ -140,8 +140,8 @@ TEST_F(PhysicsSimulationTest, BallsPinsAndPillarsPartAtTheRightAngle)
         {
             SCOPED_TRACE("solver " + std::to_string(solver) + ", pair " + std::to_string(i));
             const Vector3f velocity = balls[3 * i]->GetVelocity();
-            EXPECT_NEAR(velocity.z / Magnitude(velocity), aside, 0.001f);
-            EXPECT_NEAR(balls[3 * i + 2]->GetVelocity().x / kSpeed, 2 * aside * aside - 1, 0.001f);
+            EXPECT_NEAR(velocity.z / Magnitude(velocity), aside, 0.001F);
+            EXPECT_NEAR(balls[3 * i + 2]->GetVelocity().x / kSpeed, 2 * aside * aside - 1, 0.001F);
             DestroyObjectImmediate(pillars[i]);
         }
         for (const Rigidbody* ball : balls)
@@ -152,18 +152,18 @@ TEST_F(PhysicsSimulationTest, BallsPinsAndPillarsPartAtTheRightAngle)
 /// One takes as much as the other, wherever they are when a step begins.
 TEST_F(PhysicsSimulationTest, BallsShareTheirSpin)
 {
-    constexpr float kSpeed = 10, kSpin = 20, kWayInStep = 0.2f;
+    constexpr float kSpeed = 10, kSpin = 20, kWayInStep = 0.2F;
     constexpr int kPairs = 10;
     for (const int solver : {0, 1})
     {
         SetSolver(solver);
-        PhysicMaterial& rubber = MakeRubber(0, 0.5f);
+        PhysicMaterial& rubber = MakeRubber(0, 0.5F);
         std::vector<Rigidbody*> balls;
         for (int i = 0; i < 2 * kPairs; ++i)
         {
             const bool isHit = i % 2;
             const float x = isHit ? 0 : -2 - kWayInStep * float(i) / (2 * kPairs);
-            GameObject& ball = MakeGameObject("Ball", {x, float(i / 2 * 3), isHit ? 0.3f : 0});
+            GameObject& ball = MakeGameObject("Ball", {x, float(i / 2 * 3), isHit ? 0.3F : 0});
             Add<SphereCollider>(ball).SetMaterial(&rubber);
             balls.push_back(&Add<Rigidbody>(ball));
             balls.back()->SetUseGravity(false);
@@ -177,7 +177,7 @@ TEST_F(PhysicsSimulationTest, BallsShareTheirSpin)
         {
             const float lost = kSpin - balls[2 * i]->GetAngularVelocity().y;
             EXPECT_GT(lost, 9) << i;
-            EXPECT_NEAR(-balls[2 * i + 1]->GetAngularVelocity().y, lost, 0.1f) << "solver " << solver << ", " << i;
+            EXPECT_NEAR(-balls[2 * i + 1]->GetAngularVelocity().y, lost, 0.1F) << "solver " << solver << ", " << i;
         }
         for (const Rigidbody* ball : balls)
             DestroyObjectImmediate(&ball->GetGameObject());
@@ -186,22 +186,22 @@ TEST_F(PhysicsSimulationTest, BallsShareTheirSpin)
 
 TEST_F(PhysicsSimulationTest, MarblesStayOnRails)
 {
-    constexpr float kSpeed = 5, kRadius = 0.2f;
-    PhysicMaterial& wood = MakeRubber(0, 0.6f);
-    for (const float side : {-0.1f, 0.1f})
+    constexpr float kSpeed = 5, kRadius = 0.2F;
+    PhysicMaterial& wood = MakeRubber(0, 0.6F);
+    for (const float side : {-0.1F, 0.1F})
     {
         GameObject& rail = MakeGameObject("Rail", {0, 0, side});
-        rail.GetTransform()->SetRotation(EulerToQuaternion({0, 0, -0.17f}));
+        rail.GetTransform()->SetRotation(EulerToQuaternion({0, 0, -0.17F}));
         auto& collider = Add<CapsuleCollider>(rail);
         collider.SetDirection(0);
-        collider.SetRadius(0.05f);
+        collider.SetRadius(0.05F);
         collider.SetHeight(40);
         collider.SetMaterial(&wood);
     }
     for (const int solver : {0, 1})
     {
         SetSolver(solver);
-        GameObject& marble = MakeGameObject("Marble", {0, 0.24f, 0});
+        GameObject& marble = MakeGameObject("Marble", {0, 0.24F, 0});
         auto& collider = Add<SphereCollider>(marble);
         collider.SetRadius(kRadius);
         collider.SetMaterial(&wood);
@@ -213,7 +213,7 @@ TEST_F(PhysicsSimulationTest, MarblesStayOnRails)
         {
             Step();
             const Vector3f velocity = body.GetVelocity();
-            ASSERT_NEAR(velocity.y / velocity.x, -std::tan(0.17f), 0.01f) << "solver " << solver << ", step " << i;
+            ASSERT_NEAR(velocity.y / velocity.x, -std::tan(0.17F), 0.01F) << "solver " << solver << ", step " << i;
         }
         DestroyObjectImmediate(&marble);
     }
@@ -221,7 +221,7 @@ TEST_F(PhysicsSimulationTest, MarblesStayOnRails)
 
 TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
 {
-    constexpr float kSpeed = 2, kRadius = 0.1f;
+    constexpr float kSpeed = 2, kRadius = 0.1F;
     constexpr int kTiles = 12;
     Mesh& mesh = *Mesh::Create();
     const Vector3f corners[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 1}, {1, 0, -1}, {0, -1, -1}, {0, -1, 1}, {1, -1, 1}};
@@ -234,7 +234,7 @@ TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
         collider.SetConvex(isConvex);
         collider.SetSharedMesh(&mesh);
     };
-    const auto addBox = [](GameObject& tile) { Add<BoxCollider>(tile).SetCenter({0.5f, -0.5f, 0}); };
+    const auto addBox = [](GameObject& tile) { Add<BoxCollider>(tile).SetCenter({0.5F, -0.5F, 0}); };
     const auto addQuad = [&](GameObject& tile) { addMesh(tile, false); };
     const auto addHull = [&](GameObject& tile) { addMesh(tile, true); };
     const auto addBall = [](GameObject& ball) { Add<SphereCollider>(ball).SetRadius(kRadius); };
@@ -283,7 +283,7 @@ TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
         const float z = 10 * float(balls.size());
         for (int i = 0; i < kTiles; ++i)
             lane.addTile(MakeGameObject("Tile", {float(i), 0, z}));
-        GameObject& ball = MakeGameObject("Ball", {0.5f, kRadius, z});
+        GameObject& ball = MakeGameObject("Ball", {0.5F, kRadius, z});
         lane.addShape(ball);
         balls.push_back(&Add<Rigidbody>(ball));
         balls.back()->SetAngularDrag(0);
@@ -298,20 +298,20 @@ TEST_F(PhysicsSimulationTest, BallsBarrelsAndCratesGoOnFromTileToTile)
     Step(250);
     for (const Rigidbody* ball : balls)
     {
-        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05f);
-        EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001f);
+        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05F);
+        EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001F);
     }
 }
 
 TEST_F(PhysicsSimulationTest, BallsLandOnSeams)
 {
-    constexpr float kSpeed = 5, kRadius = 0.1f;
+    constexpr float kSpeed = 5, kRadius = 0.1F;
     for (int i = 0; i < 10; ++i)
-        Add<BoxCollider>(MakeGameObject("Tile", {float(i), -0.5f, 0})).SetSize({1, 1, 50});
+        Add<BoxCollider>(MakeGameObject("Tile", {float(i), -0.5F, 0})).SetSize({1, 1, 50});
     std::vector<Rigidbody*> balls;
     for (int i = 0; i < 40; ++i)
     {
-        GameObject& ball = MakeGameObject("Ball", {0.025f * float(i), kRadius + 0.01f, float(i - 20)});
+        GameObject& ball = MakeGameObject("Ball", {0.025F * float(i), kRadius + 0.01F, float(i - 20)});
         Add<SphereCollider>(ball).SetRadius(kRadius);
         balls.push_back(&Add<Rigidbody>(ball));
         balls.back()->SetCollisionDetectionMode(i % 2 ? kDetectContinuousSpeculative : kDetectDiscrete);
@@ -322,8 +322,8 @@ TEST_F(PhysicsSimulationTest, BallsLandOnSeams)
     Step(60);
     for (const Rigidbody* ball : balls)
     {
-        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05f);
-        EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001f);
+        EXPECT_NEAR(ball->GetVelocity().x, kSpeed, 0.05F);
+        EXPECT_NEAR(GetHeight(*ball), kRadius, 0.001F);
     }
 }
 
@@ -337,8 +337,8 @@ TEST_F(PhysicsSimulationTest, FastCratesGoOnFromMeshToMesh)
     block.SetIndices(topAndFront, std::size(topAndFront), 0, kPrimitiveTriangles);
     for (int i = 0; i < 14; ++i)
         Add<MeshCollider>(MakeGameObject("Tile", {float(i), 0, 0})).SetSharedMesh(&block);
-    GameObject& crate = MakeGameObject("Crate", {1, 0.25f, 0});
-    Add<BoxCollider>(crate).SetSize({0.5f, 0.5f, 0.5f});
+    GameObject& crate = MakeGameObject("Crate", {1, 0.25F, 0});
+    Add<BoxCollider>(crate).SetSize({0.5F, 0.5F, 0.5F});
     auto& body = Add<Rigidbody>(crate);
     body.SetCollisionDetectionMode(kDetectContinuous);
     body.SetConstraints(kFreezeRotation); // else friction topples it
@@ -346,7 +346,7 @@ TEST_F(PhysicsSimulationTest, FastCratesGoOnFromMeshToMesh)
     body.SetVelocity({kSpeed, 0, 0});
     Step(20);
     EXPECT_GT(crate.GetTransform()->GetPosition().x, 3); // friction holds it back, too
-    EXPECT_NEAR(GetHeight(body), 0.25f, 0.01f);
+    EXPECT_NEAR(GetHeight(body), 0.25F, 0.01F);
 }
 
 TEST_F(PhysicsSimulationTest, LyingCapsulesSlideFromMeshToMesh)
@@ -361,17 +361,17 @@ TEST_F(PhysicsSimulationTest, LyingCapsulesSlideFromMeshToMesh)
     auto& waxed = *MakeObject<PhysicMaterial>();
     waxed.Reset();
     waxed.AwakeFromLoad(kAwakeDefault);
-    waxed.SetDynamicFriction(0.1f);
+    waxed.SetDynamicFriction(0.1F);
     waxed.SetFrictionCombine(PhysicMaterial::kMinimum);
     std::vector<Rigidbody*> capsules;
     for (int i = 0; i < 40; ++i)
     {
-        GameObject& gameObject = MakeGameObject("Capsule", {3 + float(i) / 40, 0.25f, float(i) - 20});
-        gameObject.GetTransform()->SetRotation(EulerToQuaternion({0, i % 2 ? 0.5f : 0, 0}));
+        GameObject& gameObject = MakeGameObject("Capsule", {3 + float(i) / 40, 0.25F, float(i) - 20});
+        gameObject.GetTransform()->SetRotation(EulerToQuaternion({0, i % 2 ? 0.5F : 0, 0}));
         auto& capsule = Add<CapsuleCollider>(gameObject);
         capsule.SetDirection(0);
-        capsule.SetRadius(0.25f);
-        capsule.SetHeight(1.1f);
+        capsule.SetRadius(0.25F);
+        capsule.SetHeight(1.1F);
         capsule.SetMaterial(&waxed);
         capsules.push_back(&Add<Rigidbody>(gameObject));
         capsules.back()->SetConstraints(kFreezeRotation);
@@ -383,7 +383,7 @@ TEST_F(PhysicsSimulationTest, LyingCapsulesSlideFromMeshToMesh)
     {
         Step();
         for (const Rigidbody* capsule : capsules)
-            EXPECT_LT(GetHeight(*capsule), 0.4f) << i; // single ones still hop a little
+            EXPECT_LT(GetHeight(*capsule), 0.4F) << i; // single ones still hop a little
     }
 }
 
@@ -392,17 +392,17 @@ TEST_F(PhysicsSimulationTest, WhatFallsFlatBouncesWithoutSpinning)
     for (const int solver : {0, 1})
     {
         SetSolver(solver);
-        GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
+        GameObject& floor = MakeGameObject("Floor", {0, -0.5F, 0});
         Add<BoxCollider>(floor).SetSize({20, 1, 20});
         GameObject& barrel = MakeGameObject("Barrel", {0, 3, 0});
         auto& capsule = Add<CapsuleCollider>(barrel);
         capsule.SetHeight(2);
         capsule.SetDirection(0);
-        capsule.SetMaterial(&MakeRubber(0.5f, 0.6f));
+        capsule.SetMaterial(&MakeRubber(0.5F, 0.6F));
         auto& body = Add<Rigidbody>(barrel);
         Step(45);
         EXPECT_GT(body.GetVelocity().y, 1) << "solver " << solver;
-        EXPECT_LT(Magnitude(body.GetAngularVelocity()), 0.1f) << "solver " << solver;
+        EXPECT_LT(Magnitude(body.GetAngularVelocity()), 0.1F) << "solver " << solver;
         for (GameObject* const each : {&floor, &barrel})
             DestroyObjectImmediate(each);
     }
@@ -413,24 +413,24 @@ TEST_F(PhysicsSimulationTest, NobodyIsPressedThroughTheGround)
     for (const int solverType : {0, 1})
     {
         SetSolver(solverType);
-        GameObject& floor = MakeGameObject("Floor", {0, -0.1f, 0});
-        Add<BoxCollider>(floor).SetSize({100, 0.2f, 100});
-        GameObject& crate = MakeGameObject("Crate", {-1, 0.5f, 0});
+        GameObject& floor = MakeGameObject("Floor", {0, -0.1F, 0});
+        Add<BoxCollider>(floor).SetSize({100, 0.2F, 100});
+        GameObject& crate = MakeGameObject("Crate", {-1, 0.5F, 0});
         Add<BoxCollider>(crate);
         GameObject& hero = MakeGameObject("Hero", {1, 1, 0});
         Add<CapsuleCollider>(hero).SetHeight(2);
         for (GameObject* const each : {&crate, &hero})
             Add<Rigidbody>(*each).SetConstraints(kFreezeRotation);
-        GameObject& lift = MakeGameObject("Lift", {0, 2.2f, 0});
-        Add<BoxCollider>(lift).SetSize({4, 0.2f, 4});
+        GameObject& lift = MakeGameObject("Lift", {0, 2.2F, 0});
+        Add<BoxCollider>(lift).SetSize({4, 0.2F, 4});
         auto& liftBody = Add<Rigidbody>(lift);
         liftBody.SetIsKinematic(true);
-        for (float height = 2.2f; height > 0.3f; height -= 0.04f)
+        for (float height = 2.2F; height > 0.3F; height -= 0.04F)
         {
             liftBody.MovePosition({0, height, 0});
             Step();
-            EXPECT_GT(GetHeight(*crate.GetTransform()), 0.4f) << "solver " << solverType;
-            EXPECT_GT(GetHeight(*hero.GetTransform()), 0.9f) << "solver " << solverType;
+            EXPECT_GT(GetHeight(*crate.GetTransform()), 0.4F) << "solver " << solverType;
+            EXPECT_GT(GetHeight(*hero.GetTransform()), 0.9F) << "solver " << solverType;
         }
         for (GameObject* const each : {&floor, &crate, &hero, &lift})
             DestroyObjectImmediate(each);
@@ -451,10 +451,10 @@ TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
         float gap;
         Who who;
         bool isOnMeshes = false;
-    } cases[] = {{0.2f, kBall},   {0.05f, kHero},      {0.2f, kCrate},
-                 {0.99f, kCrate}, {0.1f, kBall, true}, {0.1f, kHero, true}};
+    } cases[] = {{0.2F, kBall},   {0.05F, kHero},      {0.2F, kCrate},
+                 {0.99F, kCrate}, {0.1F, kBall, true}, {0.1F, kHero, true}};
     Mesh& top = *Mesh::Create();
-    const Vector3f corners[] = {{-0.5f, 0.5f, -0.5f}, {-0.5f, 0.5f, 0.5f}, {0.5f, 0.5f, 0.5f}, {0.5f, 0.5f, -0.5f}};
+    const Vector3f corners[] = {{-0.5F, 0.5F, -0.5F}, {-0.5F, 0.5F, 0.5F}, {0.5F, 0.5F, 0.5F}, {0.5F, 0.5F, -0.5F}};
     top.SetVertices(corners, std::size(corners));
     const uint16_t triangles[] = {0, 1, 2, 0, 2, 3};
     top.SetIndices(triangles, std::size(triangles), 0, kPrimitiveTriangles);
@@ -462,15 +462,15 @@ TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
     for (const auto& [gap, who, isOnMeshes] : cases)
     {
         const float z = 20 * float(bodies.size());
-        for (const float side : {-1.0f, 1.0f})
+        for (const float side : {-1.0F, 1.0F})
         {
-            GameObject& bank = MakeGameObject("Bank", {side * (0.5f + gap / 2), -0.5f, z});
+            GameObject& bank = MakeGameObject("Bank", {side * (0.5F + gap / 2), -0.5F, z});
             if (isOnMeshes)
                 Add<MeshCollider>(bank).SetSharedMesh(&top);
             else
                 Add<BoxCollider>(bank);
         }
-        GameObject& body = MakeGameObject("Body", {0, who == kHero ? 1.05f : 0.55f, z});
+        GameObject& body = MakeGameObject("Body", {0, who == kHero ? 1.05F : 0.55F, z});
         if (who == kHero)
             Add<CapsuleCollider>(body).SetHeight(2);
         else if (who == kBall)
@@ -492,7 +492,7 @@ TEST_F(PhysicsSimulationTest, BallsHeroesAndCratesStandOverGaps)
             {
                 touchCount += (pair.events & PxPairFlag::eNOTIFY_TOUCH_FOUND) != 0;
                 for (const ContactPoint& point : std::span(pair.points, pair.pointCount))
-                    EXPECT_NEAR(point.separation, 0, 0.1f);
+                    EXPECT_NEAR(point.separation, 0, 0.1F);
             }
     }
     EXPECT_EQ(touchCount, 2 * bodies.size());
@@ -508,7 +508,7 @@ TEST_F(PhysicsSimulationTest, OtherThreadsHelpOnDetailedGround)
     std::vector<uint32_t> triangles;
     for (uint32_t i = 0; i < kSide * kSide; ++i)
     {
-        corners.push_back(0.125f * Vector3f(float(i % kSide), float(i % 3) * 0.2f, float(i / kSide)));
+        corners.push_back(0.125F * Vector3f(float(i % kSide), float(i % 3) * 0.2F, float(i / kSide)));
         if (i % kSide != 0 && i >= kSide)
             for (const uint32_t behind : {kSide + 1, 1u, kSide, kSide, 1u, 0u})
                 triangles.push_back(i - behind);
@@ -520,7 +520,7 @@ TEST_F(PhysicsSimulationTest, OtherThreadsHelpOnDetailedGround)
     Add<MeshCollider>(MakeGameObject("Ground", Vector3f::kZero)).SetSharedMesh(&ground);
     for (int i = 0; i < 100; ++i)
     {
-        GameObject& slab = MakeGameObject("Slab", {float(i % 10 * 4 + 2), 0.5f, float(i / 10 * 4 + 2)});
+        GameObject& slab = MakeGameObject("Slab", {float(i % 10 * 4 + 2), 0.5F, float(i / 10 * 4 + 2)});
         Add<BoxCollider>(slab).SetSize({3, 1, 3});
         Add<Rigidbody>(slab);
     }

@@ -149,7 +149,7 @@ TEST_F(StoredPhysicsTest, OldJointsKeepTheirSettings)
     const auto makeOldLimit = [](GameData::Field& limit, float degrees, float spring)
     {
         limit = GameData::Struct(limit.name, "SoftJointLimit",
-                                 {GameData::Float("limit", degrees), GameData::Float("bounciness", 0.5f),
+                                 {GameData::Float("limit", degrees), GameData::Float("bounciness", 0.5F),
                                   GameData::Float("spring", spring), GameData::Float("damper", 1)});
     };
     StoredObject stored = GameData::AsComponent(GameData::CharacterJoint());
@@ -160,7 +160,7 @@ TEST_F(StoredPhysicsTest, OldJointsKeepTheirSettings)
     makeOldLimit(stored["m_Swing2Limit"], 8, 2);
     CharacterJoint& limb = *MakeObject<CharacterJoint>();
     ReadStoredWithTypeTree(limb, stored);
-    EXPECT_EQ(limb.GetLowTwistLimit(), (SoftJointLimit{-5, 0.5f, 0}));
+    EXPECT_EQ(limb.GetLowTwistLimit(), (SoftJointLimit{-5, 0.5F, 0}));
     EXPECT_EQ(limb.GetTwistLimitSpring(), (SoftJointLimitSpring{30, 1}));
     EXPECT_EQ(limb.GetSwingLimitSpring(), (SoftJointLimitSpring{20, 1}));
 
@@ -173,17 +173,17 @@ TEST_F(StoredPhysicsTest, OldJointsKeepTheirSettings)
     stored["m_XDrive"]["maximumForce"] = 9;
     ConfigurableJoint& joint = *MakeObject<ConfigurableJoint>();
     ReadStoredWithTypeTree(joint, stored);
-    EXPECT_EQ(joint.GetSettings().linearLimit, (SoftJointLimit{4, 0.5f, 0}));
+    EXPECT_EQ(joint.GetSettings().linearLimit, (SoftJointLimit{4, 0.5F, 0}));
     EXPECT_EQ(joint.GetSettings().angularYZLimitSpring, (SoftJointLimitSpring{3, 1}));
     EXPECT_EQ(joint.GetSettings().xDrive.maximumForce, kLargestFloat);
 
     stored = GameData::AsComponent(GameData::HingeJoint());
     stored["m_Limits"] = GameData::Struct("m_Limits", "JointLimits",
                                           {GameData::Float("min", -1), GameData::Float("max", 1),
-                                           GameData::Float("minBounce", 0.1f), GameData::Float("maxBounce", 0.3f)});
+                                           GameData::Float("minBounce", 0.1F), GameData::Float("maxBounce", 0.3F)});
     HingeJoint& hinge = *MakeObject<HingeJoint>();
     ReadStoredWithTypeTree(hinge, stored);
-    EXPECT_EQ(hinge.GetLimits().bounciness, 0.3f);
+    EXPECT_EQ(hinge.GetLimits().bounciness, 0.3F);
 }
 
 /// Whatever a file says, the world goes on.
@@ -204,9 +204,9 @@ TEST_F(StoredPhysicsTest, SettingsOutOfRangeAreRepaired)
     manager.AwakeFromLoad(kAwakeFromFile);
     EXPECT_EQ(manager.GetSettings().worldSubdivisions, 16);
     EXPECT_EQ(manager.GetSettings().defaultSolverIterations, 255);
-    EXPECT_EQ(manager.GetSettings().defaultContactOffset, 0.01f);
+    EXPECT_EQ(manager.GetSettings().defaultContactOffset, 0.01F);
     EXPECT_EQ(manager.GetSettings().frictionType, 0);
-    EXPECT_EQ(manager.GetSettings().gravity, Vector3f(0, -9.81f, 0));
+    EXPECT_EQ(manager.GetSettings().gravity, Vector3f(0, -9.81F, 0));
     EXPECT_EQ(manager.GetLayerCollisionMask(0), 1u);
     EXPECT_EQ(manager.GetLayerCollisionMask(31), 0xFFFFFFFF);
     Step();

@@ -20,8 +20,8 @@ float WheelFrictionCurve::Evaluate(float slip) const
 
 TireForces ComputeTireForces(const WheelFriction& friction, float forwardSlip, float sidewaysSlip, float load)
 {
-    const float forward = friction.forward.Evaluate(forwardSlip) * (forwardSlip < 0 ? -1.0f : 1.0f);
-    const float sideways = friction.sideways.Evaluate(sidewaysSlip) * (sidewaysSlip < 0 ? 1.0f : -1.0f);
+    const float forward = friction.forward.Evaluate(forwardSlip) * (forwardSlip < 0 ? -1.0F : 1.0F);
+    const float sideways = friction.sideways.Evaluate(sidewaysSlip) * (sidewaysSlip < 0 ? 1.0F : -1.0F);
 
     const float forwardPart = forward / friction.forward.extremumValue;
     const float sidewaysPart = sideways / friction.sideways.extremumValue;

@@ -29,8 +29,8 @@ struct WheelFrictionCurve
 /// The curves for both ways in which a tyre may slip.
 struct WheelFriction
 {
-    WheelFrictionCurve forward = {0.4f, 1, 0.8f, 0.5f, 1};
-    WheelFrictionCurve sideways = {0.2f, 1, 0.5f, 0.75f, 1};
+    WheelFrictionCurve forward = {0.4F, 1, 0.8F, 0.5F, 1};
+    WheelFrictionCurve sideways = {0.2F, 1, 0.5F, 0.75F, 1};
 };
 
 struct TireForces

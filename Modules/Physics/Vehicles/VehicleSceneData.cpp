@@ -131,7 +131,7 @@ void VehicleSceneData::Remove(uint32_t index)
 /// that moves, it gets a body that is in no scene and as fast.
 void VehicleSceneData::PutBodiesInPlaceOfLinks()
 {
-    constexpr float kAtRest = 0.005f; // a drive that holds something up tells of such speeds
+    constexpr float kAtRest = 0.005F; // a drive that holds something up tells of such speeds
     size_t count = 0;
     for (PxRaycastQueryResult& wheel : m_RaycastResults)
     {

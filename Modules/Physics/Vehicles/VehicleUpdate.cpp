@@ -29,7 +29,7 @@ public:
     /// along z.
     PxVec3 Fit() const
     {
-        constexpr float kLeastSpread = 0.001f; // the wheels of a bicycle lie in one line
+        constexpr float kLeastSpread = 0.001F; // the wheels of a bicycle lie in one line
         const float xx = m_XX - m_X * m_X / m_Count + kLeastSpread, zz = m_ZZ - m_Z * m_Z / m_Count + kLeastSpread;
         const float xz = m_XZ - m_X * m_Z / m_Count, determinant = xx * zz - xz * xz;
         const float xSpeed = m_XSpeed - m_X * m_Speed / m_Count, zSpeed = m_ZSpeed - m_Z * m_Speed / m_Count;
@@ -91,7 +91,7 @@ public:
         // How much of a movement is undone within a step, as the body rises, pitches and rolls. From 4 on, it moves
         // farther back than it has come. Smaller steps have gravity between them: there, a car that stands may creep or
         // jump from 1 on.
-        constexpr float kMostOfWhole = 3.6f, kCalm = 1, kMostOfSprings = 0.5f;
+        constexpr float kMostOfWhole = 3.6F, kCalm = 1, kMostOfSprings = 0.5F;
         const float most = std::max(kMostOfWhole / float(count), kCalm);
         step /= float(count);
         PxVec3 dampers(0), springs(0);
@@ -109,7 +109,7 @@ public:
         }
         if ((dampers + springs).maxElement() <= most)
             return;
-        const float springScale = std::min(1.0f, kMostOfSprings / springs.maxElement());
+        const float springScale = std::min(1.0F, kMostOfSprings / springs.maxElement());
         float damperScale = 1;
         for (int i = 0; i < 3; ++i)
             if (dampers[i] > 0)

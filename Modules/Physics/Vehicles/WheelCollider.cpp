@@ -63,12 +63,12 @@ void WheelCollider::Reset()
 {
     Super::Reset();
     m_Center = Vector3f::kZero;
-    m_Radius = 0.5f;
-    m_SuspensionSpring = {35000, 4500, 0.5f};
-    m_SuspensionDistance = 0.3f;
+    m_Radius = 0.5F;
+    m_SuspensionSpring = {35000, 4500, 0.5F};
+    m_SuspensionDistance = 0.3F;
     m_ForceAppPointDistance = 0;
     m_Mass = 20;
-    m_WheelDampingRate = 0.25f;
+    m_WheelDampingRate = 0.25F;
     m_Friction = {};
 }
 
@@ -119,7 +119,7 @@ void WheelCollider::SetSuspensionSpring(const JointSpring& spring)
     if (IsRefused(std::isfinite(spring.spring) && std::isfinite(spring.damper)))
         return;
     const JointSpring clamped = {spring.spring, spring.damper,
-                                 std::isfinite(spring.targetPosition) ? std::clamp(spring.targetPosition, 0.0f, 1.0f)
+                                 std::isfinite(spring.targetPosition) ? std::clamp(spring.targetPosition, 0.0F, 1.0F)
                                                                       : 0};
     if (m_SuspensionSpring != clamped)
     {
@@ -147,7 +147,7 @@ void WheelCollider::SetMass(float mass)
 {
     if (IsRefused(std::isfinite(mass)))
         return;
-    Store(m_Mass, std::max(mass, 1e-5f));
+    Store(m_Mass, std::max(mass, 1e-5F));
     SettingsChanged();
 }
 
@@ -155,7 +155,7 @@ void WheelCollider::SetWheelDampingRate(float rate)
 {
     if (IsRefused(std::isfinite(rate)))
         return;
-    Store(m_WheelDampingRate, std::max(rate, 0.001f));
+    Store(m_WheelDampingRate, std::max(rate, 0.001F));
     SettingsChanged();
 }
 
@@ -214,7 +214,7 @@ void WheelCollider::SetSteerAngle(float angle)
     if (!IsAttached())
         return;
     const float clamped = ClampJointSetting(angle, -360, 360);
-    GetVehicle().setSteerAngle(uint32_t(m_WheelIndex), std::abs(clamped) < 1e-5f ? 0 : clamped / kDegrees);
+    GetVehicle().setSteerAngle(uint32_t(m_WheelIndex), std::abs(clamped) < 1e-5F ? 0 : clamped / kDegrees);
     m_Rigidbody->WakeUp();
 }
 
@@ -288,7 +288,7 @@ static float GetJounceAfter(const PxVec3& way, const PxWheelQueryResult& wheel,
                             const PxVehicleSuspensionData& suspension, const PxVec3& down)
 {
     const float slope = wheel.tireContactNormal.dot(down);
-    constexpr float kSteepest = -0.1f; // beyond, it would run away along the wall
+    constexpr float kSteepest = -0.1F; // beyond, it would run away along the wall
     if (wheel.isInAir || slope > kSteepest)
         return wheel.suspJounce;
     return std::clamp(wheel.suspJounce + wheel.tireContactNormal.dot(way) / slope, -suspension.mMaxDroop,

@@ -136,12 +136,12 @@ private:
 
     // Stored
     Vector3f m_Center = Vector3f::kZero;
-    float m_Radius = 0.5f;
-    JointSpring m_SuspensionSpring = {35000, 4500, 0.5f};
-    float m_SuspensionDistance = 0.3f;
+    float m_Radius = 0.5F;
+    JointSpring m_SuspensionSpring = {35000, 4500, 0.5F};
+    float m_SuspensionDistance = 0.3F;
     float m_ForceAppPointDistance = 0;
     float m_Mass = 20;
-    float m_WheelDampingRate = 0.25f;
+    float m_WheelDampingRate = 0.25F;
     WheelFriction m_Friction; // the vehicle looks here at each step
 
     float m_SprungMass = 0;           // as a script has set it

@@ -263,7 +263,7 @@ namespace
 /// PhysX takes no size of 0.
 float ScaleSize(float size, float scale)
 {
-    return std::max(1e-5f, std::abs(size * scale));
+    return std::max(1e-5F, std::abs(size * scale));
 }
 } // namespace
 
@@ -276,9 +276,9 @@ void WheelCollider::ApplySettings()
 
     PxVehicleWheelData wheel;
     wheel.mRadius = ScaleSize(m_Radius, scale);
-    wheel.mWidth = 0.1f;
-    wheel.mMass = std::max(m_Mass, 1e-5f);
-    wheel.mMOI = 0.5f * wheel.mMass * wheel.mRadius * wheel.mRadius;
+    wheel.mWidth = 0.1F;
+    wheel.mMass = std::max(m_Mass, 1e-5F);
+    wheel.mMOI = 0.5F * wheel.mMass * wheel.mRadius * wheel.mRadius;
     wheel.mDampingRate = m_WheelDampingRate;
     wheel.mMaxBrakeTorque = 1500;
     wheel.mMaxHandBrakeTorque = 0;
@@ -345,7 +345,7 @@ void WheelCollider::UpdateSprungMasses(const Rigidbody& body)
         if (std::any_of(masses, masses + count, isWrong) || std::all_of(masses, masses + count, isZero))
             std::fill_n(masses, count, mass / float(count));
         for (uint32_t i = 0; i < count; ++i)
-            masses[i] = std::max(masses[i], 1e-5f);
+            masses[i] = std::max(masses[i], 1e-5F);
     }
     for (uint32_t i = 0; i < count; ++i)
     {

@@ -47,7 +47,7 @@ std::vector<AABB2D> GetChildBoxes(const PhysicsFixture2D& shape)
     for (int32_t i = 0; i < shape.shape->GetChildCount(); ++i)
         boxes.push_back(shape.shape->ComputeAABB(shape.body->transform, i, false));
     const auto getPlace = [](const AABB2D& box) // another for each, also where they share a side or corner
-    { return Dot(box.lowerBound, Vector2f(1, 0.37f)) + Dot(box.upperBound, Vector2f(0.61f, 0.23f)); };
+    { return Dot(box.lowerBound, Vector2f(1, 0.37F)) + Dot(box.upperBound, Vector2f(0.61F, 0.23F)); };
     std::rotate(boxes.begin(), std::ranges::min_element(boxes, {}, getPlace), boxes.end());
     return boxes;
 }
@@ -173,7 +173,7 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
 
 Vector2f ToVector(int v)
 {
-    return {v % 2 ? 0.5f : 0, v / 2 ? -0.25f : 0};
+    return {v % 2 ? 0.5F : 0, v / 2 ? -0.25F : 0};
 }
 
 using B = Rigidbody2D;
@@ -193,7 +193,7 @@ constexpr StorySetting<B> kBodySettings[] = {
     {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 2)); }}, // copies never start asleep
     {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation2D(v % 3)); }},
     {"centre of mass", [](B& b, int v) { b.SetCenterOfMass(ToVector(v)); }},
-    {"inertia", [](B& b, int v) { b.SetInertia(0.5f + float(v)); }},
+    {"inertia", [](B& b, int v) { b.SetInertia(0.5F + float(v)); }},
 };
 
 using C = Collider2D;
@@ -223,7 +223,7 @@ constexpr StorySetting<C> kShapeSettings[] = {
                         c.SetSize({1 + float(v), 1});
                     }>},
     {"edge radius", &SetIf<BoxCollider2D, [](BoxCollider2D& c, int v) { c.SetEdgeRadius(float(v) / 4); }>},
-    {"radius", &SetIf<CircleCollider2D, [](CircleCollider2D& c, int v) { c.SetRadius(0.5f + float(v)); }>},
+    {"radius", &SetIf<CircleCollider2D, [](CircleCollider2D& c, int v) { c.SetRadius(0.5F + float(v)); }>},
     {"size", &SetIf<CapsuleCollider2D,
                     [](CapsuleCollider2D& c, int v) {
                         c.SetSize({1 + float(v), 2});
@@ -242,7 +242,7 @@ constexpr StorySetting<C> kShapeSettings[] = {
     {"triangulation", &SetIf<CompositeCollider2D, [](CompositeCollider2D& c, int v) { c.SetUseDelaunayMesh(v > 1); }>},
     {"sides", &SetIf<PolygonCollider2D,
                      [](PolygonCollider2D& c, int v) {
-                         c.CreatePrimitive(3 + v * 3, {1, 0.7f}, ToVector(v), true);
+                         c.CreatePrimitive(3 + v * 3, {1, 0.7F}, ToVector(v), true);
                      }>},
     {"holes", &SetIf<PolygonCollider2D,
                      [](PolygonCollider2D& c, int v)
@@ -252,13 +252,13 @@ constexpr StorySetting<C> kShapeSettings[] = {
                              {
                                  polygon.SetPathCount(1 + v % 2);
                                  if (v % 2)
-                                     polygon.SetPath(1, {{0, 0.1f}, {0.2f, -0.1f}, {-0.2f, -0.1f}});
+                                     polygon.SetPath(1, {{0, 0.1F}, {0.2F, -0.1F}, {-0.2F, -0.1F}});
                              });
                      }>},
     {"points", &SetIf<EdgeCollider2D,
                       [](EdgeCollider2D& c, int v)
                       {
-                          const Vector2f points[] = {{-1, 0}, {0, float(v)}, {1, 0.5f}, {2, 1}, {3, 0}};
+                          const Vector2f points[] = {{-1, 0}, {0, float(v)}, {1, 0.5F}, {2, 1}, {3, 0}};
                           c.SetPoints({points, size_t(v + 2)});
                       }>},
     {"neighbour", &SetIf<EdgeCollider2D,
@@ -271,7 +271,7 @@ constexpr StorySetting<C> kShapeSettings[] = {
                       {
                           PhysicsShapeGroup2D group;
                           for (int i = 0; i < v; ++i)
-                              group.Append(CircleShape2D(0.5f, {float(i), 0}));
+                              group.Append(CircleShape2D(0.5F, {float(i), 0}));
                           c.SetCustomShapes(group);
                       }>},
 };
@@ -380,7 +380,7 @@ struct Playground
         }
         ice = MakeObject<PhysicsMaterial2D>();
         ice->SetFriction(0);
-        ice->SetBounciness(0.5f);
+        ice->SetBounciness(0.5F);
     }
     ~Playground()
     {
@@ -449,10 +449,10 @@ struct Playground
             return transform.SetLocalPosition({float(value), float(value % 2), 0});
         case 12:
             story.Tell("%s is turned: %d", name, value);
-            return transform.SetLocalRotation(WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5f));
+            return transform.SetLocalRotation(WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5F));
         case 13:
             story.Tell("%s is scaled: %d", name, value);
-            return transform.SetLocalScale(value == 3 ? Vector3f(-1, 1, 1) : Vector3f::kOne * (0.5f + float(value)));
+            return transform.SetLocalScale(value == 3 ? Vector3f(-1, 1, 1) : Vector3f::kOne * (0.5F + float(value)));
         case 14:
             if (GameObject& parent = value ? Pick(story) : *root; !parent.GetTransform()->IsChildOf(transform))
             {
@@ -531,7 +531,7 @@ StateDescription DescribeAll(const GameObject& root, Scope scope)
 /// Whom rays meet, each its own, and who is there.
 RayMeetings CastRays()
 {
-    constexpr float kFirst = -5.8713f, kNext = 0.5317f; // not along edges
+    constexpr float kFirst = -5.8713F, kNext = 0.5317F; // not along edges
     const Physics2DManager& manager = *GetPhysics2DManager();
     const SceneQuery2D query(manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()), {.includeTriggers = true});
     RayMeetings met;
@@ -619,7 +619,7 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
         std::string difference = DescribeAll(root, Scope::kAll).FindDifference(end);
         for (GameObject* const each : reordered)
         {
-            if (!end.FindDifference(DescribeAll(*each, Scope::kAll), 0.001f).empty())
+            if (!end.FindDifference(DescribeAll(*each, Scope::kAll), 0.001F).empty())
                 difference.clear();
             DestroyObjectImmediate(each);
         }

@@ -105,13 +105,13 @@ TEST_F(TerrainColliderTest, ScenesBringTheirGround)
     GameData::Field& details = data["m_DetailDatabase"];
     details["m_TreePrototypes"].Append()["prefab"] = fir;
     GameData::Field& tree = details["m_TreeInstances"].Append();
-    tree["position"] = GameData::Vector3("position", {0.5f, 1, 0.5f});
+    tree["position"] = GameData::Vector3("position", {0.5F, 1, 0.5F});
     tree["widthScale"] = tree["heightScale"] = 1;
     AddComponent(scene, ground, GameData::TerrainCollider(scene.Add(data)));
     folder.Write("scene", scene.Bytes());
     ASSERT_TRUE(LoadScene("scene"));
-    EXPECT_NEAR(Probe(5, 5), 1.25f, 1e-3f);
-    EXPECT_NEAR(Probe(8, 8), 8.5f, 1e-3f);
+    EXPECT_NEAR(Probe(5, 5), 1.25F, 1e-3F);
+    EXPECT_NEAR(Probe(8, 8), 8.5F, 1e-3F);
     EXPECT_EQ(log.TakeText(), // solid as it is
               "The tree Fir couldn't be instanced because the prefab contains no valid mesh renderer.\n");
 }
@@ -124,22 +124,22 @@ TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
         holes[cell] = 0;
     stored["m_Heightmap"]["m_Holes"] = holes;
     TerrainCollider& ground = AddCollider(Load(stored), {100, 10, 0});
-    EXPECT_NEAR(Probe(101, 1), 10.25f, 1e-3f);
-    EXPECT_NEAR(Probe(115, 9), 13.75f, 1e-3f);
+    EXPECT_NEAR(Probe(101, 1), 10.25F, 1e-3F);
+    EXPECT_NEAR(Probe(115, 9), 13.75F, 1e-3F);
     EXPECT_EQ(Probe(107, 3), -1);
-    EXPECT_NEAR(Probe(107, 5), 11.75f, 1e-3f);
+    EXPECT_NEAR(Probe(107, 5), 11.75F, 1e-3F);
     EXPECT_EQ(Probe(117, 5), -1);
 
     // A post goes through the middle of a triangle, far from its edges.
     EXPECT_TRUE(SceneQuery::Check(GetDefaultPhysicsScene(),
-                                  QueryShape::Capsule({105.7f, 9, 5.3f}, {105.7f, 13, 5.3f}, 0.1f), {}));
+                                  QueryShape::Capsule({105.7F, 9, 5.3F}, {105.7F, 13, 5.3F}, 0.1F), {}));
 
     // It moves, but neither turns nor grows.
     Transform& transform = ground.GetTransform();
     transform.SetLocalScale({3, 3, 3});
     transform.SetPositionAndRotation({0, 0, 0}, EulerToQuaternion({0, 1, 0}));
     SyncTransforms();
-    EXPECT_NEAR(Probe(15, 9), 3.75f, 1e-3f);
+    EXPECT_NEAR(Probe(15, 9), 3.75F, 1e-3F);
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 5, 8}));
     Add<BoxCollider>(ball.GetGameObject());
     Step(100);
@@ -154,15 +154,15 @@ TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
 {
     TerrainData& data = Load(MakeSlope());
     TerrainCollider& ground = AddCollider(data);
-    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 2.6f, 8}));
+    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 2.6F, 8}));
     Add<BoxCollider>(ball.GetGameObject());
     Step(200);
     ASSERT_TRUE(ball.IsSleeping());
     float height = ball.GetPosition().y;
-    ground.GetTransform().SetPosition({0, -0.5f, 0});
+    ground.GetTransform().SetPosition({0, -0.5F, 0});
     SyncTransforms();
     Step(200);
-    EXPECT_NEAR(ball.GetPosition().y, height - 0.5f, 0.05f);
+    EXPECT_NEAR(ball.GetPosition().y, height - 0.5F, 0.05F);
 
     ASSERT_TRUE(ball.IsSleeping());
     height = ball.GetPosition().y;
@@ -170,7 +170,7 @@ TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
     const std::vector<float> heights(size_t(kResolution) * kResolution, 0);
     data.GetHeightmap().SetHeights({0, 0, kResolution, kResolution}, heights.data(), false);
     Step(200);
-    EXPECT_LT(ball.GetPosition().y, height - 0.5f);
+    EXPECT_LT(ball.GetPosition().y, height - 0.5F);
 }
 
 /// New objects have such a place: the origin, where the ground begins.
@@ -185,8 +185,8 @@ TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
         Add<Rigidbody>(*each);
     }
     Step(10);
-    EXPECT_NEAR(ball.GetTransform()->GetPosition().x, 0, 0.1f);
-    EXPECT_GT(other.GetTransform()->GetPosition().y, 4.4f);
+    EXPECT_NEAR(ball.GetTransform()->GetPosition().x, 0, 0.1F);
+    EXPECT_GT(other.GetTransform()->GetPosition().y, 4.4F);
 }
 
 TEST_F(TerrainColliderTest, RocksLandLikeCrates)
@@ -197,13 +197,13 @@ TEST_F(TerrainColliderTest, RocksLandLikeCrates)
     Mesh& cube = *Mesh::Create();
     std::vector<Vector3f> corners;
     for (int32_t i = 0; i < 8; ++i)
-        corners.push_back({i & 1 ? 0.5f : -0.5f, i & 2 ? 0.5f : -0.5f, i & 4 ? 0.5f : -0.5f});
+        corners.push_back({i & 1 ? 0.5F : -0.5F, i & 2 ? 0.5F : -0.5F, i & 4 ? 0.5F : -0.5F});
     cube.SetVertices(corners.data(), corners.size());
     const uint16_t triangles[] = {0, 1, 2, 1, 2, 3, 4, 5, 6};
     cube.SetIndices(triangles, std::size(triangles), 0, kPrimitiveTriangles);
-    GameObject& crate = MakeGameObject("Crate", {8, 0.515f, 4});
+    GameObject& crate = MakeGameObject("Crate", {8, 0.515F, 4});
     Add<BoxCollider>(crate);
-    GameObject& rock = MakeGameObject("Rock", {8, 0.515f, 12});
+    GameObject& rock = MakeGameObject("Rock", {8, 0.515F, 12});
     auto& collider = Add<MeshCollider>(rock);
     collider.SetConvex(true);
     collider.SetSharedMesh(&cube);
@@ -211,7 +211,7 @@ TEST_F(TerrainColliderTest, RocksLandLikeCrates)
     {
         Add<Rigidbody>(*each).SetVelocity({0, -5, 0});
         Step();
-        EXPECT_NEAR(each->GetTransform()->GetPosition().y, 0.5f, 0.01f);
+        EXPECT_NEAR(each->GetTransform()->GetPosition().y, 0.5F, 0.01F);
     }
 }
 
@@ -226,7 +226,7 @@ TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
     std::vector<Rigidbody*> bodies;
     for (int32_t i = 0; i < 20; ++i)
     {
-        GameObject& object = MakeGameObject("Ball or sledge", {2 + 1.31f * float(i), 0.5f, 1});
+        GameObject& object = MakeGameObject("Ball or sledge", {2 + 1.31F * float(i), 0.5F, 1});
         auto& body = Add<Rigidbody>(object);
         if (i % 4)
             Add<SphereCollider>(object);
@@ -236,14 +236,14 @@ TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
             body.SetCollisionDetectionMode(kDetectContinuousSpeculative);
             body.SetConstraints(kFreezeRotation);
         }
-        body.SetVelocity({0.5f, 0, 40});
+        body.SetVelocity({0.5F, 0, 40});
         bodies.push_back(&body);
     }
     for (int32_t step = 0; step < 220; ++step)
     {
         Step();
         for (const Rigidbody* const body : bodies)
-            ASSERT_NEAR(body->GetVelocity().y, 0, 0.1f) << body->GetPosition().z; // some millimetres high
+            ASSERT_NEAR(body->GetVelocity().y, 0, 0.1F) << body->GetPosition().z; // some millimetres high
     }
     for (const Rigidbody* const body : bodies)
         EXPECT_GT(body->GetPosition().z, 60); // sledges have come to rest there
@@ -261,7 +261,7 @@ TEST_F(TerrainColliderTest, SpeculativeCratesGlideThroughValleysLikeOthers)
     std::vector<Rigidbody*> crates;
     for (const CollisionDetectionMode mode : {kDetectDiscrete, kDetectContinuousSpeculative})
     {
-        GameObject& crate = MakeGameObject("Crate", {2, 0.7f, 4 + 8 * float(crates.size())});
+        GameObject& crate = MakeGameObject("Crate", {2, 0.7F, 4 + 8 * float(crates.size())});
         Add<BoxCollider>(crate);
         crates.push_back(&Add<Rigidbody>(crate));
         crates.back()->SetCollisionDetectionMode(mode);
@@ -280,14 +280,14 @@ TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)
     flat["m_Heightmap"]["m_Heights"] = std::vector<int32_t>(kResolution * kResolution, Heightmap::kMaxHeight);
     ReadStored(data, flat);
     data.AwakeFromLoad(kAwakeDefault);
-    EXPECT_NEAR(Probe(5, 5), 8, 1e-3f);
+    EXPECT_NEAR(Probe(5, 5), 8, 1e-3F);
     flat["m_Heightmap"]["m_Resolution"] = 500; // damaged
     ReadStored(data, flat);
     data.AwakeFromLoad(kAwakeDefault);
     EXPECT_EQ(Probe(5, 5), -1);
 
     ground.SetTerrainData(&Load(MakeSlope()));
-    EXPECT_NEAR(Probe(5, 5), 1.25f, 1e-3f);
+    EXPECT_NEAR(Probe(5, 5), 1.25F, 1e-3F);
     DestroyObjectHighLevel(ground.GetTerrainData());
     EXPECT_EQ(Probe(5, 5), -1);
     EXPECT_EQ(CountStaticActors(), 0u);
@@ -299,13 +299,13 @@ TEST_F(TerrainColliderTest, UnloadedDataComeBackForThoseWhoStandOnThem)
     file.Add(MakeSlope());
     folder.Write("hills", file.Bytes());
     AddCollider(*GetStoredAsset<TerrainData>("hills"));
-    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 2.6f, 8}));
+    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 2.6F, 8}));
     Add<BoxCollider>(ball.GetGameObject());
     Step(200);
     const float height = ball.GetPosition().y;
     UnloadAsset(GetStoredAsset("hills"));
     Step(50);
-    EXPECT_NEAR(ball.GetPosition().y, height, 0.01f);
+    EXPECT_NEAR(ball.GetPosition().y, height, 0.01F);
 }
 
 TEST_F(TerrainColliderTest, TreesAreSolid)
@@ -313,12 +313,12 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
     GameObject& prefab = MakeGameObject("Fir", {50, 50, 50});
     prefab.SetLayer(5);
     auto& trunk = Add<BoxCollider>(prefab);
-    trunk.SetCenter({0.5f, 1, 0});
+    trunk.SetCenter({0.5F, 1, 0});
     trunk.SetSize({1, 2, 1});
     Add<MeshCollider>(prefab);
     GameObject& turning = MakeGameObject("Palm", {50, 50, 50});
     Add<LODGroup>(turning);
-    Add<BoxCollider>(turning).SetCenter({2, 0.5f, 0});
+    Add<BoxCollider>(turning).SetCenter({2, 0.5F, 0});
 
     GameData::StoredObject stored = MakeSlope();
     TerrainData& data = Load(stored);
@@ -328,32 +328,32 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
     const auto plant = [&](float x, float z, int32_t prototype)
     {
         TreeInstance tree;
-        tree.position = {x, 0.5f, z};
+        tree.position = {x, 0.5F, z};
         tree.widthScale = 1;
         tree.heightScale = 2;
-        tree.rotation = 1.5707964f;
+        tree.rotation = 1.5707964F;
         tree.index = prototype;
         trees.m_TreeInstances.push_back(tree);
     };
-    plant(0.25f, 0.5f, 0);
-    plant(0.5f, 0.25f, 1);
+    plant(0.25F, 0.5F, 0);
+    plant(0.5F, 0.25F, 1);
     plant(1, 0, 7); // there is no such kind
     TerrainCollider& ground = AddCollider(data);
     EXPECT_EQ(log.TakeText(), "TerrainCollider: MeshCollider is not supported on terrain at the moment.\n");
-    EXPECT_NEAR(Probe(4.5f, 8), 4 + 4, 1e-3f); // twice as high; in the middle of the terrain's height
-    EXPECT_LT(Probe(3.5f, 8), 4);
-    EXPECT_NEAR(Probe(8, 2), 4 + 2, 1e-3f); // a quarter round
+    EXPECT_NEAR(Probe(4.5F, 8), 4 + 4, 1e-3F); // twice as high; in the middle of the terrain's height
+    EXPECT_LT(Probe(3.5F, 8), 4);
+    EXPECT_NEAR(Probe(8, 2), 4 + 2, 1e-3F); // a quarter round
     EXPECT_LT(Probe(10, 4), 4);
 
     RaycastHit hit;
-    SceneQuery::Raycast(GetDefaultPhysicsScene(), {{4.5f, 100, 8}, {0, -1, 0}}, 1000, {}, hit);
+    SceneQuery::Raycast(GetDefaultPhysicsScene(), {{4.5F, 100, 8}, {0, -1, 0}}, 1000, {}, hit);
     EXPECT_EQ(hit.colliderID, ground.GetInstanceID());
-    EXPECT_LT(Probe(4.5f, 8, 1 << 5), 0); // it is in the layer of the ground
+    EXPECT_LT(Probe(4.5F, 8, 1 << 5), 0); // it is in the layer of the ground
     ground.GetGameObject().SetLayer(5);
-    EXPECT_GT(Probe(4.5f, 8, 1 << 5), 4);
+    EXPECT_GT(Probe(4.5F, 8, 1 << 5), 4);
     ground.GetTransform().SetPosition({0, 1, 0});
     SyncTransforms();
-    EXPECT_NEAR(Probe(4.5f, 8), 9, 1e-3f);
+    EXPECT_NEAR(Probe(4.5F, 8), 9, 1e-3F);
 
     // Parts of the terrain share an actor: 64 trees need four, and the ground one. The prefabs have one each.
     const uint32_t others = CountStaticActors() - 2;
@@ -366,7 +366,7 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
         log.TakeText();
         EXPECT_EQ(CountStaticActors() - others, count == 64 ? 5u : 10u);
     }
-    trees.RemoveTrees({0.5f, 0.5f}, 1, -1); // no terrain is there to draw them, nor to tell of it
+    trees.RemoveTrees({0.5F, 0.5F}, 1, -1); // no terrain is there to draw them, nor to tell of it
     SyncTransforms();
     EXPECT_EQ(CountStaticActors() - others, 1u);
     ground.SetEnabled(false);

@@ -100,7 +100,7 @@ void VFXSpawnerState::AdvanceTime()
     totalTime += deltaTime;
     if (m_LoopState == kVFXSpawnerIdle)
         return;
-    constexpr float kRounding = 0.0001f; // five frames of 0.02 seconds are a hair less than 0.1
+    constexpr float kRounding = 0.0001F; // five frames of 0.02 seconds are a hair less than 0.1
     const float duration = GetPhaseDuration();
     if (!(duration >= 0) || totalTime < duration - kRounding)
         return;

@@ -25,7 +25,7 @@ void AVFAudioTrackReader::BeginLoop()
     Restart(0);
     m_Position = -int64_t(silence);
     m_Sound.time = -double(silence) / m_SampleRate;
-    m_Sound.samples.assign(silence * m_ChannelCount, 0.0f);
+    m_Sound.samples.assign(silence * m_ChannelCount, 0.0F);
 }
 
 /// Returns false when there is no more, for now or for good.

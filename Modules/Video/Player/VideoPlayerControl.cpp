@@ -205,7 +205,7 @@ void VideoPlayer::SetLooping(bool loop)
 
 void VideoPlayer::SetPlaybackSpeed(float speed)
 {
-    Set(m_PlaybackSpeed, std::max(0.0f, speed));
+    Set(m_PlaybackSpeed, std::max(0.0F, speed));
     if (m_Playback)
         m_Playback->SetPlaybackSpeed(m_PlaybackSpeed);
 }

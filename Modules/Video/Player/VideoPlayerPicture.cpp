@@ -230,8 +230,8 @@ const CubeLayout& GuessCubeLayout(float width, float height)
 {
     const float ratio = width / height;
     if (ratio < 1)
-        return ratio <= 11.0f / 24 ? kCubeColumn : kStandingCross;
-    return ratio < 11.0f / 3 ? kLyingCross : kCubeRow;
+        return ratio <= 11.0F / 24 ? kCubeColumn : kStandingCross;
+    return ratio < 11.0F / 3 ? kLyingCross : kCubeRow;
 }
 } // namespace
 
@@ -242,7 +242,7 @@ void VideoPlayer::BlitToCube(RenderTexture& target)
     if (!target.Create())
         return;
     const TargetScope scope(*GetGfxDevice());
-    const float width = 1.0f / float(layout.columns), height = 1.0f / float(layout.rows);
+    const float width = 1.0F / float(layout.columns), height = 1.0F / float(layout.rows);
     for (int face = 0; face < 6; ++face)
     {
         RenderTexture::SetActive(&target, 0, face);
@@ -276,10 +276,10 @@ void VideoPlayer::RenderToCamera(Camera& camera)
     const bool isSideBySide = m_TargetCamera3DLayout == kVideoSideBySide;
     const bool isOverUnder = m_TargetCamera3DLayout == kVideoOverUnder;
     material->SetTexture(s_MainTex, m_Output);
-    material->SetTextureScaleAndOffset(s_MainTex, Vector2f(isSideBySide ? 0.5f : 1, isOverUnder ? 0.5f : 1),
-                                       Vector2f(0, isOverUnder ? 0.5f : 0));
-    material->SetFloat(s_Alpha, std::clamp(m_TargetCameraAlpha, 0.0f, 1.0f));
-    material->SetVector(s_RightEye, Vector4f(isSideBySide ? 0.5f : 0, isOverUnder ? -0.5f : 0, 0, 0));
+    material->SetTextureScaleAndOffset(s_MainTex, Vector2f(isSideBySide ? 0.5F : 1, isOverUnder ? 0.5F : 1),
+                                       Vector2f(0, isOverUnder ? 0.5F : 0));
+    material->SetFloat(s_Alpha, std::clamp(m_TargetCameraAlpha, 0.0F, 1.0F));
+    material->SetVector(s_RightEye, Vector4f(isSideBySide ? 0.5F : 0, isOverUnder ? -0.5F : 0, 0, 0));
 
     const Rectf pixels = camera.GetPixelRect();
     Rectf seen = pixels;
@@ -290,11 +290,11 @@ void VideoPlayer::RenderToCamera(Camera& camera)
     const float projectionFar = camera.GetProjectionFar();
     const float farPlane = std::isinf(projectionFar) ? camera.m_FarClip : projectionFar; // scripts may do without one
     const float nearPlane = camera.GetProjectionNear(), range = farPlane - nearPlane;
-    float depth = nearPlane + 0.00005f * range;
+    float depth = nearPlane + 0.00005F * range;
     if (m_RenderMode == kVideoCameraFarPlane)
-        depth = farPlane - (camera.GetStereoEnabled() ? 0.05f : 0.01f) * range;
+        depth = farPlane - (camera.GetStereoEnabled() ? 0.05F : 0.01F) * range;
     else if (camera.GetStereoEnabled())
-        depth = std::max(depth, 0.5f);
+        depth = std::max(depth, 0.5F);
     const auto place = [&](float x, float y)
     {
         const float fromLeft = rect.x + x * rect.width - pixels.x;

@@ -86,14 +86,14 @@ TEST_F(MessageHandlerTest, TheNearestClassAnswers)
     handler.ResolveCallbacks();
     for (Part* receiver : {part, static_cast<Part*>(door), static_cast<Part*>(script)})
     {
-        Send(receiver, kOnHit, MessageArgument(0.5f));
+        Send(receiver, kOnHit, MessageArgument(0.5F));
         Send(receiver, kOnMoved, {});
         Send(receiver, kOnOpened, MessageArgument(9));
         Send(receiver, kOnWatched, {});
     }
-    EXPECT_EQ(part->heard, 1.5f);
-    EXPECT_EQ(door->heard, 190.5f);
-    EXPECT_EQ(script->heard, 1.5f);
+    EXPECT_EQ(part->heard, 1.5F);
+    EXPECT_EQ(door->heard, 190.5F);
+    EXPECT_EQ(script->heard, 1.5F);
     EXPECT_EQ(script->lastMessage, kOnWatched.GetID());
 
     EXPECT_TRUE(handler.WillAnswerMessage(script, kOnHit));

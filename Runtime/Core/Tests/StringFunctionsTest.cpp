@@ -27,7 +27,7 @@ TEST(ParseNumber, Floats)
         const char* text;
         float value;
         size_t length;
-    } cases[] = {{"-1.25x", -1.25f, 5}, {"5.", 5, 2}, {"1e3", 1, 1}, {" 1", 0, 0}, {"+.5", 0.5f, 3}};
+    } cases[] = {{"-1.25x", -1.25F, 5}, {"5.", 5, 2}, {"1e3", 1, 1}, {" 1", 0, 0}, {"+.5", 0.5F, 3}};
     for (const auto& [text, value, expectedLength] : cases)
     {
         size_t length;

@@ -14,7 +14,7 @@ TEST(VertexWelding, MergesWhatLiesInTheSamePlace)
         for (uint32_t corner = 0; corner < 4; ++corner)
         {
             indices.push_back(uint32_t(positions.size()));
-            positions.push_back({float(quad % kSize + corner % 2), 0.5f, float(quad / kSize + corner / 2)});
+            positions.push_back({float(quad % kSize + corner % 2), 0.5F, float(quad / kSize + corner / 2)});
         }
     const std::vector<Vector3f> before(positions.begin(), positions.end());
 

@@ -21,7 +21,7 @@ struct InputManagerTest : testing::Test, ObjectSystem
 {
     InputManagerTest() { input.Reset(); }
 
-    void Frame(float deltaTime = 0.1f)
+    void Frame(float deltaTime = 0.1F)
     {
         input.InputEndFrame();
         input.ProcessInput(deltaTime);
@@ -178,7 +178,7 @@ TEST_F(InputManagerTest, KeysMoveAxes)
 {
     input.SetKeyState(kKeyRightArrow, true);
     Frame();
-    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), 0.3f);
+    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), 0.3F);
     EXPECT_EQ(input.GetAxisRaw("Horizontal"), 1);
     EXPECT_EQ(input.GetAxis("horizontal"), 0);
     for (int i = 0; i < 5; ++i)
@@ -194,11 +194,11 @@ TEST_F(InputManagerTest, KeysMoveAxes)
     Frame();
     EXPECT_EQ(input.GetAxis("Horizontal"), 0) << "snaps";
     Frame();
-    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.3f);
+    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.3F);
 
     input.SetKeyState(kKeyLeftArrow, false);
-    Frame(0.05f);
-    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.15f);
+    Frame(0.05F);
+    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.15F);
     Frame();
     EXPECT_EQ(input.GetAxis("Horizontal"), 0);
 }
@@ -208,8 +208,8 @@ TEST_F(InputManagerTest, OppositeKeysTurnAxesAtTheirOwnSpeed)
     StoredObject stored = DefaultInputManager();
     Field& steering = stored["m_Axes"][0];
     steering["snap"] = false;
-    steering["gravity"] = 100.0f;
-    steering["sensitivity"] = 1.0f;
+    steering["gravity"] = 100.0F;
+    steering["sensitivity"] = 1.0F;
     ReadStored(input, stored);
     input.SetKeyState(kKeyRightArrow, true);
     Frame(1);
@@ -218,28 +218,28 @@ TEST_F(InputManagerTest, OppositeKeysTurnAxesAtTheirOwnSpeed)
     Frame();
     EXPECT_EQ(input.GetAxis("Horizontal"), 0) << "not at the other end at once";
     Frame();
-    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.1f);
+    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -0.1F);
 }
 
 TEST_F(InputManagerTest, JoysticksAndTheMouseMoveAxes)
 {
-    input.SetJoystickPosition(1, 0, 0.1f);
+    input.SetJoystickPosition(1, 0, 0.1F);
     Frame();
     EXPECT_EQ(input.GetAxis("Horizontal"), 0) << "in the dead zone";
-    input.SetJoystickPosition(1, 0, 0.6f);
-    input.SetJoystickPosition(2, 0, -0.6f);
+    input.SetJoystickPosition(1, 0, 0.6F);
+    input.SetJoystickPosition(2, 0, -0.6F);
     input.SetJoystickPosition(2, 1, -1);
     input.SetJoystickPosition(17, 0, 1);
     input.SetJoystickPosition(1, 28, 1);
     Frame();
-    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), (0.6f - 0.19f) / 0.81f) << "the first of equals";
+    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), (0.6F - 0.19F) / 0.81F) << "the first of equals";
     EXPECT_EQ(input.GetAxis("Vertical"), 1) << "inverted";
-    input.SetJoystickPosition(2, 0, -0.7f);
+    input.SetJoystickPosition(2, 0, -0.7F);
     Frame();
-    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -(0.7f - 0.19f) / 0.81f);
+    EXPECT_FLOAT_EQ(input.GetAxis("Horizontal"), -(0.7F - 0.19F) / 0.81F);
 
     input.SetMouseDelta({30, 0});
-    input.ProcessInput(0.1f);
+    input.ProcessInput(0.1F);
     EXPECT_FLOAT_EQ(input.GetAxis("Mouse X"), 3);
     EXPECT_FLOAT_EQ(input.GetAxisRaw("Mouse X"), 3);
 
@@ -269,7 +269,7 @@ TEST_F(InputManagerTest, ClusterNodesTakeOverTheState)
     input.SetKeyState(669, true);
     input.SetKeyState('y', true);
     input.SetKeyState('y', false);
-    input.SetJoystickPosition(16, 27, 0.5f);
+    input.SetJoystickPosition(16, 27, 0.5F);
     input.SetMousePosition({7, 8});
     dynamic_array<uint8_t> snapshot;
     MemoryCacheWriter sink(snapshot);
@@ -281,7 +281,7 @@ TEST_F(InputManagerTest, ClusterNodesTakeOverTheState)
     InputManager& other = *MakeObject<InputManager>();
     other.Reset();
     other.SetKeyState(kKeyRightArrow, true);
-    other.ProcessInput(0.1f);
+    other.ProcessInput(0.1F);
     const float own = other.GetAxis("Horizontal");
     MemoryCacheReader source(snapshot.data(), snapshot.size());
     StreamedBinaryRead read(0);
@@ -290,7 +290,7 @@ TEST_F(InputManagerTest, ClusterNodesTakeOverTheState)
     EXPECT_EQ(read.GetReader().End(), snapshot.size());
     EXPECT_TRUE(other.GetKey('x') && other.GetKey(669) && other.GetKeyUp('y'));
     EXPECT_FALSE(other.GetKey(kKeyRightArrow));
-    EXPECT_EQ(other.GetJoystickPosition(16, 27), 0.5f);
+    EXPECT_EQ(other.GetJoystickPosition(16, 27), 0.5F);
     EXPECT_EQ(other.GetMousePosition(), Vector2f(7, 8));
     EXPECT_EQ(other.GetAxis("Horizontal"), own);
 }

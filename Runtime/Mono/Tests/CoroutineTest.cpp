@@ -30,7 +30,7 @@ struct CoroutineTest : testing::Test, ScriptingSystem
         scripting_add_internal_call(
             "Game.Walker::Note",
             +[](ScriptingStringPtr text) { s_Trace += std::string(ScriptingStringToCppString(text)) + " "; });
-        GetTimeManager().SetCaptureDeltaTime(0.02f);
+        GetTimeManager().SetCaptureDeltaTime(0.02F);
 
         GameData::SerializedFile file;
         const GameData::ObjectRef script = file.Add(GameData::MonoScript("Walker", "Game"));

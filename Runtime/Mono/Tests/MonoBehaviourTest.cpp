@@ -62,7 +62,7 @@ struct MonoBehaviourTest : testing::Test, ScriptingSystem
         s_Actions.clear();
         s_OnAnyCall = nullptr;
         scripting_add_internal_call("Game.Tracer::Call", &OnTracerCall);
-        GetTimeManager().SetCaptureDeltaTime(0.02f);
+        GetTimeManager().SetCaptureDeltaTime(0.02F);
     }
 
     void Add(const char* name, bool isActive = true, bool isEnabled = true, GameData::GameObjectRef parent = {})

@@ -124,7 +124,7 @@ void LoadSceneOperation::Perform()
 
     CloseFile(m_SceneFile);
     CloseFile(sharedAssets);
-    SetProgress(0.9f);
+    SetProgress(0.9F);
 }
 
 void LoadSceneOperation::LoadSceneObjects(LoadProgress& progress, const dynamic_array<int64_t>& pathIDs)

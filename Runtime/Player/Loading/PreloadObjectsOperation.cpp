@@ -69,7 +69,7 @@ void PreloadObjectsOperation::IntegrateEarly(Object& object)
 void PreloadObjectsOperation::SetUpProgress(LoadProgress& progress, size_t objectCount)
 {
     progress.progress = GetProgressAddress();
-    progress.scale = 0.9f;
+    progress.scale = 0.9F;
     progress.total = float(objectCount);
     progress.listeners.push_back({[](Object& object, void* self)
                                   { static_cast<PreloadObjectsOperation*>(self)->IntegrateEarly(object); },

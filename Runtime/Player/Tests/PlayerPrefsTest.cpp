@@ -7,11 +7,11 @@
 TEST(PlayerPrefs, KeepTheKindOfEachValue)
 {
     PlayerPrefs::SetInt("test int@", -1);
-    PlayerPrefs::SetFloat("test float", 0.1f);
+    PlayerPrefs::SetFloat("test float", 0.1F);
     PlayerPrefs::SetString("test text", "\xC3\xA4");
     EXPECT_EQ(PlayerPrefs::GetInt("test int_", 5), -1);
     EXPECT_EQ(PlayerPrefs::GetFloat("test int@", 5), 5);
-    EXPECT_EQ(PlayerPrefs::GetFloat("test float", 5), 0.1f);
+    EXPECT_EQ(PlayerPrefs::GetFloat("test float", 5), 0.1F);
     EXPECT_EQ(PlayerPrefs::GetInt("test float", 5), 5);
     EXPECT_EQ(PlayerPrefs::GetString("test text", "none"), "\xC3\xA4");
     EXPECT_EQ(PlayerPrefs::GetString("test int@", "none"), "none");

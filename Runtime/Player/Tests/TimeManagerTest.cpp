@@ -43,17 +43,17 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
         int fixedSteps;
     };
     int frame = 0;
-    constexpr double kEnd = 0.27 + 1.0f / 3 + 0.2f + 1e-5f;
+    constexpr double kEnd = 0.27 + 1.0F / 3 + 0.2F + 1e-5F;
     for (const Case& test : {
              Case{0.1, 1, 0, 1},                       // only counted; the first fixed step takes no time
-             Case{0.1, 1, 0.02f, 1},                   // the default length
+             Case{0.1, 1, 0.02F, 1},                   // the default length
              Case{0.25, 1, 0.27, 12},                  // as long as it really was
-             Case{5, 1, 0.27 + 1.0f / 3, 17},          // a stall is cut short
-             Case{0.1, 0, 0.27 + 1.0f / 3, 0},         // time stands still
-             Case{0.1, INFINITY, 0.27 + 1.0f / 3, 0},  // as it does when it has no length
-             Case{0.1, 2, 0.27 + 1.0f / 3 + 0.2f, 10}, // and runs
+             Case{5, 1, 0.27 + 1.0F / 3, 17},          // a stall is cut short
+             Case{0.1, 0, 0.27 + 1.0F / 3, 0},         // time stands still
+             Case{0.1, INFINITY, 0.27 + 1.0F / 3, 0},  // as it does when it has no length
+             Case{0.1, 2, 0.27 + 1.0F / 3 + 0.2F, 10}, // and runs
              Case{-1, 1, kEnd},                        // the clock went back
-             Case{0.1, 1e30f, kEnd, 0},                // too late for any clock
+             Case{0.1, 1e30F, kEnd, 0},                // too late for any clock
          })
     {
         SCOPED_TRACE(++frame);
@@ -63,7 +63,7 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
         EXPECT_EQ(time.GetFrameCount(), frame);
     }
 
-    time.SetTimeScale(1e9f);
+    time.SetTimeScale(1e9F);
     EXPECT_NEAR(Frame(0.1), 100'000, 1); // no frame lasts for ever
     time.SetTimeScale(1);
     EXPECT_LE(Frame(0.1), 6);
@@ -71,7 +71,7 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
     time.DidLoadLevel();
     Frame(3);
     EXPECT_EQ(time.GetTimeSinceLevelLoad(), 0);
-    time.SetCaptureDeltaTime(0.5f);
+    time.SetCaptureDeltaTime(0.5F);
     time.SetTimeScale(2);
     Frame(0.001);
     EXPECT_FLOAT_EQ(time.GetDeltaTime(), 1);
@@ -115,17 +115,17 @@ TEST_F(TimeManagerTest, SettingsStayInBounds)
     EXPECT_EQ(time.GetFixedDeltaTime(), 10);
     EXPECT_EQ(time.GetMaximumDeltaTime(), 10);
     time.SetFixedDeltaTime(0);
-    EXPECT_EQ(time.GetFixedDeltaTime(), 0.0001f);
+    EXPECT_EQ(time.GetFixedDeltaTime(), 0.0001F);
 
     GameData::StoredObject stored = GameData::DefaultTimeManager();
-    stored["Fixed Timestep"] = 0.5f;
-    stored["Maximum Allowed Timestep"] = 0.1f;
+    stored["Fixed Timestep"] = 0.5F;
+    stored["Maximum Allowed Timestep"] = 0.1F;
     stored["m_TimeScale"] = INFINITY; // 1 with a turned bit
     ReadStored(time, stored);
     EXPECT_EQ(WriteStored(time), StoredBytes(stored));
     EXPECT_EQ(DescribeLayout(time), DescribeLayout(stored));
     time.CheckConsistency();
-    EXPECT_EQ(time.GetMaximumDeltaTime(), 0.5f);
+    EXPECT_EQ(time.GetMaximumDeltaTime(), 0.5F);
     EXPECT_EQ(time.GetTimeScale(), 1);
 }
 
@@ -150,7 +150,7 @@ TEST_F(TimeManagerTest, ClusterNodesTakeOverTheClock)
     EXPECT_EQ(at(3, int64_t()), 3);
     EXPECT_EQ(at(49, float()), 3);
     EXPECT_EQ(at(69, double()), time.GetDynamicTime().m_CurFrameTime);
-    EXPECT_EQ(at(113 + 24, float()), 0.02f) << "the fixed timestep";
+    EXPECT_EQ(at(113 + 24, float()), 0.02F) << "the fixed timestep";
     EXPECT_EQ(at(157 + 40, float()), time.GetActiveTime().m_InvDeltaTime);
 
     TimeManager& other = *MakeObject<TimeManager>();

@@ -224,7 +224,7 @@ TEST(Transfer, ReadsOlderLayouts)
     transfer.Transfer(read, "Base");
     EXPECT_EQ(read.narrow, 0xFFFE);
     EXPECT_EQ(read.items, written.items);
-    EXPECT_EQ(read.count, -3.0f);
+    EXPECT_EQ(read.count, -3.0F);
     EXPECT_EQ(read.caption, "hello");
     EXPECT_EQ(read.points, written.points);
     EXPECT_EQ(read.added, 5);

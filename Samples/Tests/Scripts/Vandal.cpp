@@ -13,7 +13,7 @@ struct Vandal : MonoBehaviour
     void OnEnable() { Act("OnEnable"); }
     void Start()
     {
-        Invoke("OnBell", 0.001f);
+        Invoke("OnBell", 0.001F);
         StartCoroutine(Stroll());
         Act("Start");
     }

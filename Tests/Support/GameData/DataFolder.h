@@ -45,7 +45,7 @@ struct ScriptingAssembly
 ///
 ///     data.productName = "Lanterns";
 ///     data.bootConfig["job-worker-count"] = "2";
-///     data.Manager("TimeManager")["m_TimeScale"] = 0.5f;
+///     data.Manager("TimeManager")["m_TimeScale"] = 0.5F;
 ///     data.Remove("BuildSettings");
 struct DataFolder
 {

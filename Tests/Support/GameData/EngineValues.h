@@ -32,8 +32,8 @@ struct Keyframe
     float inSlope = 0;
     float outSlope = 0;
     int32_t weightedMode = 0;
-    float inWeight = 1 / 3.0f;
-    float outWeight = 1 / 3.0f;
+    float inWeight = 1 / 3.0F;
+    float outWeight = 1 / 3.0F;
 };
 
 Field AnimationCurve(std::string name, const std::vector<Keyframe>& keys);

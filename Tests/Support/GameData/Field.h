@@ -34,8 +34,8 @@ struct ObjectRef
 ///
 /// Fields can be changed later, by name; the layout stays:
 ///
-///     lamp["m_Range"]["low"] = 2.5f;
-///     lamp["m_Color"] = {1, 0.8f, 0.5f, 1};
+///     lamp["m_Range"]["low"] = 2.5F;
+///     lamp["m_Color"] = {1, 0.8F, 0.5F, 1};
 ///     lamp["m_Weights"] = std::vector<float>{1, 2};
 ///     axes.Append()["m_Name"] = "Jump";
 ///

@@ -26,7 +26,7 @@ StoredObject DefaultPlayerSettings()
                        String("productName", ""),
                        Reference("defaultCursor", "Texture2D", {}),
                        Vector2("cursorHotspot", {0, 0}),
-                       Color("m_SplashScreenBackgroundColor", {31 / 255.0f, 31 / 255.0f, 32 / 255.0f, 1}),
+                       Color("m_SplashScreenBackgroundColor", {31 / 255.0F, 31 / 255.0F, 32 / 255.0F, 1}),
                        Bool("m_ShowQuarnSplashScreen", true),
                        Bool("m_ShowQuarnSplashLogo", true).Align(),
                        Float("m_SplashScreenOverlayOpacity", 1),
@@ -193,31 +193,31 @@ StoredObject DefaultInputManager()
         const char* altNegative = "";
         // An axis that is appended moves as fast as the first ones.
         float gravity = 3;
-        float dead = 0.001f;
+        float dead = 0.001F;
         float sensitivity = 3;
         bool snap;
         bool invert;
         int axis;
     };
     const std::vector<Axis> axes = {
-        {"Horizontal", 0, "right", "left", "d", "a", 3, 0.001f, 3, true, false, 0},
-        {"Vertical", 0, "up", "down", "w", "s", 3, 0.001f, 3, true, false, 0},
-        {"Fire1", 0, "left ctrl", "", "mouse 0", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Fire2", 0, "left alt", "", "mouse 1", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Fire3", 0, "left shift", "", "mouse 2", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Jump", 0, "space", "", "", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Mouse X", 1, "", "", "", "", 0, 0, 0.1f, false, false, 0},
-        {"Mouse Y", 1, "", "", "", "", 0, 0, 0.1f, false, false, 1},
-        {"Mouse ScrollWheel", 1, "", "", "", "", 0, 0, 0.1f, false, false, 2},
-        {"Horizontal", 2, "", "", "", "", 0, 0.19f, 1, false, false, 0},
-        {"Vertical", 2, "", "", "", "", 0, 0.19f, 1, false, true, 1},
-        {"Fire1", 0, "joystick button 0", "", "", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Fire2", 0, "joystick button 1", "", "", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Fire3", 0, "joystick button 2", "", "", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Jump", 0, "joystick button 3", "", "", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Submit", 0, "return", "", "joystick button 0", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Submit", 0, "enter", "", "space", "", 1000, 0.001f, 1000, false, false, 0},
-        {"Cancel", 0, "escape", "", "joystick button 1", "", 1000, 0.001f, 1000, false, false, 0}};
+        {"Horizontal", 0, "right", "left", "d", "a", 3, 0.001F, 3, true, false, 0},
+        {"Vertical", 0, "up", "down", "w", "s", 3, 0.001F, 3, true, false, 0},
+        {"Fire1", 0, "left ctrl", "", "mouse 0", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Fire2", 0, "left alt", "", "mouse 1", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Fire3", 0, "left shift", "", "mouse 2", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Jump", 0, "space", "", "", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Mouse X", 1, "", "", "", "", 0, 0, 0.1F, false, false, 0},
+        {"Mouse Y", 1, "", "", "", "", 0, 0, 0.1F, false, false, 1},
+        {"Mouse ScrollWheel", 1, "", "", "", "", 0, 0, 0.1F, false, false, 2},
+        {"Horizontal", 2, "", "", "", "", 0, 0.19F, 1, false, false, 0},
+        {"Vertical", 2, "", "", "", "", 0, 0.19F, 1, false, true, 1},
+        {"Fire1", 0, "joystick button 0", "", "", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Fire2", 0, "joystick button 1", "", "", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Fire3", 0, "joystick button 2", "", "", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Jump", 0, "joystick button 3", "", "", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Submit", 0, "return", "", "joystick button 0", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Submit", 0, "enter", "", "space", "", 1000, 0.001F, 1000, false, false, 0},
+        {"Cancel", 0, "escape", "", "joystick button 1", "", 1000, 0.001F, 1000, false, false, 0}};
 
     const auto describe = [](const Axis& axis)
     {
@@ -338,8 +338,8 @@ StoredObject DefaultQualitySettings(const std::vector<std::string>& levels)
                        Int("shadowCascades", 1),
                        Float("shadowDistance", 20),
                        Float("shadowNearPlaneOffset", 3),
-                       Float("shadowCascade2Split", 0.33333334f),
-                       Vector3("shadowCascade4Split", {0.06666667f, 0.2f, 0.46666667f}),
+                       Float("shadowCascade2Split", 0.33333334F),
+                       Vector3("shadowCascade4Split", {0.06666667F, 0.2F, 0.46666667F}),
                        Int("shadowmaskMode", 0),
                        Int("skinWeights", 2),
                        Int("globalTextureMipmapLimit", 0),
@@ -356,7 +356,7 @@ StoredObject DefaultQualitySettings(const std::vector<std::string>& levels)
                        Bool("useLegacyDetailDistribution", false).Align(),
                        Int("vSyncCount", 1),
                        Int("realtimeGICPUUsage", 25),
-                       Float("lodBias", 0.7f),
+                       Float("lodBias", 0.7F),
                        Int("maximumLODLevel", 0),
                        Bool("enableLODCrossFade", true),
                        Bool("streamingMipmapsActive", false),
@@ -431,8 +431,8 @@ StoredObject DefaultTimeManager()
 {
     return {.classID = 5,
             .className = "TimeManager",
-            .fields = {Float("Fixed Timestep", 0.02f), Float("Maximum Allowed Timestep", 1 / 3.0f),
-                       Float("m_TimeScale", 1), Float("Maximum Particle Timestep", 0.03f)},
+            .fields = {Float("Fixed Timestep", 0.02F), Float("Maximum Allowed Timestep", 1 / 3.0F),
+                       Float("m_TimeScale", 1), Float("Maximum Particle Timestep", 0.03F)},
             .pathID = 8};
 }
 

@@ -17,7 +17,7 @@ struct MaterialTexture
 /// What a shader is given:
 ///
 ///     file.Add(Material({.name = "Brass", .shader = lit, .textures = {{"_MainTex", {dents}}},
-///                        .colors = {{"_Color", {0.9f, 0.7f, 0.3f, 1}}}}));
+///                        .colors = {{"_Color", {0.9F, 0.7F, 0.3F, 1}}}}));
 struct MaterialDescription
 {
     std::string name;

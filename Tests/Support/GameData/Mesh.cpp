@@ -75,7 +75,7 @@ static Field VertexData(const std::vector<MeshVertex>& vertices, bool hasLightma
         if (hasTangents)
         {
             add(vertex.right);
-            add(std::array{-1.0f});
+            add(std::array{-1.0F});
         }
     }
     std::vector<VertexChannel> channels = {{0, 0, 0, 3}, {0, 12, 0, 3}, {}, {}, {0, 24, 0, 2}};
@@ -198,10 +198,10 @@ MeshDescription CubeMesh()
             MeshVertex& vertex = cube.vertices.emplace_back();
             vertex.normal[axis] = direction;
             vertex.position[axis] = direction / 2;
-            vertex.position[(axis + 1) % 3] = float(corner % 2) - 0.5f;
-            vertex.position[(axis + 2) % 3] = float(corner / 2) - 0.5f;
+            vertex.position[(axis + 1) % 3] = float(corner % 2) - 0.5F;
+            vertex.position[(axis + 2) % 3] = float(corner / 2) - 0.5F;
             const auto along = [&](const std::array<float, 3>& way)
-            { return std::inner_product(way.begin(), way.end(), vertex.position.begin(), 0.5f); };
+            { return std::inner_product(way.begin(), way.end(), vertex.position.begin(), 0.5F); };
             vertex.texture = {along(right), along(up)};
             vertex.right = right;
         }

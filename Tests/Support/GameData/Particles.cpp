@@ -71,7 +71,7 @@ Field ParticleBurst(float time, float count)
 {
     return Struct("data", "ParticleSystemEmissionBurst",
                   {Float("time", time), ParticleCurve("countCurve", count), Int("cycleCount", 1),
-                   Float("repeatInterval", 0.01f), Float("probability", 1)})
+                   Float("repeatInterval", 0.01F), Float("probability", 1)})
         .Version(2);
 }
 
@@ -99,7 +99,7 @@ Field CustomData()
     return Module("CustomDataModule", false, std::move(fields));
 }
 
-constexpr float kEighthTurn = 0.7853982f;
+constexpr float kEighthTurn = 0.7853982F;
 
 /// Sets the value of a setting, which keeps its name.
 void SetValue(Field& setting, Field value)
@@ -183,7 +183,7 @@ StoredObject ParticleSystem()
                      Float("length", 5),
                      Vector3("boxThickness", {0, 0, 0}, kVector),
                      Float("radiusThickness", 1),
-                     Float("donutRadius", 0.2f),
+                     Float("donutRadius", 0.2F),
                      Vector3("m_Position", {0, 0, 0}, kVector),
                      Vector3("m_Rotation", {0, 0, 0}, kVector),
                      Vector3("m_Scale", {1, 1, 1}, kVector),
@@ -224,7 +224,7 @@ StoredObject ParticleSystem()
                      Bool("separateAxes", false).Align()}),
              Module("ColorModule", false, {Gradients("gradient", 1)}),
              Module("UVModule", false,
-                    {Int("mode", 0), Int("timeMode", 0), Float("fps", 30), ParticleRamp("frameOverTime", 0, 1, 0.9999f),
+                    {Int("mode", 0), Int("timeMode", 0), Float("fps", 30), ParticleRamp("frameOverTime", 0, 1, 0.9999F),
                      ParticleCurve("startFrame", 0), Vector2("speedRange", {0, 1}, kVector), Int("tilesX", 1),
                      Int("tilesY", 1), Int("animationType", 0), Int("rowIndex", 0), Float("cycles", 1),
                      Int("uvChannelMask", -1), Int("rowMode", 1),
@@ -239,7 +239,7 @@ StoredObject ParticleSystem()
                      ParticleCurve("speedModifier", 1), Bool("inWorldSpace", false).Align()}),
              Module("InheritVelocityModule", false, {Int("m_Mode", 0), ParticleCurve("m_Curve", 0)}),
              Module("LifetimeByEmitterSpeedModule", false,
-                    {ParticleRamp("m_Curve", 1, 0.2f), Vector2("m_Range", {0, 1}, kVector)}),
+                    {ParticleRamp("m_Curve", 1, 0.2F), Vector2("m_Range", {0, 1}, kVector)}),
              Module("ForceModule", false,
                     {ParticleCurve("x", 0), ParticleCurve("y", 0), ParticleCurve("z", 0), Bool("inWorldSpace", false),
                      Bool("randomizePerFrame", false).Align()}),
@@ -254,8 +254,8 @@ StoredObject ParticleSystem()
                      ParticleCurve("drag", 0)}),
              Module("NoiseModule", false,
                     {ParticleCurve("strength", 1), ParticleCurve("strengthY", 1), ParticleCurve("strengthZ", 1),
-                     Bool("separateAxes", false).Align(), Float("frequency", 0.5f), Bool("damping", true).Align(),
-                     Int("octaves", 1), Float("octaveMultiplier", 0.5f), Float("octaveScale", 2), Int("quality", 1),
+                     Bool("separateAxes", false).Align(), Float("frequency", 0.5F), Bool("damping", true).Align(),
+                     Int("octaves", 1), Float("octaveMultiplier", 0.5F), Float("octaveScale", 2), Int("quality", 1),
                      ParticleCurve("scrollSpeed", 0), ParticleRamp("remap", -1, 1), ParticleRamp("remapY", -1, 1),
                      ParticleRamp("remapZ", -1, 1), Bool("remapEnabled", false).Align(),
                      ParticleCurve("positionAmount", 1), ParticleCurve("rotationAmount", 0),
@@ -284,7 +284,7 @@ StoredObject ParticleSystem()
                      LayerBits("collidesWith"),
                      Int("maxCollisionShapes", 256),
                      Int("quality", 0),
-                     Float("voxelSize", 0.5f),
+                     Float("voxelSize", 0.5F),
                      Bool("collisionMessages", false),
                      Bool("collidesWithDynamic", true),
                      Bool("interiorCollisions", false).Align()},
@@ -299,9 +299,9 @@ StoredObject ParticleSystem()
                      Bool("color", true), Bool("range", true), Bool("intensity", true), ParticleCurve("rangeCurve", 1),
                      ParticleCurve("intensityCurve", 1), Int("maxLights", 20)}),
              Module("TrailModule", false,
-                    {Int("mode", 0), Float("ratio", 1), ParticleCurve("lifetime", 1), Float("minVertexDistance", 0.2f),
+                    {Int("mode", 0), Float("ratio", 1), ParticleCurve("lifetime", 1), Float("minVertexDistance", 0.2F),
                      Int("textureMode", 0), Vector2("textureScale", {1, 1}, kVector), Int("ribbonCount", 1),
-                     Float("shadowBias", 0.5f), Bool("worldSpace", false), Bool("dieWithParticles", true),
+                     Float("shadowBias", 0.5F), Bool("worldSpace", false), Bool("dieWithParticles", true),
                      Bool("sizeAffectsWidth", true), Bool("sizeAffectsLifetime", false),
                      Bool("inheritParticleColor", true), Bool("generateLightingData", false),
                      Bool("splitSubEmitterRibbons", false), Bool("attachRibbonsToTransform", false).Align(),
@@ -319,7 +319,7 @@ StoredObject ParticleSystemRenderer(ObjectRef material)
                                  UInt8("m_MeshDistribution", 0),
                                  UInt8("m_SortMode", 0),
                                  Float("m_MinParticleSize", 0),
-                                 Float("m_MaxParticleSize", 0.5f),
+                                 Float("m_MaxParticleSize", 0.5F),
                                  Float("m_CameraVelocityScale", 0),
                                  Float("m_VelocityScale", 0),
                                  Float("m_LengthScale", 2),

@@ -32,7 +32,7 @@ StoredObject Rigidbody()
 {
     return {.classID = 54,
             .className = "Rigidbody",
-            .fields = {Float("m_Mass", 1), Float("m_Drag", 0), Float("m_AngularDrag", 0.05f),
+            .fields = {Float("m_Mass", 1), Float("m_Drag", 0), Float("m_AngularDrag", 0.05F),
                        Vector3("m_CenterOfMass", {0, 0, 0}, 0x200000), Vector3("m_InertiaTensor", {1, 1, 1}, 0x200000),
                        Quaternion("m_InertiaRotation", {0, 0, 0, 1}), LayerBits("m_IncludeLayers"),
                        LayerBits("m_ExcludeLayers"), Bool("m_ImplicitCom", true, 0x800000),
@@ -49,13 +49,13 @@ StoredObject BoxCollider()
 
 StoredObject SphereCollider()
 {
-    return Collider(135, "SphereCollider", 3, {Float("m_Radius", 0.5f), Vector3("m_Center", {0, 0, 0})});
+    return Collider(135, "SphereCollider", 3, {Float("m_Radius", 0.5F), Vector3("m_Center", {0, 0, 0})});
 }
 
 StoredObject CapsuleCollider()
 {
     return Collider(136, "CapsuleCollider", 2,
-                    {Float("m_Radius", 0.5f), Float("m_Height", 1), Int("m_Direction", 1, 0x800000),
+                    {Float("m_Radius", 0.5F), Float("m_Height", 1), Int("m_Direction", 1, 0x800000),
                      Vector3("m_Center", {0, 0, 0})});
 }
 
@@ -78,8 +78,8 @@ StoredObject TerrainCollider(ObjectRef data)
 StoredObject CharacterController()
 {
     return Collider(143, "CharacterController", 3,
-                    {Float("m_Height", 2), Float("m_Radius", 0.3f), Float("m_SlopeLimit", 45),
-                     Float("m_StepOffset", 0.3f), Float("m_SkinWidth", 0.08f), Float("m_MinMoveDistance", 0.001f),
+                    {Float("m_Height", 2), Float("m_Radius", 0.3F), Float("m_SlopeLimit", 45),
+                     Float("m_StepOffset", 0.3F), Float("m_SkinWidth", 0.08F), Float("m_MinMoveDistance", 0.001F),
                      Vector3("m_Center", {0, 0, 0})});
 }
 
@@ -94,12 +94,12 @@ StoredObject WheelCollider()
     };
     return {.classID = 146,
             .className = "WheelCollider",
-            .fields = {Vector3("m_Center", {0, 0, 0}), Float("m_Radius", 0.5f),
+            .fields = {Vector3("m_Center", {0, 0, 0}), Float("m_Radius", 0.5F),
                        Struct("m_SuspensionSpring", "JointSpring",
-                              {Float("spring", 35000), Float("damper", 4500), Float("targetPosition", 0.5f)}),
-                       Float("m_SuspensionDistance", 0.3f), Float("m_ForceAppPointDistance", 0), Float("m_Mass", 20),
-                       Float("m_WheelDampingRate", 0.25f), friction("m_ForwardFriction", 0.4f, 0.8f, 0.5f),
-                       friction("m_SidewaysFriction", 0.2f, 0.5f, 0.75f), LayerBits("m_IncludeLayers"),
+                              {Float("spring", 35000), Float("damper", 4500), Float("targetPosition", 0.5F)}),
+                       Float("m_SuspensionDistance", 0.3F), Float("m_ForceAppPointDistance", 0), Float("m_Mass", 20),
+                       Float("m_WheelDampingRate", 0.25F), friction("m_ForwardFriction", 0.4F, 0.8F, 0.5F),
+                       friction("m_SidewaysFriction", 0.2F, 0.5F, 0.75F), LayerBits("m_IncludeLayers"),
                        LayerBits("m_ExcludeLayers"), Int("m_LayerOverridePriority", 0, 0x800000),
                        Bool("m_Enabled", true, 0x101), Bool("m_ProvidesContacts", false, 0x800000).Align()},
             .version = 2};
@@ -173,15 +173,15 @@ StoredObject HingeJoint()
          Bool("m_UseLimits", false), Bool("m_ExtendedLimits", false, 0x800000),
          Bool("m_UseAcceleration", false).Align(),
          Struct("m_Limits", "JointLimits",
-                {Float("min", 0), Float("max", 0), Float("bounciness", 0), Float("bounceMinVelocity", 0.2f),
+                {Float("min", 0), Float("max", 0), Float("bounciness", 0), Float("bounceMinVelocity", 0.2F),
                  Float("contactDistance", 0)})});
 }
 
 StoredObject SpringJoint()
 {
     return Joint(145, "SpringJoint", 2, kAnchors,
-                 {Float("m_Spring", 10), Float("m_Damper", 0.2f), Float("m_MinDistance", 0), Float("m_MaxDistance", 0),
-                  Float("m_Tolerance", 0.025f)});
+                 {Float("m_Spring", 10), Float("m_Damper", 0.2F), Float("m_MinDistance", 0), Float("m_MaxDistance", 0),
+                  Float("m_Tolerance", 0.025F)});
 }
 
 StoredObject FixedJoint()
@@ -195,7 +195,7 @@ StoredObject CharacterJoint()
                  {Vector3("m_SwingAxis", {0, 1, 0}), LimitSpring("m_TwistLimitSpring"), Limit("m_LowTwistLimit", -20),
                   Limit("m_HighTwistLimit", 70), LimitSpring("m_SwingLimitSpring"), Limit("m_Swing1Limit", 40),
                   Limit("m_Swing2Limit", 40), Bool("m_EnableProjection", false).Align(),
-                  Float("m_ProjectionDistance", 0.1f), Float("m_ProjectionAngle", 180)});
+                  Float("m_ProjectionDistance", 0.1F), Float("m_ProjectionAngle", 180)});
 }
 
 StoredObject ConfigurableJoint()
@@ -229,7 +229,7 @@ StoredObject ConfigurableJoint()
                   Drive("m_AngularYZDrive"),
                   Drive("m_SlerpDrive"),
                   Int("m_ProjectionMode", 0, 0x800000),
-                  Float("m_ProjectionDistance", 0.1f),
+                  Float("m_ProjectionDistance", 0.1F),
                   Float("m_ProjectionAngle", 180),
                   Bool("m_ConfiguredInWorldSpace", false),
                   Bool("m_SwapBodies", false).Align()});
@@ -245,7 +245,7 @@ StoredObject ConstantForce()
 
 StoredObject ArticulationBody()
 {
-    constexpr std::array<float, 4> kFromXToY = {0, 0, 0.70710677f, 0.70710677f};
+    constexpr std::array<float, 4> kFromXToY = {0, 0, 0.70710677F, 0.70710677F};
     const auto drive = [](std::string name)
     {
         return Struct(std::move(name), "ArticulationDrive",
@@ -271,9 +271,9 @@ StoredObject ArticulationBody()
                        drive("m_XDrive"),
                        drive("m_YDrive"),
                        drive("m_ZDrive"),
-                       Float("m_LinearDamping", 0.05f),
-                       Float("m_AngularDamping", 0.05f),
-                       Float("m_JointFriction", 0.05f),
+                       Float("m_LinearDamping", 0.05F),
+                       Float("m_AngularDamping", 0.05F),
+                       Float("m_JointFriction", 0.05F),
                        Vector3("m_CenterOfMass", {0, 0, 0}),
                        Vector3("m_InertiaTensor", {1, 1, 1}),
                        Quaternion("m_InertiaRotation", {0, 0, 0, 1}),
@@ -289,7 +289,7 @@ StoredObject ArticulationBody()
 
 StoredObject Cloth()
 {
-    constexpr float kThird = 1.0f / 3, kSixth = 1.0f / 6;
+    constexpr float kThird = 1.0F / 3, kSixth = 1.0F / 6;
     const auto coefficient = [](std::array<float, 2> value)
     {
         return Struct("data", "ClothConstrainCoefficients",
@@ -311,23 +311,23 @@ StoredObject Cloth()
                        Float("m_Damping", 0),
                        Vector3("m_ExternalAcceleration", {0, 0, 0}),
                        Vector3("m_RandomAcceleration", {0, 0, 0}),
-                       Float("m_WorldVelocityScale", 0.5f),
+                       Float("m_WorldVelocityScale", 0.5F),
                        Float("m_WorldAccelerationScale", 1),
-                       Float("m_Friction", 0.5f),
+                       Float("m_Friction", 0.5F),
                        Float("m_CollisionMassScale", 0),
                        Bool("m_UseContinuousCollision", true),
                        Bool("m_UseVirtualParticles", true, 0x800000).Align(),
                        Float("m_SolverFrequency", 120, 0x800000),
-                       Float("m_SleepThreshold", 0.1f),
+                       Float("m_SleepThreshold", 0.1F),
                        Vector("m_Coefficients", std::vector<std::array<float, 2>>(), coefficient, 1).Align(),
                        References("m_CapsuleColliders", "CapsuleCollider", {}).Align(),
                        Vector("m_SphereColliders", std::vector<int>(), pair).Align(),
                        Float("m_SelfCollisionDistance", 0, 0x800000),
-                       Float("m_SelfCollisionStiffness", 0.2f, 0x800000),
+                       Float("m_SelfCollisionStiffness", 0.2F, 0x800000),
                        Vector("m_SelfAndInterCollisionIndices", std::vector<uint32_t>(), index).Align(),
                        Vector("m_VirtualParticleWeights",
                               std::vector<std::array<float, 3>>{
-                                  {kThird, kThird, kThird}, {2 * kThird, kSixth, kSixth}, {0.5f, 0.5f, 0}},
+                                  {kThird, kThird, kThird}, {2 * kThird, kSixth, kSixth}, {0.5F, 0.5F, 0}},
                               weights)
                            .Align(),
                        Vector("m_VirtualParticleIndices", std::vector<uint32_t>(), index).Align()}};
@@ -337,8 +337,8 @@ StoredObject PhysicMaterial(std::string name)
 {
     return {.classID = 134,
             .className = "PhysicMaterial",
-            .fields = {String("m_Name", std::move(name), 0x80001), Float("dynamicFriction", 0.6f),
-                       Float("staticFriction", 0.6f), Float("bounciness", 0), Int("frictionCombine", 0),
+            .fields = {String("m_Name", std::move(name), 0x80001), Float("dynamicFriction", 0.6F),
+                       Float("staticFriction", 0.6F), Float("bounciness", 0), Int("frictionCombine", 0),
                        Int("bounceCombine", 0)}};
 }
 
@@ -347,19 +347,19 @@ StoredObject DefaultPhysicsManager()
     const auto row = [](uint32_t layers) { return UInt("data", layers); };
     return {.classID = 55,
             .className = "PhysicsManager",
-            .fields = {Vector3("m_Gravity", {0, -9.81f, 0}),
+            .fields = {Vector3("m_Gravity", {0, -9.81F, 0}),
                        Reference("m_DefaultMaterial", "PhysicMaterial", {}),
                        Float("m_BounceThreshold", 2),
                        Float("m_DefaultMaxDepenetrationVelocity", 10),
-                       Float("m_SleepThreshold", 0.005f),
-                       Float("m_DefaultContactOffset", 0.01f),
+                       Float("m_SleepThreshold", 0.005F),
+                       Float("m_DefaultContactOffset", 0.01F),
                        Int("m_DefaultSolverIterations", 6),
                        Int("m_DefaultSolverVelocityIterations", 1),
                        Bool("m_QueriesHitBackfaces", false),
                        Bool("m_QueriesHitTriggers", true),
                        Bool("m_EnableAdaptiveForce", false).Align(),
-                       Float("m_ClothInterCollisionDistance", 0.1f),
-                       Float("m_ClothInterCollisionStiffness", 0.2f),
+                       Float("m_ClothInterCollisionDistance", 0.1F),
+                       Float("m_ClothInterCollisionStiffness", 0.2F),
                        Int("m_ContactsGeneration", 1).Align(),
                        Vector("m_LayerCollisionMatrix", std::vector<uint32_t>(32, ~0U), row).Align(),
                        Int("m_SimulationMode", 0).Align(),
@@ -367,7 +367,7 @@ StoredObject DefaultPhysicsManager()
                        Bool("m_ReuseCollisionCallbacks", false),
                        Bool("m_InvokeCollisionCallbacks", true),
                        Bool("m_ClothInterCollisionSettingsToggle", false, 0x800000).Align(),
-                       Vector3("m_ClothGravity", {0, -9.81f, 0}),
+                       Vector3("m_ClothGravity", {0, -9.81F, 0}),
                        Int("m_ContactPairsMode", 0),
                        Int("m_BroadphaseType", 0),
                        Bounds("m_WorldBounds", {0, 0, 0}, {250, 250, 250}),

@@ -19,11 +19,11 @@ struct GameObjectRef
 
 struct RectPlacement
 {
-    std::array<float, 2> anchorMin = {0.5f, 0.5f};
-    std::array<float, 2> anchorMax = {0.5f, 0.5f};
+    std::array<float, 2> anchorMin = {0.5F, 0.5F};
+    std::array<float, 2> anchorMax = {0.5F, 0.5F};
     std::array<float, 2> anchoredPosition = {0, 0};
     std::array<float, 2> sizeDelta = {100, 100};
-    std::array<float, 2> pivot = {0.5f, 0.5f};
+    std::array<float, 2> pivot = {0.5F, 0.5F};
 };
 
 /// The tags that every game has.

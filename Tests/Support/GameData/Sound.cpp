@@ -95,7 +95,7 @@ StoredObject AudioLowPassFilter()
 {
     return {.classID = 169,
             .className = "AudioLowPassFilter",
-            .fields = {Float("m_LowpassResonanceQ", 1), AnimationCurve("lowpassLevelCustomCurve", {{0, 0.22727273f}})},
+            .fields = {Float("m_LowpassResonanceQ", 1), AnimationCurve("lowpassLevelCustomCurve", {{0, 0.22727273F}})},
             .version = 3};
 }
 
@@ -110,21 +110,21 @@ StoredObject AudioChorusFilter()
 {
     return {.classID = 166,
             .className = "AudioChorusFilter",
-            .fields = {Float("m_DryMix", 0.5f), Float("m_WetMix1", 0.5f), Float("m_WetMix2", 0.5f),
-                       Float("m_WetMix3", 0.5f), Float("m_Delay", 40), Float("m_Rate", 0.8f), Float("m_Depth", 0.03f)}};
+            .fields = {Float("m_DryMix", 0.5F), Float("m_WetMix1", 0.5F), Float("m_WetMix2", 0.5F),
+                       Float("m_WetMix3", 0.5F), Float("m_Delay", 40), Float("m_Rate", 0.8F), Float("m_Depth", 0.03F)}};
 }
 
 StoredObject AudioEchoFilter()
 {
     return {.classID = 168,
             .className = "AudioEchoFilter",
-            .fields = {Float("m_Delay", 500), Float("m_DecayRatio", 0.5f), Float("m_WetMix", 1), Float("m_DryMix", 1)},
+            .fields = {Float("m_Delay", 500), Float("m_DecayRatio", 0.5F), Float("m_WetMix", 1), Float("m_DryMix", 1)},
             .version = 2};
 }
 
 StoredObject AudioDistortionFilter()
 {
-    return {.classID = 170, .className = "AudioDistortionFilter", .fields = {Float("m_DistortionLevel", 0.5f)}};
+    return {.classID = 170, .className = "AudioDistortionFilter", .fields = {Float("m_DistortionLevel", 0.5F)}};
 }
 
 StoredObject AudioReverbFilter()
@@ -132,8 +132,8 @@ StoredObject AudioReverbFilter()
     return {.classID = 164,
             .className = "AudioReverbFilter",
             .fields = {Float("m_DryLevel", 0), Float("m_Room", 0), Float("m_RoomHF", 0), Float("m_DecayTime", 1),
-                       Float("m_DecayHFRatio", 0.5f), Float("m_ReflectionsLevel", -10000), Float("m_ReverbLevel", 0),
-                       Float("m_ReverbDelay", 0.04f), Float("m_Diffusion", 100), Float("m_Density", 100),
+                       Float("m_DecayHFRatio", 0.5F), Float("m_ReflectionsLevel", -10000), Float("m_ReverbLevel", 0),
+                       Float("m_ReverbDelay", 0.04F), Float("m_Diffusion", 100), Float("m_Density", 100),
                        Float("m_HFReference", 5000), Float("m_RoomLF", 0), Float("m_LFReference", 250),
                        Float("m_ReflectionsDelay", 0), Int("m_ReverbPreset", 27, 0x800000)}};
 }
@@ -144,10 +144,10 @@ StoredObject AudioReverbZone()
     return {.classID = 167,
             .className = "AudioReverbZone",
             .fields = {Float("m_MinDistance", 10), Float("m_MaxDistance", 15), Int("m_ReverbPreset", 1, kFlag),
-                       Int("m_Room", -1000, kFlag), Int("m_RoomHF", -100, kFlag), Float("m_DecayTime", 1.49f, kFlag),
-                       Float("m_DecayHFRatio", 0.83f, kFlag), Int("m_Reflections", -2602, kFlag),
-                       Float("m_ReflectionsDelay", 0.007f, kFlag), Int("m_Reverb", 200, kFlag),
-                       Float("m_ReverbDelay", 0.011f, kFlag), Float("m_HFReference", 5000, kFlag),
+                       Int("m_Room", -1000, kFlag), Int("m_RoomHF", -100, kFlag), Float("m_DecayTime", 1.49F, kFlag),
+                       Float("m_DecayHFRatio", 0.83F, kFlag), Int("m_Reflections", -2602, kFlag),
+                       Float("m_ReflectionsDelay", 0.007F, kFlag), Int("m_Reverb", 200, kFlag),
+                       Float("m_ReverbDelay", 0.011F, kFlag), Float("m_HFReference", 5000, kFlag),
                        Float("m_Diffusion", 100, kFlag), Float("m_Density", 100, kFlag),
                        Float("m_LFReference", 250, kFlag), Int("m_RoomLF", 0, kFlag)}};
 }

@@ -70,7 +70,7 @@ StoredObject Sprite(const SpriteDescription& sprite)
             .className = "Sprite",
             .fields = {String("m_Name", sprite.name, 0x80001), Rect("m_Rect", sprite.rect),
                        Vector2("m_Offset",
-                               {(sprite.pivot[0] - 0.5f) * sprite.rect[2], (sprite.pivot[1] - 0.5f) * sprite.rect[3]}),
+                               {(sprite.pivot[0] - 0.5F) * sprite.rect[2], (sprite.pivot[1] - 0.5F) * sprite.rect[3]}),
                        Vector4("m_Border", sprite.border), Float("m_PixelsToUnits", sprite.pixelsToUnits),
                        Vector2("m_Pivot", sprite.pivot), UInt("m_Extrude", 0), Bool("m_IsPolygon", false).Align(),
                        SpriteKey("m_RenderDataKey", sprite.renderDataKey), Strings("m_AtlasTags", sprite.atlasTags),

@@ -11,7 +11,7 @@ struct SpriteDescription
     std::string name;
     ObjectRef texture;
     std::array<float, 4> rect = {0, 0, 0, 0}; // x, y, width, height
-    std::array<float, 2> pivot = {0.5f, 0.5f};
+    std::array<float, 2> pivot = {0.5F, 0.5F};
     std::array<float, 4> border = {0, 0, 0, 0}; // left, bottom, right, top
     float pixelsToUnits = 100;
     std::vector<std::vector<std::array<float, 2>>> physicsShapes;

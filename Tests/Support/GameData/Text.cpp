@@ -59,7 +59,7 @@ StoredObject Font(const FontDescription& font)
                    Characters(font.characters),
                    Map(
                        "m_KerningValues", font.kerning, pair, [](float value) { return Float("second", value); }, 1),
-                   Float("m_PixelScale", 0.1f, 1).Align(),
+                   Float("m_PixelScale", 0.1F, 1).Align(),
                    FontData(font.data).Align(),
                    Float("m_Ascent", font.ascent, 1),
                    Float("m_Descent", font.descent, 1),

@@ -27,7 +27,7 @@ struct FontDescription
     ObjectRef texture;
     ObjectRef material;
     float fontSize = 16;
-    float lineSpacing = 0.1f;
+    float lineSpacing = 0.1F;
     float ascent = 0; // 0: as the file has it
     float descent = 0;
     int32_t asciiStartOffset = 0;

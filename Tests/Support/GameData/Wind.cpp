@@ -8,7 +8,7 @@ StoredObject WindZone()
     return {.classID = 182,
             .className = "WindZone",
             .fields = {Int("m_Mode", 0), Float("m_Radius", 20), Float("m_WindMain", 1), Float("m_WindTurbulence", 1),
-                       Float("m_WindPulseMagnitude", 0.5f), Float("m_WindPulseFrequency", 0.01f)}};
+                       Float("m_WindPulseMagnitude", 0.5F), Float("m_WindPulseFrequency", 0.01F)}};
 }
 
 StoredObject Tree()
@@ -38,7 +38,7 @@ Field Branches(std::string name)
 {
     Fields fields;
     AddCurves(fields, {"m_afDistance", "m_afDirectionAdherence", "m_afWhip"});
-    AddNumbers(fields, {{"m_fTurbulence", 0.3f}, {"m_fTwitch", 0.75f}, {"m_fTwitchFreqScale", 0.3f}});
+    AddNumbers(fields, {{"m_fTurbulence", 0.3F}, {"m_fTwitch", 0.75F}, {"m_fTwitchFreqScale", 0.3F}});
     return Struct(std::move(name), "SBranchWindLevel", fields);
 }
 
@@ -50,8 +50,8 @@ Field Leaves(std::string name)
     AddNumbers(fields, {{"m_fTwitchSharpness", 20},
                         {"m_fRollMaxScale", 1},
                         {"m_fRollMinScale", 1},
-                        {"m_fRollSpeed", 0.3f},
-                        {"m_fRollSeparation", 0.005f},
+                        {"m_fRollSpeed", 0.3F},
+                        {"m_fRollSeparation", 0.005F},
                         {"m_fLeewardScalar", 1}});
     return Struct(std::move(name), "SWindGroup", fields);
 }
@@ -60,7 +60,7 @@ Field Parameters()
 {
     Fields fields;
     AddNumbers(fields, {{"m_fStrengthResponse", 5},
-                        {"m_fDirectionResponse", 2.5f},
+                        {"m_fDirectionResponse", 2.5F},
                         {"m_fAnchorOffset", 0},
                         {"m_fAnchorDistanceScale", 1}});
     for (int i = 0; i < 10; ++i)
@@ -72,18 +72,18 @@ Field Parameters()
     AddCurves(fields, {"m_afFrondRippleDistance"});
     AddNumbers(fields, {{"m_fFrondRippleTile", 10},
                         {"m_fFrondRippleLightingScalar", 1},
-                        {"m_fRollingNoiseSize", 0.005f},
+                        {"m_fRollingNoiseSize", 0.005F},
                         {"m_fRollingNoiseTwist", 9},
                         {"m_fRollingNoiseTurbulence", 32},
-                        {"m_fRollingNoisePeriod", 0.4f},
-                        {"m_fRollingNoiseSpeed", 0.05f},
-                        {"m_fRollingBranchFieldMin", 0.5f},
-                        {"m_fRollingBranchLightingAdjust", 0.5f},
-                        {"m_fRollingBranchVerticalOffset", -0.5f},
-                        {"m_fRollingLeafRippleMin", 0.5f},
-                        {"m_fRollingLeafTumbleMin", 0.5f},
+                        {"m_fRollingNoisePeriod", 0.4F},
+                        {"m_fRollingNoiseSpeed", 0.05F},
+                        {"m_fRollingBranchFieldMin", 0.5F},
+                        {"m_fRollingBranchLightingAdjust", 0.5F},
+                        {"m_fRollingBranchVerticalOffset", -0.5F},
+                        {"m_fRollingLeafRippleMin", 0.5F},
+                        {"m_fRollingLeafTumbleMin", 0.5F},
                         {"m_fGustFrequency", 0},
-                        {"m_fGustStrengthMin", 0.5f},
+                        {"m_fGustStrengthMin", 0.5F},
                         {"m_fGustStrengthMax", 1},
                         {"m_fGustDurationMin", 1},
                         {"m_fGustDurationMax", 4},

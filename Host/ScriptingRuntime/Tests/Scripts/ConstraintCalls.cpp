@@ -16,7 +16,7 @@ void CheckSources()
     constraint->SetLocked(false);
     Expect(constraint->IsLocked());
 
-    Expect(constraint->AddSource({lamp, 0.5f}) == 0 && constraint->AddSource({}) == 1);
+    Expect(constraint->AddSource({lamp, 0.5F}) == 0 && constraint->AddSource({}) == 1);
     constraint->SetSource(1, {lamp, 2});
     Expect(constraint->GetSource(1).sourceTransform == lamp && constraint->GetSource(1).weight == 2);
     Expect(!constraint->GetSource(2).sourceTransform);
@@ -25,7 +25,7 @@ void CheckSources()
     for (int i = 0; i < 5; ++i)
         sources->Add({lamp, 9});
     constraint->GetSources(sources);
-    Expect(sources->Count() == 2 && (*sources)[0].weight == 0.5f && (*sources)[1].sourceTransform == lamp);
+    Expect(sources->Count() == 2 && (*sources)[0].weight == 0.5F && (*sources)[1].sourceTransform == lamp);
     sources->Add({nullptr, 3});
     constraint->SetSources(sources);
     constraint->RemoveSource(-1);

@@ -67,13 +67,13 @@ const auto s_OldHermit = Class<OldHermit, Hermit>("Game.OldHermit").With<Default
 void CheckTime()
 {
     Time::SetFixedDeltaTime(0);
-    Expect(Time::GetFixedDeltaTime() == 0.0001f);
-    Time::SetFixedDeltaTime(0.5f);
-    Expect(Time::GetFixedDeltaTime() == 0.5f);
+    Expect(Time::GetFixedDeltaTime() == 0.0001F);
+    Time::SetFixedDeltaTime(0.5F);
+    Expect(Time::GetFixedDeltaTime() == 0.5F);
 
-    Time::SetTimeScale(0.25f);
+    Time::SetTimeScale(0.25F);
     Time::SetTimeScale(-1);
-    Expect(Time::GetTimeScale() == 0.25f);
+    Expect(Time::GetTimeScale() == 0.25F);
 }
 
 void CheckApplication()
@@ -188,7 +188,7 @@ void CheckTransforms()
 
     transform->SetParent(house->GetTransform());
     Expect(transform->GetPosition() == Vector3{5, 5, 5});
-    Expect(transform->GetLocalPosition() == Vector3{2, 1.5f, 1});
+    Expect(transform->GetLocalPosition() == Vector3{2, 1.5F, 1});
     Expect(transform->GetParent() == house->GetTransform() && transform->GetRoot() == house->GetTransform());
     Expect(house->GetTransform()->Find("Door") == transform && !house->GetTransform()->Find("Window"));
     Expect(house->GetTransform()->TransformPoint({1, 0, 0}) == Vector3{3, 2, 3});
@@ -395,9 +395,9 @@ void CheckCellarIsGone()
 void CheckPlayerPrefs()
 {
     PlayerPrefs::SetInt("lives", 3);
-    PlayerPrefs::SetFloat("volume", 0.5f);
+    PlayerPrefs::SetFloat("volume", 0.5F);
     PlayerPrefs::SetString("name", "Ömer");
-    Expect(PlayerPrefs::GetInt("lives") == 3 && PlayerPrefs::GetFloat("volume") == 0.5f);
+    Expect(PlayerPrefs::GetInt("lives") == 3 && PlayerPrefs::GetFloat("volume") == 0.5F);
     Expect(PlayerPrefs::GetString("name") == "Ömer" && PlayerPrefs::GetInt("name", 7) == 7);
     PlayerPrefs::DeleteKey("lives");
     Expect(!PlayerPrefs::HasKey("lives") && PlayerPrefs::HasKey("name"));

@@ -13,11 +13,11 @@ namespace
 
 bool IsNear(float a, float b)
 {
-    return std::abs(a - b) < 0.0001f;
+    return std::abs(a - b) < 0.0001F;
 }
 bool IsNear(const Vector3& a, const Vector3& b)
 {
-    return (a - b).Length() < 0.0001f;
+    return (a - b).Length() < 0.0001F;
 }
 Vector3 Turn(const Quaternion& q, const Vector3& v)
 {
@@ -30,12 +30,12 @@ void CheckCurves()
     auto* curve = New<AnimationCurve>();
     curve->SetKeys(Array<Keyframe>::New({{2, 5}, {1, 3}, {NAN, 4}}));
     Expect(curve->GetKeys()->Length() == 2 && (*curve->GetKeys())[0].value == 3);
-    Expect(curve->Evaluate(1.5f) == 4 && curve->Evaluate(9) == 5);
-    Expect(curve->AddKey(2, 7) == -1 && curve->AddKey(1.5f, 4) == 1);
+    Expect(curve->Evaluate(1.5F) == 4 && curve->Evaluate(9) == 5);
+    Expect(curve->AddKey(2, 7) == -1 && curve->AddKey(1.5F, 4) == 1);
     curve->RemoveKey(1);
     ExpectThrows<System::IndexOutOfRangeException>([&] { curve->RemoveKey(2); });
     curve->SetWrapModes(WrapMode::kClampForever, WrapMode::kPingPong);
-    Expect(IsNear(curve->Evaluate(2.25f), curve->Evaluate(1.75f)));
+    Expect(IsNear(curve->Evaluate(2.25F), curve->Evaluate(1.75F)));
 
     static InternalCall<void*(Array<Keyframe>*)> s_Create("QuarnEngine.AnimationCurve::Internal_Create");
     static InternalCall<void(void*)> s_Destroy("QuarnEngine.AnimationCurve::Internal_Destroy");
@@ -72,9 +72,9 @@ void CheckCurvesOnThreads()
 void CheckGradients()
 {
     auto* gradient = New<Gradient>();
-    gradient->SetKeys({{{0, 0, 1, 0.3f}, 1}, {{1, 0, 0}, 0}}, {{0.5f, 0.5f}});
-    const Color middle = gradient->Evaluate(0.5f);
-    Expect(IsNear(middle.r, 0.5f) && middle.g == 0 && IsNear(middle.b, 0.5f) && middle.a == 0.5f);
+    gradient->SetKeys({{{0, 0, 1, 0.3F}, 1}, {{1, 0, 0}, 0}}, {{0.5F, 0.5F}});
+    const Color middle = gradient->Evaluate(0.5F);
+    Expect(IsNear(middle.r, 0.5F) && middle.g == 0 && IsNear(middle.b, 0.5F) && middle.a == 0.5F);
     Expect((*gradient->GetColorKeys())[1].color.a == 1);
     Expect(gradient->GetAlphaKeys()->Length() == 2);
 
@@ -109,12 +109,12 @@ void CheckRotations()
 
     const Quaternion turned = Quaternion::Euler({0, 90, 90}); // about z first
     Expect(IsNear(Turn(turned, {1, 0, 0}), {0, 1, 0}) && IsNear(Turn(turned, {0, 0, 1}), {1, 0, 0}));
-    Expect(IsNear(Quaternion::Slerp({}, look, 0.5f).EulerAngles(), {0, 45, 0}));
+    Expect(IsNear(Quaternion::Slerp({}, look, 0.5F).EulerAngles(), {0, 45, 0}));
     Expect(IsNear(Quaternion::Slerp({}, look, 7).EulerAngles(), {0, 90, 0}));
     Expect(IsNear(Quaternion::Euler({-30, -90, 0}).EulerAngles(), {330, 270, 0}));
     Expect(IsNear(Turn(Quaternion::AngleAxis(90, {0, 5, 0}), {0, 0, 1}), {1, 0, 0}));
     Expect(Quaternion::AngleAxis(90, {}).w == 1);
-    Expect(Vector3::Lerp({1, 0, 0}, {3, 0, 0}, 1.5f).x == 3 && Vector2::Lerp({1, 0}, {3, 0}, -1).x == 1);
+    Expect(Vector3::Lerp({1, 0, 0}, {3, 0, 0}, 1.5F).x == 3 && Vector2::Lerp({1, 0}, {3, 0}, -1).x == 1);
 
     static InternalCall<void(const Quaternion*, Vector3*, float*)> s_ToAxisAngle(
         "QuarnEngine.Quaternion::Internal_ToAxisAngleRad_Injected");
@@ -125,17 +125,17 @@ void CheckRotations()
     Vector3 axis = {0, 0, 2};
     Quaternion q;
     float angle;
-    for (const float degrees : {0.01f, 90.0f}) // slow turns tell their speed, too
+    for (const float degrees : {0.01F, 90.0F}) // slow turns tell their speed, too
     {
         s_AngleAxis(degrees, &axis, &q);
         s_ToAxisAngle(&q, &axis, &angle);
-        Expect(IsNear(axis, {0, 0, 1}) && IsNear(angle * 57.29578f / degrees, 1));
+        Expect(IsNear(axis, {0, 0, 1}) && IsNear(angle * 57.29578F / degrees, 1));
     }
     const Quaternion opposite = {-q.x, -q.y, -q.z, -q.w};
-    s_Lerp(&q, &opposite, 0.5f, &q); // the result may be an argument
-    Expect(IsNear(q.z, 0.70710678f) && IsNear(q.w, 0.70710678f));
+    s_Lerp(&q, &opposite, 0.5F, &q); // the result may be an argument
+    Expect(IsNear(q.z, 0.70710678F) && IsNear(q.w, 0.70710678F));
     const Quaternion unset = {0, 0, 0, 0};
-    s_Lerp(&unset, &unset, 0.5f, &q);
+    s_Lerp(&unset, &unset, 0.5F, &q);
     Expect(q.w == 1);
 }
 
@@ -155,7 +155,7 @@ void CheckMatrices()
     s_GetScale(&matrix, &found);
     Expect(IsNear(found, scale));
     s_Inverse(&matrix, &matrix);
-    Expect(matrix.m[0] == 0.5f && matrix.m[12] == -0.5f && matrix.m[14] == -0.75f);
+    Expect(matrix.m[0] == 0.5F && matrix.m[12] == -0.5F && matrix.m[14] == -0.75F);
     s_LookAt(&position, &right, &up, &matrix);
     Expect(IsNear(matrix.m[8], 1) && IsNear(matrix.m[2], -1) && matrix.m[13] == 2 && matrix.m[15] == 1);
 
@@ -176,7 +176,7 @@ void CheckMatrices()
         bool isVisible;
     } cases[] = {{{{0, 0, -10}, {1, 1, 1}}, true},
                  {{{13, 0, -10}, {1, 1, 1}}, false},
-                 {{{12, 0, -10}, {1.5f, 1, 1.5f}}, true},
+                 {{{12, 0, -10}, {1.5F, 1, 1.5F}}, true},
                  {{{0, 0, 1}, {1, 1, 1}}, false},
                  {{{0, 0, -102}, {1, 1, 1}}, false}};
     for (const auto& [box, isVisible] : cases)
@@ -204,7 +204,7 @@ void CheckBoxes()
 
     float distance;
     const Ray hit = {{2, 2, -5}, {0, 0, 2}}, miss = {{0, 2, -5}, {0, 0, 2}}, away = {{2, 2, -5}, {0, 0, -1}};
-    Expect(s_IntersectRay(&hit, &box, &distance) && distance == 2.5f);
+    Expect(s_IntersectRay(&hit, &box, &distance) && distance == 2.5F);
     Expect(!s_IntersectRay(&miss, &box, &distance) && !s_IntersectRay(&away, &box, &distance));
 }
 
@@ -217,13 +217,13 @@ void CheckLight()
     static InternalCall<void(SphericalHarmonicsL2*, Array<Vector3>*, Array<Color>*)> s_Evaluate(HARMONICS
                                                                                                 "EvaluateInternal");
     SphericalHarmonicsL2 light;
-    const Color sky = {0, 0, 0.5f}, sun = {1, 0, 0};
+    const Color sky = {0, 0, 0.5F}, sun = {1, 0, 0};
     const Vector3 up = {0, 1, 0};
     s_AddAmbient(&light, &sky);
     s_AddDirectional(&light, &up, &sun);
     auto* colors = Array<Color>::New(1);
     s_Evaluate(&light, Array<Vector3>::New({up, -up}), colors);
-    Expect(IsNear((*colors)[0].r, 1) && (*colors)[0].b == 0.5f && (*colors)[0].a == 1);
+    Expect(IsNear((*colors)[0].r, 1) && (*colors)[0].b == 0.5F && (*colors)[0].a == 1);
 }
 
 void CheckNumbers()
@@ -237,17 +237,17 @@ void CheckNumbers()
 
     static InternalCall<float(float)> s_ToLinear("QuarnEngine.Mathf::GammaToLinearSpace");
     static InternalCall<float(float)> s_ToGamma("QuarnEngine.Mathf::LinearToGammaSpace");
-    for (const float value : {0.f, 0.01f, 0.5f, 1.f, 3.f})
+    for (const float value : {0.F, 0.01F, 0.5F, 1.F, 3.F})
         Expect(IsNear(s_ToGamma(s_ToLinear(value)), value));
-    Expect(s_ToLinear(1) == 1 && s_ToGamma(1) == 1 && s_ToGamma(-1) == 0 && s_ToLinear(-12.92f) == -1);
+    Expect(s_ToLinear(1) == 1 && s_ToGamma(1) == 1 && s_ToGamma(-1) == 0 && s_ToLinear(-12.92F) == -1);
 
-    Expect(IsNear(Mathf::PerlinNoise(3, 4), 0.69f / 1.483f));
+    Expect(IsNear(Mathf::PerlinNoise(3, 4), 0.69F / 1.483F));
 
     Random::InitState(12345);
     for (const int32_t expected : {6, 6, 9, 0, 9})
         Expect(Random::Range(0, 10) == expected);
     Random::InitState(0);
-    Expect(Random::GetValue() == 0.58413965f);
+    Expect(Random::GetValue() == 0.58413965F);
     Expect(IsNear(Random::OnUnitSphere().Length(), 1) && Random::InsideUnitSphere().Length() <= 1);
 }
 

@@ -75,11 +75,11 @@ void CheckBonesAndShapes()
     Mesh* flag = MakeSquare();
     auto* weights = Array<BoneWeight>::New(4);
     for (BoneWeight& weight : *weights)
-        weight = {{0.75f, 0.25f}, {1, 0}};
+        weight = {{0.75F, 0.25F}, {1, 0}};
     flag->SetBoneWeights(weights);
     flag->SetBindPoses(Array<Matrix4x4>::New(2));
     Array<BoneWeight>* stored = flag->GetBoneWeights();
-    Expect(stored->Length() == 4 && (*stored)[3].weights[0] == 0.75f && (*stored)[3].bones[0] == 1);
+    Expect(stored->Length() == 4 && (*stored)[3].weights[0] == 0.75F && (*stored)[3].bones[0] == 1);
     Expect(CallEngine<"QuarnEngine.Mesh::GetAllBoneWeightsArraySize", int32_t>(flag) == 8);
 
     auto* wind = Array<Vector3>::New({{}, {}, {0, 0, 1}, {0, 0, 1}});

@@ -32,7 +32,7 @@ struct Bumper : MonoBehaviour
         Expect(hit->controller->GetGameObject() == GetGameObject() && hit->moveLength > 0);
         heard += "against " + hit->collider->GetName() + ' ';
         if (isShy)
-            GetTransform()->SetPosition(GetTransform()->GetPosition() - hit->moveDirection * 0.01f);
+            GetTransform()->SetPosition(GetTransform()->GetPosition() - hit->moveDirection * 0.01F);
     }
 
     void OnJointBreak(float force) { heard += force > 500 ? "break " : "weak break "; }
@@ -62,17 +62,17 @@ T* Make(const char* name, const Vector3& position)
 void Simulate(int steps)
 {
     for (int i = 0; i < steps; ++i)
-        Physics::Simulate(0.02f);
+        Physics::Simulate(0.02F);
 }
 
 bool IsNear(const Vector3& a, const Vector3& b)
 {
-    return (a - b).Length() < 0.01f;
+    return (a - b).Length() < 0.01F;
 }
 
 BoxCollider* MakeFloor()
 {
-    auto* floor = Make<BoxCollider>("floor", {0, -0.5f, 0});
+    auto* floor = Make<BoxCollider>("floor", {0, -0.5F, 0});
     floor->SetSize({20, 1, 20});
     return floor;
 }
@@ -81,8 +81,8 @@ void CheckFalling()
 {
     auto* stone = Make<Rigidbody>("stone", {});
     Simulate(50);
-    Expect(IsNear(stone->GetTransform()->GetPosition(), {0, -5.003f, 0}));
-    Expect(IsNear(stone->GetVelocity(), {0, -9.81f, 0}));
+    Expect(IsNear(stone->GetTransform()->GetPosition(), {0, -5.003F, 0}));
+    Expect(IsNear(stone->GetVelocity(), {0, -9.81F, 0}));
 
     stone->SetUsesGravity(false);
     stone->SetVelocity({});
@@ -157,7 +157,7 @@ struct Meddler : MonoBehaviour
             s_RenewedColliders.insert(victim->GetInstanceID());
             break;
         case 1:
-            static_cast<SphereCollider*>(victim)->SetRadius(Random::Range(0.4f, 0.6f));
+            static_cast<SphereCollider*>(victim)->SetRadius(Random::Range(0.4F, 0.6F));
             break;
         case 2:
             victim->SetTrigger(!victim->IsTrigger());
@@ -244,9 +244,9 @@ void CheckScenes()
 {
     SceneManager::SetActiveScene(SceneManager::CreateScene("Room"));
     GameObject* table = MakeFloor()->GetGameObject();
-    for (const float place : {0.0f, 1.5f, 3.2f})
+    for (const float place : {0.0F, 1.5F, 3.2F})
     {
-        auto* ball = Make<SphereCollider>("ball", {place, 0.5f, place / 10});
+        auto* ball = Make<SphereCollider>("ball", {place, 0.5F, place / 10});
         ball->GetTransform()->SetParent(table->GetTransform());
         ball->GetGameObject()->AddComponent<Rigidbody>();
     }
@@ -259,7 +259,7 @@ void CheckScenes()
         Rigidbody* ball = game->GetTransform()->GetChild(0)->GetComponent<Rigidbody>();
         ball->AddForce({8, 0, 0}, ForceMode::kImpulse);
         for (int i = 0; i < 100 && physics.IsValid(); ++i)
-            physics.Simulate(0.02f);
+            physics.Simulate(0.02F);
         return Object::Exists(ball) ? ball->GetPosition() : Vector3();
     };
     const auto shootInCopy = [&](const char* name, bool isDoomed, bool isActive)
@@ -335,22 +335,22 @@ void CheckModifiedContacts()
         void (*modify)(Contact&);
         Vector3 start, velocity, end;
     } cases[] = {
-        {"of air", [](Contact& contact) { contact.maxImpulse = 0; }, {10.05f, 0.508f, 0}, {}, {10.05f, -5.5f, 0}},
+        {"of air", [](Contact& contact) { contact.maxImpulse = 0; }, {10.05F, 0.508F, 0}, {}, {10.05F, -5.5F, 0}},
         // It would need 0.2 to hold the ball.
-        {"of paper", [](Contact& contact) { contact.maxImpulse = 0.001f; }, {5, 0.6f, 0}, {}, {5, -5.4f, 0}},
+        {"of paper", [](Contact& contact) { contact.maxImpulse = 0.001F; }, {5, 0.6F, 0}, {}, {5, -5.4F, 0}},
         {"of ice",
          [](Contact& contact) { contact.staticFriction = contact.dynamicFriction = 0; },
-         {0, 0.5f, 0},
+         {0, 0.5F, 0},
          {3, 0, 0},
-         {3.3f, 0.5f, 0}},
-        {"of rubber", [](Contact& contact) { contact.bounciness = 1; }, {0, 2, 0}, {}, {0, 2.1f, 0}},
+         {3.3F, 0.5F, 0}},
+        {"of rubber", [](Contact& contact) { contact.bounciness = 1; }, {0, 2, 0}, {}, {0, 2.1F, 0}},
         {"that moves",
          [](Contact& contact) {
              contact.targetVelocity = {7, 0, 0};
          },
-         {0, 0.5f, 0},
+         {0, 0.5F, 0},
          {},
-         {1.9f, 0.5f, 0}},
+         {1.9F, 0.5F, 0}},
     };
     for (const auto& each : cases)
     {
@@ -359,7 +359,7 @@ void CheckModifiedContacts()
         body->SetVelocity(each.velocity);
         body->SetAngularVelocity({});
         Simulate(55);
-        if ((body->GetPosition() - each.end).Length() > 0.1f)
+        if ((body->GetPosition() - each.end).Length() > 0.1F)
             Throw<System::InvalidOperationException>(std::string("not so: a floor ") + each.floor);
     }
     Physics::SetContactModifier(nullptr);
@@ -376,18 +376,18 @@ void CheckQueries()
     RaycastHit hit;
     const Ray ahead = {{}, {0, 0, 1}};
     Expect(Physics::Raycast(ahead, &hit) && hit.GetCollider() == crate && !hit.GetRigidbody());
-    Expect(IsNear(hit.point, {0, 0, 4.5f}) && IsNear(hit.normal, {0, 0, -1}) && hit.distance == 4.5f);
+    Expect(IsNear(hit.point, {0, 0, 4.5F}) && IsNear(hit.normal, {0, 0, -1}) && hit.distance == 4.5F);
     Expect(!Physics::Raycast(ahead, &hit, 4) && !Physics::Raycast(ahead, &hit, 100, {.layers = 2}));
     Expect(Physics::RaycastAll(ahead)->Length() == 2);
-    Expect(ball->Raycast(ahead, &hit) && hit.distance == 9.5f);
-    Expect(Physics::GetDefaultScene().SphereCast({0.9f, 0, 0}, 0.5f, {0, 0, 1}, &hit) && hit.GetCollider() == crate);
+    Expect(ball->Raycast(ahead, &hit) && hit.distance == 9.5F);
+    Expect(Physics::GetDefaultScene().SphereCast({0.9F, 0, 0}, 0.5F, {0, 0, 1}, &hit) && hit.GetCollider() == crate);
 
     Array<Collider*>* found = Physics::OverlapSphere({0, 0, 10}, 2);
     Expect(found->Length() == 1 && (*found)[0] == ball);
     Vector3 direction;
     float distance;
-    Expect(Physics::ComputePenetration(crate, {}, {}, ball, {0.75f, 0, 0}, {}, &direction, &distance));
-    Expect(IsNear(direction * distance, {-0.25f, 0, 0}));
+    Expect(Physics::ComputePenetration(crate, {}, {}, ball, {0.75F, 0, 0}, {}, &direction, &distance));
+    Expect(IsNear(direction * distance, {-0.25F, 0, 0}));
 }
 
 void CheckBatches()
@@ -407,14 +407,14 @@ void CheckBatches()
     ClosestPointCommand command = {.point = {0, 3, 0}, .colliderInstanceID = crate->GetInstanceID()};
     Vector3 closest;
     ScheduleBatch<ClosestPointCommand>({&command, 1}, {&closest, 1}).Complete();
-    Expect(IsNear(closest, {0, 0.5f, 0}));
+    Expect(IsNear(closest, {0, 0.5F, 0}));
 }
 
 void CheckCharacters()
 {
     MakeFloor();
     Make<BoxCollider>("wall", {3, 1, 0});
-    auto* hero = Make<CharacterController>("hero", {0, 1.5f, 0});
+    auto* hero = Make<CharacterController>("hero", {0, 1.5F, 0});
     auto* bumper = hero->GetGameObject()->AddComponent<Bumper>();
     Expect(!hero->IsGrounded());
     Expect(hero->Move({0, -1, 0}) == kCollidedBelow && hero->IsGrounded() && bumper->heard == "against floor ");
@@ -423,12 +423,12 @@ void CheckCharacters()
     const size_t wall = bumper->heard.find("against wall ");
     Expect(wall != std::string::npos && wall == bumper->heard.rfind("against wall "));
     const float x = hero->GetTransform()->GetPosition().x;
-    Expect(x > 1.8f && x < 2);
+    Expect(x > 1.8F && x < 2);
 
-    hero->SetCenter({0, 0.2f, 0});
+    hero->SetCenter({0, 0.2F, 0});
     bumper->isShy = true;
-    hero->Move({0.5f, 0, 0});
-    Expect(hero->GetTransform()->GetPosition().x < x && std::abs(hero->GetVelocity().y) < 0.1f);
+    hero->Move({0.5F, 0, 0});
+    Expect(hero->GetTransform()->GetPosition().x < x && std::abs(hero->GetVelocity().y) < 0.1F);
 }
 
 void CheckMaterials()
@@ -436,7 +436,7 @@ void CheckMaterials()
     auto* rubber = New<PhysicMaterial>("rubber");
     rubber->SetBounciness(1);
     rubber->SetBounceCombine(PhysicMaterialCombine::kMaximum);
-    Expect(rubber->GetName() == "rubber" && rubber->GetBounciness() == 1 && rubber->GetStaticFriction() > 0.5f);
+    Expect(rubber->GetName() == "rubber" && rubber->GetBounciness() == 1 && rubber->GetStaticFriction() > 0.5F);
 
     MakeFloor();
     auto* ball = Make<SphereCollider>("ball", {0, 3, 0});
@@ -450,7 +450,7 @@ void CheckMaterials()
         if (i > 45)
             highest = std::max(highest, body->GetPosition().y);
     }
-    Expect(highest > 2.5f);
+    Expect(highest > 2.5F);
 }
 
 void CheckJoints()

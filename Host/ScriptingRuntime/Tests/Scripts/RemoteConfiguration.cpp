@@ -58,7 +58,7 @@ void ReadValues()
     Expect(RemoteSettings::GetCount() == 11 && RemoteSettings::HasKey("nothing"));
     Expect(RemoteSettings::GetInt("number") == 1 && RemoteSettings::GetInt("large") == 1);
     Expect(RemoteSettings::GetLong("large") == 4294967297 && RemoteSettings::GetInt("half") == 2);
-    Expect(RemoteSettings::GetFloat("number") == 1 && RemoteSettings::GetFloat("half") == 2.5f);
+    Expect(RemoteSettings::GetFloat("number") == 1 && RemoteSettings::GetFloat("half") == 2.5F);
     Expect(RemoteSettings::GetBool("half") && !RemoteSettings::GetBool("text"));
     Expect(RemoteSettings::GetString("text") == "true" && RemoteSettings::GetString("number", "x") == "x");
 
@@ -71,7 +71,7 @@ void ReadValues()
     void* const list = Helper::GetSafeArray(map, "list");
     Expect(Helper::GetSafeArraySize(list) == 5 && Helper::GetSafeArrayType(list, 9) == Helper::Tag::kUnknown);
     Expect(Helper::GetSafeNumberArray(list, 0) == 1 && Helper::GetSafeArrayFloat(list, 0) == 0);
-    Expect(Helper::GetSafeArrayFloat(list, 1) == 2.5f && Helper::GetSafeArrayBool(list, 2));
+    Expect(Helper::GetSafeArrayFloat(list, 1) == 2.5F && Helper::GetSafeArrayBool(list, 2));
     Expect(Helper::GetSafeArrayStringValue(list, 3) == "four" && Helper::GetSafeArrayStringValue(list, 0).empty());
     Expect(Helper::GetSafeNumber(Helper::GetSafeArrayMap(list, 4), "deep", 0) == 5);
     other->ReleaseSafeLock();

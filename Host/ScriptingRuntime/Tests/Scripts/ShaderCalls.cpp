@@ -13,8 +13,8 @@ void CheckGlobalValues()
 {
     const int32_t wind = Shader::PropertyToID("_Wind");
     Expect(Shader::GetGlobalFloat(wind) == 0);
-    Shader::SetGlobalFloat(wind, 0.5f);
-    Expect(Shader::GetGlobalFloat(wind) == 0.5f);
+    Shader::SetGlobalFloat(wind, 0.5F);
+    Expect(Shader::GetGlobalFloat(wind) == 0.5F);
 
     // This one belongs to the engine, and goes to the device.
     const int32_t time = Shader::PropertyToID("_Time");

@@ -27,7 +27,7 @@ struct Walker : MonoBehaviour
         Note("o1");
         co_yield Inner();
         Note("o2");
-        co_yield New<WaitForSeconds>(0.05f);
+        co_yield New<WaitForSeconds>(0.05F);
         Note("o3");
         co_yield New<WaitForFixedUpdate>();
         Note("o4");

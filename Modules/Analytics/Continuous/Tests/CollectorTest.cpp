@@ -72,19 +72,19 @@ TEST_F(CollectorTest, CountsBetweenThresholds)
     const auto histogram = [&](const std::string& text) { return text.substr(text.find("\"histogram\"")); };
     EXPECT_EQ(histogram(Sum<uint64_t>({0, 5, 6, 10, 20, 21, 900}, "10, 5,20")),
               R"("histogram":{"0":1,"10":2,"20":3,"5":1}})");
-    EXPECT_EQ(histogram(Sum<float>({0.25f, 3}, "0.5,2")), R"("histogram":{"0.500000":1,"2.000000":1}})");
+    EXPECT_EQ(histogram(Sum<float>({0.25F, 3}, "0.5,2")), R"("histogram":{"0.500000":1,"2.000000":1}})");
 }
 
 TEST_F(CollectorTest, TellsOnceInAPeriod)
 {
     const auto steps = std::make_shared<Steps>();
     ValueCollector<int32_t> collector(steps);
-    collector.Configure("steps", true, {.interval = 0.5f, .period = 2});
+    collector.Configure("steps", true, {.interval = 0.5F, .period = 2});
     for (int quarter = 1; quarter < 8; ++quarter)
-        collector.Update(0.25f, *this);
+        collector.Update(0.25F, *this);
     EXPECT_EQ(steps->count, 3);
     EXPECT_TRUE(sent.empty());
-    collector.Update(0.25f, *this);
+    collector.Update(0.25F, *this);
     ASSERT_EQ(sent.size(), 1);
     EXPECT_TRUE(std::regex_match(sent[0], std::regex(R"(\{"min":1,"max":4,.*"count":4,"elapsed_time_ms":2000,)"
                                                      R"("collector_perf_ns":\d+\})")))
@@ -99,7 +99,7 @@ TEST_F(CollectorTest, TellsOnceInAPeriod)
         collector.Update(1, *this);
     EXPECT_NE(sent.back().find("\"elapsed_time_ms\":1000,"), std::string::npos) << sent.back();
     collector.Configure("steps", true, {.interval = 1, .period = 10});
-    collector.Update(0.25f, *this);
+    collector.Update(0.25F, *this);
     EXPECT_EQ(sent.size(), 4) << "there is nothing to catch up with";
 }
 

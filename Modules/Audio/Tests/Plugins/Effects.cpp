@@ -36,7 +36,7 @@ int32_t Spatialize(AudioEffectState* state, float* input, float* output, uint32_
     const float x = place.sourceMatrix[12] + place.listenerMatrix[12];
     const int32_t side = x < 0 ? 0 : 1;
     const float gain = *static_cast<float*>(state->effectData) * place.spatialBlend;
-    std::fill_n(output, length * uint32_t(channels), 0.0f);
+    std::fill_n(output, length * uint32_t(channels), 0.0F);
     for (uint32_t frame = 0; frame < length; ++frame)
         output[frame * uint32_t(channels) + uint32_t(side)] =
             gain * (input[frame * uint32_t(channels)] + input[frame * uint32_t(channels) + 1]);
@@ -59,7 +59,7 @@ int32_t Gather(AudioEffectState* state, float* input, float* output, uint32_t le
     constexpr uint32_t kIsMuted = 4;
     const float gain = *static_cast<float*>(state->effectData);
     for (uint32_t i = 0; i < length * uint32_t(channels); ++i)
-        output[i] = state->flags & kIsMuted ? 0.25f : gain * (input[i] + state->sideChainBuffer[i]);
+        output[i] = state->flags & kIsMuted ? 0.25F : gain * (input[i] + state->sideChainBuffer[i]);
     return 0;
 }
 

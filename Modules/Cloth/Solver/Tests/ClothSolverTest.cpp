@@ -16,13 +16,13 @@ struct Sheet
         for (uint32_t i = 0; i < size * size; ++i)
         {
             const float x = float(i % size) * GetSpacing() - 1, z = float(i / size) * GetSpacing() - 1;
-            particles.push_back(Float4{x, height, z, isFixed(x, z) ? 0.0f : 1.0f});
+            particles.push_back(Float4{x, height, z, isFixed(x, z) ? 0.0F : 1.0F});
             if (i % size + 1 < size && i / size + 1 < size)
                 for (const uint32_t corner : {0u, size, 1u, 1u, size, size + 1})
                     triangles.push_back(i + corner);
         }
     }
-    float GetSpacing() const { return 2.0f / float(size - 1); }
+    float GetSpacing() const { return 2.0F / float(size - 1); }
 
     uint32_t size;
     dynamic_array<Float4> particles;
@@ -55,7 +55,7 @@ float GetLeastDistance(const ClothSimulation& cloth, Float4 place)
 void Simulate(ClothSimulation& cloth, int frames)
 {
     for (int i = 0; i < frames; ++i)
-        cloth.Simulate(0.02f);
+        cloth.Simulate(0.02F);
 }
 
 /// Gives the cloth weight, and enough damping to come to rest soon.
@@ -63,7 +63,7 @@ void SetCalm(ClothSimulation& cloth)
 {
     cloth.SetGravity({0, -10, 0});
     ClothSettings settings;
-    settings.damping = 0.3f;
+    settings.damping = 0.3F;
     cloth.SetSettings(settings);
 }
 } // namespace
@@ -76,9 +76,9 @@ TEST(ClothSolverTest, SheetsHangHoldTogetherAndSleep)
     Simulate(cloth, 500);
     const std::span<const Float4> particles = cloth.GetParticles();
     EXPECT_EQ(GetDistance(particles[0], sheet.particles[0]), 0);
-    EXPECT_NEAR(particles[255][1], -2, 0.1f); // straight down, below its corner
+    EXPECT_NEAR(particles[255][1], -2, 0.1F); // straight down, below its corner
     for (uint32_t i = 0; i + 16 < 256; ++i)
-        EXPECT_NEAR(GetDistance(particles[i], particles[i + 16]) / sheet.GetSpacing(), 1, 0.15f) << i;
+        EXPECT_NEAR(GetDistance(particles[i], particles[i + 16]) / sheet.GetSpacing(), 1, 0.15F) << i;
 
     const std::vector<Float4> asleep(particles.begin(), particles.end());
     Simulate(cloth, 10);
@@ -86,15 +86,15 @@ TEST(ClothSolverTest, SheetsHangHoldTogetherAndSleep)
         EXPECT_EQ(GetDistance(asleep[i], particles[i]), 0);
     cloth.SetAcceleration({0, 0, 3});
     Simulate(cloth, 10);
-    EXPECT_GT(particles[255][2], asleep[255][2] + 0.01f);
+    EXPECT_GT(particles[255][2], asleep[255][2] + 0.01F);
 
     Simulate(cloth, 500);
-    const Float4 farAway[] = {{0, 90, 0, 0.3f}}, inside[] = {{asleep[120][0], asleep[120][1], asleep[120][2], 0.3f}};
+    const Float4 farAway[] = {{0, 90, 0, 0.3F}}, inside[] = {{asleep[120][0], asleep[120][1], asleep[120][2], 0.3F}};
     cloth.SetSpheres(farAway, false);
     Simulate(cloth, 500);
     cloth.SetSpheres(inside, true);
     Simulate(cloth, 1);
-    EXPECT_GT(GetLeastDistance(cloth, inside[0]), 0.1f);
+    EXPECT_GT(GetLeastDistance(cloth, inside[0]), 0.1F);
 }
 
 TEST(ClothSolverTest, SheetsSleepOnWhatTheyLieOn)
@@ -102,7 +102,7 @@ TEST(ClothSolverTest, SheetsSleepOnWhatTheyLieOn)
     const Sheet sheet(16, IsAtCorner);
     ClothSimulation cloth(sheet.particles, sheet.triangles);
     SetCalm(cloth);
-    const Float4 ball[] = {{0, -0.6f, 0, 0.5f}};
+    const Float4 ball[] = {{0, -0.6F, 0, 0.5F}};
     cloth.SetSpheres(ball, false);
     Simulate(cloth, 500);
     const std::vector<Float4> asleep(cloth.GetParticles().begin(), cloth.GetParticles().end());
@@ -117,9 +117,9 @@ TEST(ClothSolverTest, SheetsFallAsFastInUnevenFrames)
     ClothSimulation cloth(sheet.particles, sheet.triangles);
     cloth.SetGravity({0, -10, 0});
     for (int i = 0; i < 50; ++i)
-        for (const float frame : {0.004f, 0.016f})
+        for (const float frame : {0.004F, 0.016F})
             cloth.Simulate(frame);
-    EXPECT_NEAR(cloth.GetParticles()[5][1], -5, 0.2f);
+    EXPECT_NEAR(cloth.GetParticles()[5][1], -5, 0.2F);
 }
 
 /// A sheet of a tenth of the size hangs as this one does with ten times the gravity.
@@ -131,13 +131,13 @@ TEST(ClothSolverTest, SmallSheetsArentOfRubber)
     Simulate(cloth, 500);
     for (uint32_t i = 0; i < 256; ++i)
         for (const uint32_t next : {i % 16 < 15 ? i + 1 : i, i < 240 ? i + 16 : i})
-            EXPECT_LT(GetDistance(cloth.GetParticles()[i], cloth.GetParticles()[next]), 1.25f * sheet.GetSpacing());
+            EXPECT_LT(GetDistance(cloth.GetParticles()[i], cloth.GetParticles()[next]), 1.25F * sheet.GetSpacing());
 }
 
 TEST(ClothSolverTest, FramesThatMoveLeaveTheClothWhereItIs)
 {
     const Sheet sheet(4, IsFree);
-    for (const float inertia : {1.0f, 0.0f})
+    for (const float inertia : {1.0F, 0.0F})
     {
         ClothSimulation cloth(sheet.particles, sheet.triangles);
         ClothSettings settings;
@@ -147,13 +147,13 @@ TEST(ClothSolverTest, FramesThatMoveLeaveTheClothWhereItIs)
         Simulate(cloth, 1);
         for (int i = 1; i <= 50; ++i)
         {
-            cloth.MoveFrame({0.001f * float(i * i), 0, 0}, EulerToQuaternion({0, 0.04f * float(i), 0}));
+            cloth.MoveFrame({0.001F * float(i * i), 0, 0}, EulerToQuaternion({0, 0.04F * float(i), 0}));
             Simulate(cloth, 1);
         }
         for (size_t i = 0; i < 16; ++i)
         {
             const Float4 place = inertia == 1 ? cloth.ToWorld(cloth.GetParticles()[i]) : cloth.GetParticles()[i];
-            EXPECT_LT(GetDistance(place, sheet.particles[i]), 0.01f) << i;
+            EXPECT_LT(GetDistance(place, sheet.particles[i]), 0.01F) << i;
         }
     }
 }
@@ -168,17 +168,17 @@ TEST(ClothSolverTest, FliersWhoJumpKeepTheirClothAsItIs)
         flying.SetGravity({0, -10, 0});
         for (int i = 0; i < 100; ++i)
         {
-            const auto getPlace = [](float time) { return Vector3f(0.4f * time - (time < 50 ? 0 : 1024), 0, 0); };
-            const Quaternionf direction = EulerToQuaternion({0, i < 50 ? 0 : 3.0f, 0});
+            const auto getPlace = [](float time) { return Vector3f(0.4F * time - (time < 50 ? 0 : 1024), 0, 0); };
+            const Quaternionf direction = EulerToQuaternion({0, i < 50 ? 0 : 3.0F, 0});
             if (isTold && i % 50 == 0) // a while after the last simulation
-                flying.TeleportFrame(getPlace(float(i) + 0.4f), direction);
+                flying.TeleportFrame(getPlace(float(i) + 0.4F), direction);
             else
                 flying.MoveFrame(getPlace(float(i)), direction);
             Simulate(resting, 1);
             Simulate(flying, 1);
         }
         for (size_t i = 0; i < 64; ++i)
-            EXPECT_LT(GetDistance(resting.GetParticles()[i], flying.GetParticles()[i]), 0.05f) << i << isTold;
+            EXPECT_LT(GetDistance(resting.GetParticles()[i], flying.GetParticles()[i]), 0.05F) << i << isTold;
     }
 }
 
@@ -188,16 +188,16 @@ TEST(ClothSolverTest, NothingGoesThroughSpheresAndCapsules)
     const Sheet sheet(12, [](float x, float z) { return std::abs(x) == 1 && std::abs(z) == 1; });
     ClothSimulation cloth(sheet.particles, sheet.triangles);
     cloth.SetGravity({0, -10, 0});
-    const Float4 above[] = {{-0.2f, 3, 0, 0.2f}, {0.2f, 3, 0, 0.2f}};
-    const Float4 below[] = {{-0.2f, -0.1f, 0, 0.2f}, {0.2f, -0.1f, 0, 0.2f}};
+    const Float4 above[] = {{-0.2F, 3, 0, 0.2F}, {0.2F, 3, 0, 0.2F}};
+    const Float4 below[] = {{-0.2F, -0.1F, 0, 0.2F}, {0.2F, -0.1F, 0, 0.2F}};
     const ClothSimulation::SpherePair pairs[] = {{0, 1}, {1, 7}}; // there is no sphere 7
     cloth.SetCapsules(pairs);
     cloth.SetSpheres(above, false);
     Simulate(cloth, 50);
     cloth.SetSpheres(below, true);
     Simulate(cloth, 50);
-    EXPECT_GT(GetLeastDistance(cloth, Float4{0, -0.1f, 0, 0}), 0.195f);
-    const auto isAbove = [](Float4 p) { return std::abs(p[0]) < 0.2f && std::abs(p[2]) < 0.1f && p[1] > -0.1f; };
+    EXPECT_GT(GetLeastDistance(cloth, Float4{0, -0.1F, 0, 0}), 0.195F);
+    const auto isAbove = [](Float4 p) { return std::abs(p[0]) < 0.2F && std::abs(p[2]) < 0.1F && p[1] > -0.1F; };
     EXPECT_TRUE(std::none_of(cloth.GetParticles().begin(), cloth.GetParticles().end(), isAbove));
 }
 
@@ -207,7 +207,7 @@ float GetLongestWayWithBall(ClothSimulation& cloth, const Sheet& sheet, float sp
     float longest = 0;
     for (float height = -1; height < 8; height += speed)
     {
-        const Float4 ball[] = {{0.05f, height, 0.1f, 0.2f}};
+        const Float4 ball[] = {{0.05F, height, 0.1F, 0.2F}};
         cloth.SetSpheres(ball, height > -1);
         Simulate(cloth, 1);
         for (uint32_t i = 0; i < cloth.GetParticles().size(); ++i)
@@ -219,22 +219,22 @@ float GetLongestWayWithBall(ClothSimulation& cloth, const Sheet& sheet, float sp
 TEST(ClothSolverTest, BallsThatFlyOnDontTakeClothAlong)
 {
     const Sheet net(13, [](float, float z) { return z == -1; }), cape(13, IsFree);
-    for (const float speed : {0.05f, 0.15f, 0.6f}) // the last one is a hard shot
+    for (const float speed : {0.05F, 0.15F, 0.6F}) // the last one is a hard shot
     {
         ClothSimulation hanging(net.particles, net.triangles);
         const float ofNet = GetLongestWayWithBall(hanging, net, speed);
-        EXPECT_TRUE(ofNet > 0.5f && ofNet < 4.6f) << speed << ": " << ofNet;
+        EXPECT_TRUE(ofNet > 0.5F && ofNet < 4.6F) << speed << ": " << ofNet;
 
         ClothSimulation limited(cape.particles, cape.triangles);
         const std::span<Float4> limits = limited.motion.Edit(uint32_t(cape.particles.size()));
         for (size_t i = 0; i < limits.size(); ++i)
-            limits[i] = Float4{cape.particles[i][0], 0, cape.particles[i][2], 0.3f};
+            limits[i] = Float4{cape.particles[i][0], 0, cape.particles[i][2], 0.3F};
         std::vector<ClothVirtualParticle> points;
         for (size_t i = 0; i < cape.triangles.size(); i += 3)
-            points.push_back({{cape.triangles[i], cape.triangles[i + 1], cape.triangles[i + 2]}, {0.3f, 0.3f, 0.4f}});
+            points.push_back({{cape.triangles[i], cape.triangles[i + 1], cape.triangles[i + 2]}, {0.3F, 0.3F, 0.4F}});
         limited.SetVirtualParticles(points);
         const float ofCape = GetLongestWayWithBall(limited, cape, speed);
-        EXPECT_TRUE(ofCape > 0.2f && ofCape < 0.75f) << speed << ": " << ofCape;
+        EXPECT_TRUE(ofCape > 0.2F && ofCape < 0.75F) << speed << ": " << ofCape;
     }
 }
 
@@ -247,57 +247,57 @@ TEST(ClothSolverTest, ParticlesStayWithinTheirLimits)
     for (int i = 0; i < 64; ++i)
     {
         motion[i] = sheet.particles[i];
-        motion[i][3] = 0.5f;
+        motion[i][3] = 0.5F;
         separation[i] = sheet.particles[i] - Float4{0, 1, 0, 0};
-        separation[i][3] = i % 8 < 4 ? 0.8f : 0;
+        separation[i][3] = i % 8 < 4 ? 0.8F : 0;
     }
     Simulate(cloth, 100);
     for (int i = 0; i < 64; ++i)
     {
-        EXPECT_LT(GetDistance(cloth.GetParticles()[i], motion[i]), 0.501f + (separation[i][3] > 0 ? 0.1f : 0));
-        EXPECT_GT(GetDistance(cloth.GetParticles()[i], separation[i]), separation[i][3] - 0.001f);
+        EXPECT_LT(GetDistance(cloth.GetParticles()[i], motion[i]), 0.501F + (separation[i][3] > 0 ? 0.1F : 0));
+        EXPECT_GT(GetDistance(cloth.GetParticles()[i], separation[i]), separation[i][3] - 0.001F);
     }
-    EXPECT_NEAR(cloth.GetParticles()[63][1], -0.5f, 0.02f);
+    EXPECT_NEAR(cloth.GetParticles()[63][1], -0.5F, 0.02F);
 }
 
 TEST(ClothSolverTest, ParticlesKeepTheirDistance)
 {
-    const Sheet lower(8, [](float, float) { return true; }), upper(8, IsFree, 0.3f);
+    const Sheet lower(8, [](float, float) { return true; }), upper(8, IsFree, 0.3F);
     static bool s_MayCollide;
     ClothSolver solver([](const ClothSimulation&, const ClothSimulation&) { return s_MayCollide; });
-    solver.interCollisionDistance = 0.25f;
+    solver.interCollisionDistance = 0.25F;
     solver.interCollisionStiffness = 1;
     for (const bool mayCollide : {true, false})
     {
         s_MayCollide = mayCollide;
         ClothSimulation floor(lower.particles, lower.triangles), sheet(upper.particles, upper.triangles);
         sheet.SetGravity({0, -1, 0});
-        sheet.TeleportFrame({0, 0, 0}, EulerToQuaternion({0, 1.57079633f, 0}));
+        sheet.TeleportFrame({0, 0, 0}, EulerToQuaternion({0, 1.57079633F, 0}));
         solver.Add(floor);
         solver.Add(sheet);
         for (int i = 0; i < 100; ++i)
         {
-            solver.Simulate(0, 0.02f);
-            solver.Simulate(1, 0.02f);
+            solver.Simulate(0, 0.02F);
+            solver.Simulate(1, 0.02F);
             solver.CollideCloths();
         }
         solver.Remove(floor);
         solver.Remove(sheet);
-        EXPECT_EQ(sheet.GetParticles()[20][1] > 0.1f, mayCollide) << sheet.GetParticles()[20][1];
+        EXPECT_EQ(sheet.GetParticles()[20][1] > 0.1F, mayCollide) << sheet.GetParticles()[20][1];
     }
 
     // Folded in the middle, until both halves would lie on each other.
     Sheet folded(12, IsFree);
     ClothSimulation cloth(folded.particles, folded.triangles);
     for (Float4& particle : folded.particles)
-        particle = Float4{std::abs(particle[0]), particle[0] > 0 ? 0.02f : 0, particle[2], 1};
+        particle = Float4{std::abs(particle[0]), particle[0] > 0 ? 0.02F : 0, particle[2], 1};
     cloth.PlaceParticles(folded.particles);
     ClothSettings settings;
-    settings.selfCollisionDistance = 0.1f;
+    settings.selfCollisionDistance = 0.1F;
     settings.selfCollisionStiffness = 1;
     cloth.SetSettings(settings);
     Simulate(cloth, 20);
-    EXPECT_GT(GetDistance(cloth.GetParticles()[0], cloth.GetParticles()[11]), 0.095f);
+    EXPECT_GT(GetDistance(cloth.GetParticles()[0], cloth.GetParticles()[11]), 0.095F);
 
     // Asked for more room than the mesh gives, neighbours stay where they are.
     const Sheet sheet(12, IsFree);
@@ -305,7 +305,7 @@ TEST(ClothSolverTest, ParticlesKeepTheirDistance)
     settings.selfCollisionDistance = sheet.GetSpacing() * 3;
     dense.SetSettings(settings);
     Simulate(dense, 50);
-    EXPECT_NEAR(GetDistance(dense.GetParticles()[0], dense.GetParticles()[1]), sheet.GetSpacing(), 0.01f);
+    EXPECT_NEAR(GetDistance(dense.GetParticles()[0], dense.GetParticles()[1]), sheet.GetSpacing(), 0.01F);
 }
 
 TEST(ClothFabricTest, LinksOfAGroupHaveNoParticleInCommon)
@@ -317,8 +317,8 @@ TEST(ClothFabricTest, LinksOfAGroupHaveNoParticleInCommon)
     particles.push_back(Float4{0, 0, 0, 0});
     for (uint32_t i = 0; i < kSpokes; ++i)
     {
-        const float angle = float(i) * 0.5f; // several times round
-        particles.push_back(Float4{std::cos(angle), std::sin(angle), float(i) * 0.001f, 1});
+        const float angle = float(i) * 0.5F; // several times round
+        particles.push_back(Float4{std::cos(angle), std::sin(angle), float(i) * 0.001F, 1});
         if (i > 0)
             for (const uint32_t corner : {0u, i, i + 1})
                 triangles.push_back(corner);

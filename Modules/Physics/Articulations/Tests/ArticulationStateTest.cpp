@@ -65,7 +65,7 @@ void Describe(StateDescription& text, const ArticulationBody& body)
             joint->getDrive(axis, stiffness, damping, force, type);
             if (motion == PxArticulationMotion::eLIMITED)
                 text.Add(PxVec3(low, high, 0));
-            text.Add(PxVec3(stiffness, damping, std::min(force, 1e6f)));
+            text.Add(PxVec3(stiffness, damping, std::min(force, 1e6F)));
             text.Add(uint32_t(type));
             text.Add(PxVec3(joint->getDriveTarget(axis), joint->getDriveVelocity(axis), 0));
         }

@@ -21,9 +21,9 @@ B& AddPart(PhysicsStage& stage, const char* name, const Vector3f& position)
     GameObject& part = stage.Add(name, position);
     if (above)
         part.GetTransform()->SetParent(above);
-    PhysicsSystem::Add<BoxCollider>(part).SetSize({0.8f, 0.3f, 0.3f});
+    PhysicsSystem::Add<BoxCollider>(part).SetSize({0.8F, 0.3F, 0.3F});
     auto& body = PhysicsSystem::Add<B>(part);
-    body.SetAnchorPosition({-0.5f, 0, 0});
+    body.SetAnchorPosition({-0.5F, 0, 0});
     return body;
 }
 
@@ -38,7 +38,7 @@ void BuildRobot(PhysicsStage& stage)
     lift.SetDrive(&S::yDrive, {.stiffness = kStiffness, .damping = kDamping});
     B& arm = AddPart(stage, "Arm", {2, 0, 0});
     arm.SetJointType(kRevoluteArticulation);
-    arm.SetAnchorRotation(EulerToQuaternion({0, -1.5707963f, 0}));
+    arm.SetAnchorRotation(EulerToQuaternion({0, -1.5707963F, 0}));
     arm.SetDrive(&S::xDrive, {.stiffness = kStiffness, .damping = kDamping});
     B& hand = AddPart(stage, "Hand", {3, 0, 0});
     hand.SetJointType(kSphericalArticulation);
@@ -71,17 +71,17 @@ const PhysicsChange kChanges[] = {
                            [](B& b, V v)
                            {
                                ArticulationDrive drive = b.GetJointSettings().xDrive;
-                               drive.stiffness = kStiffness * (1 + v.x * 0.5f);
+                               drive.stiffness = kStiffness * (1 + v.x * 0.5F);
                                b.SetDrive(&S::xDrive, drive);
                            })},
     {"has another mass", Change<B>([](B& b, V v) { b.SetMass(3 + v.x * 2); })},
-    {"has its mass elsewhere", Change<B>([](B& b, V v) { b.SetCenterOfMass(v * 0.3f); })},
+    {"has its mass elsewhere", Change<B>([](B& b, V v) { b.SetCenterOfMass(v * 0.3F); })},
     {"has its mass where it was", Change<B>([](B& b, V) { b.SetAutomaticCenterOfMass(true); })},
     {"weighs nothing, or does", Change<B>([](B& b, V) { b.SetUseGravity(!b.GetUseGravity()); })},
     {"hangs elsewhere",
      Change<B>(
          [](B& b, V v) {
-             b.SetAnchorPosition({-0.5f + v.x * 0.2f, v.y * 0.2f, 0});
+             b.SetAnchorPosition({-0.5F + v.x * 0.2F, v.y * 0.2F, 0});
          }),
      kChangedByMotion},
     {"is limited", Change<B>(
@@ -90,11 +90,11 @@ const PhysicsChange kChanges[] = {
                            b.SetLock(&S::twist, v.z > 0 ? kDofLimited : kDofFree);
                            b.SetDriveLimits(0, v.x * 20 - 21, v.y * 20 + 21);
                        })},
-    {"rubs more", Change<B>([](B& b, V v) { b.SetJointFriction(0.05f + v.x * 0.05f); })},
-    {"is slowed down", Change<B>([](B& b, V v) { b.SetLinearDamping(0.05f + v.x * 0.05f); })},
+    {"rubs more", Change<B>([](B& b, V v) { b.SetJointFriction(0.05F + v.x * 0.05F); })},
+    {"is slowed down", Change<B>([](B& b, V v) { b.SetLinearDamping(0.05F + v.x * 0.05F); })},
     {"has another shape", Change<BoxCollider>(
                               [](BoxCollider& c, V v) {
-                                  c.SetSize({0.8f + v.x * 0.2f, 0.3f, 0.3f});
+                                  c.SetSize({0.8F + v.x * 0.2F, 0.3F, 0.3F});
                               })},
     {"ends there, or goes on",
      [](PhysicsStage&, GameObject& o, V) { o.GetComponent<B>()->SetEnabled(!o.GetComponent<B>()->GetEnabled()); },
@@ -108,5 +108,5 @@ struct ArticulationStoriesTest : testing::Test, PhysicsSystem
 
 TEST_F(ArticulationStoriesTest, ArmsComeToRestWhereTheyAreDriven)
 {
-    TellPhysicsStories({.build = &BuildRobot, .changes = kChanges, .stepsUntilRest = 300, .tolerance = 0.1f}, 6);
+    TellPhysicsStories({.build = &BuildRobot, .changes = kChanges, .stepsUntilRest = 300, .tolerance = 0.1F}, 6);
 }

@@ -46,7 +46,7 @@ struct ArticulationTest : testing::Test, PhysicsSystem
         return root;
     }
 
-    static void ExpectNear(const Vector3f& a, const Vector3f& b, float tolerance = 1e-3f)
+    static void ExpectNear(const Vector3f& a, const Vector3f& b, float tolerance = 1e-3F)
     {
         EXPECT_LT(Magnitude(a - b), tolerance) << a.x << ' ' << a.y << ' ' << a.z;
     }
@@ -150,7 +150,7 @@ TEST_F(ArticulationTest, BodiesComeAndGo)
     DestroyObjectImmediate(&root);
     EXPECT_FALSE(collider.GetArticulationBody());
     Step(20);
-    EXPECT_LT(end.GetTransform().GetPosition().y, -0.5f);
+    EXPECT_LT(end.GetTransform().GetPosition().y, -0.5F);
     DestroyObjectImmediate(&end.GetTransform().GetRoot().GetGameObject());
     Step();
 }
@@ -166,7 +166,7 @@ TEST_F(ArticulationTest, HoldsWhatIsKinematic)
     EXPECT_EQ(box.GetArticulationBody(), &root);
     auto& body = Add<Rigidbody>(crate);
     Step(50);
-    ExpectNear(crate.GetTransform()->GetPosition(), {0, 1, 0}, 0.01f);
+    ExpectNear(crate.GetTransform()->GetPosition(), {0, 1, 0}, 0.01F);
     EXPECT_EQ(box.GetRigidbody(), &body);
     body.SetIsKinematic(true);
     EXPECT_EQ(box.GetArticulationBody(), &root);
@@ -180,7 +180,7 @@ TEST_F(ArticulationTest, SettingsOutliveTheirLink)
     ArticulationBody& root = MakeImmovableRoot();
     ArticulationBody& arm = MakeBody({1, 0, 0}, &root);
     root.SetSolverIterations(30);
-    root.SetSleepThreshold(0.1f);
+    root.SetSleepThreshold(0.1F);
     arm.SetMaxAngularVelocity(3);
     arm.SetMaxJointVelocity(2);
     const std::function<void()> changes[] = {
@@ -203,7 +203,7 @@ TEST_F(ArticulationTest, SettingsOutliveTheirLink)
     {
         change();
         EXPECT_EQ(root.GetSolverIterations(), 30);
-        EXPECT_EQ(root.GetSleepThreshold(), 0.1f);
+        EXPECT_EQ(root.GetSleepThreshold(), 0.1F);
         EXPECT_EQ(arm.GetMaxAngularVelocity(), 3);
         EXPECT_EQ(arm.GetMaxJointVelocity(), 2);
     }
@@ -234,8 +234,8 @@ TEST_F(ArticulationTest, JointsStayOpen)
         arm.SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 200, .target = 45});
         Step(100);
         const auto getForward = [&] { return arm.GetTransform().TransformDirection({1, 0, 0}); };
-        const Vector3f forward(0.7071f, 0, -0.7071f);
-        ExpectNear(getForward(), forward, 0.01f);
+        const Vector3f forward(0.7071F, 0, -0.7071F);
+        ExpectNear(getForward(), forward, 0.01F);
 
         ArticulationBody* tool = nullptr;
         const std::function<void()> changes[] = {
@@ -256,14 +256,14 @@ TEST_F(ArticulationTest, JointsStayOpen)
         {
             change();
             Step(1);
-            ExpectNear(getForward(), forward, 0.01f);
+            ExpectNear(getForward(), forward, 0.01F);
             Step(20);
-            ExpectNear(getForward(), forward, 0.01f);
+            ExpectNear(getForward(), forward, 0.01F);
         }
 
         const auto& copy = *CloneObject(root.GetGameObject());
         Step(20);
-        ExpectNear(copy.GetTransform()->GetChild(0).TransformDirection({1, 0, 0}), forward, 0.01f);
+        ExpectNear(copy.GetTransform()->GetChild(0).TransformDirection({1, 0, 0}), forward, 0.01F);
     }
 }
 
@@ -271,8 +271,8 @@ TEST_F(ArticulationTest, JointsStayOpen)
 TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
 {
     constexpr ArticulationDrive kThere = {.stiffness = 200, .damping = 40, .target = 60};
-    constexpr ArticulationDrive kNotSoFar = {-10, 30, 200, 40, 1e9f, 60};
-    constexpr ArticulationDrive kUp = {.stiffness = 200, .damping = 40, .target = 0.5f};
+    constexpr ArticulationDrive kNotSoFar = {-10, 30, 200, 40, 1e9F, 60};
+    constexpr ArticulationDrive kUp = {.stiffness = 200, .damping = 40, .target = 0.5F};
     const struct
     {
         const char* what;
@@ -292,7 +292,7 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
                   [&](ArticulationBody& body)
                   {
                       body.SetAnchorPosition({-2, 0, 0});
-                      body.SetAnchorRotation(EulerToQuaternion({0, -3.1415927f / 2, 0})); // x is the world's z
+                      body.SetAnchorRotation(EulerToQuaternion({0, -3.1415927F / 2, 0})); // x is the world's z
                       body.SetDrive(&S::xDrive, {.stiffness = 2000, .damping = 400, .target = 90});
                   },
                   {0, 2, 0},
@@ -303,7 +303,7 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
                       body.SetJointType(kPrismaticArticulation);
                       body.SetDrive(&S::xDrive, kUp);
                   },
-                  {2, 0.5f, 0},
+                  {2, 0.5F, 0},
                   0},
                  {"slides another way",
                   [&](ArticulationBody& body)
@@ -313,9 +313,9 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
                       body.SetLock(&S::linearY, kDofLocked);
                       body.SetDriveValue(2, &ArticulationDrive::stiffness, 200);
                       body.SetDriveValue(2, &ArticulationDrive::damping, 40);
-                      body.SetDriveValue(2, &ArticulationDrive::target, 0.5f);
+                      body.SetDriveValue(2, &ArticulationDrive::target, 0.5F);
                   },
-                  {2, 0, 0.5f},
+                  {2, 0, 0.5F},
                   0},
                  {"swings",
                   [&](ArticulationBody& body)
@@ -335,8 +335,8 @@ TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
         ArticulationBody& body = MakeBody({2, 0, 0}, &root);
         set(body);
         Step(200);
-        ExpectNear(body.GetTransform().GetPosition(), position, 0.02f);
-        EXPECT_NEAR(AngularDistance(body.GetTransform().GetRotation(), Quaternionf::kIdentity) * 57.29578f, angle, 1);
+        ExpectNear(body.GetTransform().GetPosition(), position, 0.02F);
+        EXPECT_NEAR(AngularDistance(body.GetTransform().GetRotation(), Quaternionf::kIdentity) * 57.29578F, angle, 1);
         root.GetGameObject().Deactivate();
     }
 }
@@ -350,7 +350,7 @@ TEST_F(ArticulationTest, ArmsMoveWheneverTheyAreTold)
         [](Body& arm, float v) { arm.SetDriveValue(0, &ArticulationDrive::targetVelocity, v * 10); },
         [](Body& arm, float v) { arm.SetDriveLimits(0, v * 10, 90); },
         [](Body& arm, float v) {
-            arm.SetJointState(kJointPositions, {{v * 0.1f}, 1});
+            arm.SetJointState(kJointPositions, {{v * 0.1F}, 1});
         },
         [](Body& arm, float v) {
             arm.SetJointState(kJointVelocities, {{v}, 1});
@@ -384,7 +384,7 @@ TEST_F(ArticulationTest, ArmsMoveWheneverTheyAreTold)
             const Quaternionf before = arm.GetTransform().GetRotation();
             order(arm, float(early));
             Step(3);
-            EXPECT_GT(AngularDistance(arm.GetTransform().GetRotation(), before), 0.001f)
+            EXPECT_GT(AngularDistance(arm.GetTransform().GetRotation(), before), 0.001F)
                 << "order " << &order - orders << ", " << early << " steps before it sleeps";
         }
 }
@@ -392,7 +392,7 @@ TEST_F(ArticulationTest, ArmsMoveWheneverTheyAreTold)
 /// A wrist may turn by more than a whole turn, a turntable as often as it is told.
 TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
 {
-    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9f, 1600},
+    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9F, 1600},
                                 kBack = {.target = -400, .driveType = kDriveToTarget};
     const struct
     {
@@ -417,14 +417,14 @@ TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
             arm.SetLock(&S::swingZ, kDofLocked);
             arm.SetDrive(&S::xDrive, drive);
             Step(500);
-            EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578f, angle, 1);
-            EXPECT_LT(Magnitude(arm.GetAngularVelocity()), 0.1f);
+            EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578F, angle, 1);
+            EXPECT_LT(Magnitude(arm.GetAngularVelocity()), 0.1F);
 
             const Quaternionf rotation = arm.GetTransform().GetRotation();
             arm.SetLock(&S::twist, kDofFree);
             arm.SetDrive(&S::xDrive, {});
             Step(2);
-            EXPECT_GT(std::abs(Dot(arm.GetTransform().GetRotation(), rotation)), 0.999f) << "let go";
+            EXPECT_GT(std::abs(Dot(arm.GetTransform().GetRotation(), rotation)), 0.999F) << "let go";
             DestroyObjectImmediate(&root.GetGameObject());
         }
     }
@@ -434,7 +434,7 @@ TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
 TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
 {
     using B = ArticulationBody;
-    const Quaternionf turn = EulerToQuaternion({1.5f, 0, 0});
+    const Quaternionf turn = EulerToQuaternion({1.5F, 0, 0});
     const std::function<void(B & root, B & arm)> changes[] = {
         [&](B&, B& arm) { arm.SetInertiaTensorRotation(turn); },
         [&](B&, B& arm) { arm.SetInertiaTensorRotation(-turn); },
@@ -457,7 +457,7 @@ TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
         for (const int steps : {1, 20})
         {
             Step(steps);
-            EXPECT_LT(AngularDistance(arm.GetTransform().GetLocalRotation(), rotation), 0.02f) << steps;
+            EXPECT_LT(AngularDistance(arm.GetTransform().GetLocalRotation(), rotation), 0.02F) << steps;
         }
         root.GetGameObject().Deactivate();
     }
@@ -466,17 +466,17 @@ TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
 /// A forearm that is turned below an unevenly scaled or mirrored arm is askew.
 TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
 {
-    for (const Vector3f& scale : {Vector3f(3, 1, 1), Vector3f(1, 2, 0.5f), Vector3f(-1, 1, 1)})
+    for (const Vector3f& scale : {Vector3f(3, 1, 1), Vector3f(1, 2, 0.5F), Vector3f(-1, 1, 1)})
     {
         ArticulationBody& root = MakeImmovableRoot();
         root.GetTransform().SetLocalScale(scale);
         ArticulationBody& arm = MakeBody({2, 0, 0}, &root, kFixedArticulation);
         arm.GetTransform().SetLocalEulerAngles({0, 20, 30});
-        arm.SetAnchorPosition({-1, 0.5f, 0});
+        arm.SetAnchorPosition({-1, 0.5F, 0});
         const Quaternionf rotation = arm.GetTransform().GetRotation();
         Step(20);
         ExpectNear(arm.GetTransform().GetPosition(), {2, 0, 0});
-        EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3f);
+        EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3F);
         root.GetGameObject().Deactivate();
     }
 }
@@ -489,15 +489,15 @@ TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)
             SetSolver(solver);
             ArticulationBody &robot = MakeBody({-1, 0, 0}), &arm = MakeBody({}, &robot);
             robot.SetMass(30);
-            Add<BoxCollider>(arm.GetGameObject()).SetSize({1, 0.3f, 0.3f});
+            Add<BoxCollider>(arm.GetGameObject()).SetSize({1, 0.3F, 0.3F});
             arm.SetAnchorPosition({-1, 0, 0});
             arm.SetDrive(&S::xDrive, {.stiffness = 2000, .damping = 100});
-            auto& crate = Add<Rigidbody>(MakeGameObject("Crate", {1, -0.5f, 0.3f}));
-            Add<BoxCollider>(crate.GetGameObject()).SetSize({1, 0.4f, 0.6f});
+            auto& crate = Add<Rigidbody>(MakeGameObject("Crate", {1, -0.5F, 0.3F}));
+            Add<BoxCollider>(crate.GetGameObject()).SetSize({1, 0.4F, 0.6F});
             crate.SetMass(20);
             crate.SetConstraints(frozen);
             auto& joint = Add<FixedJoint>(crate.GetGameObject());
-            joint.SetAnchor({-0.7f, 0.3f, 0});
+            joint.SetAnchor({-0.7F, 0.3F, 0});
             joint.SetConnectedArticulationBody(&arm);
             Step(100);
             EXPECT_LT(Magnitude(crate.GetVelocity()), 20) << "solver " << solver;
@@ -518,15 +518,15 @@ TEST_F(ArticulationTest, SpinningLinksGainNoSpeed)
             for (int i = 1; i <= count; ++i)
             {
                 club = &MakeBody({0, float(-i), 0}, club, kSphericalArticulation);
-                Add<BoxCollider>(club->GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
-                club->SetAnchorPosition({0, 0.5f, 0});
+                Add<BoxCollider>(club->GetGameObject()).SetSize({0.3F, 0.8F, 0.3F});
+                club->SetAnchorPosition({0, 0.5F, 0});
                 club->SetJointFriction(0);
                 club->SetAngularDamping(0);
                 club->SetLinearDamping(0);
             }
             club->AddTorque(Vector3f(3, 30, 9) / float(count), kVelocityChange);
             for (int i = 0; i < 200; ++i)
-                SimulatePhysics(GetDefaultPhysicsScene(), 0.02f);
+                SimulatePhysics(GetDefaultPhysicsScene(), 0.02F);
             EXPECT_LT(Magnitude(club->GetVelocity()), 3) << "solver " << solver << ", links " << count;
             EXPECT_GT(Magnitude(club->GetAngularVelocity()), 12) << "solver " << solver << ", links " << count;
             DestroyObjectImmediate(&root.GetGameObject()); // an empty scene changes its solver
@@ -538,28 +538,28 @@ TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)
     for (const int solver : {0, 1})
     {
         SetSolver(solver);
-        auto& post = Add<Rigidbody>(MakeGameObject("Post", {0, 1.5f, 0}));
+        auto& post = Add<Rigidbody>(MakeGameObject("Post", {0, 1.5F, 0}));
         post.SetIsKinematic(true);
         dynamic_array<ArticulationBody*> links;
         for (int i = 0; i < 3; ++i)
         {
             ArticulationBody& link =
                 MakeBody({0, float(-i), 0}, links.empty() ? nullptr : links.back(), kSphericalArticulation);
-            Add<BoxCollider>(link.GetGameObject()).SetSize({0.3f, 0.8f, 0.3f});
-            link.SetAnchorPosition({0, 0.5f, 0});
+            Add<BoxCollider>(link.GetGameObject()).SetSize({0.3F, 0.8F, 0.3F});
+            link.SetAnchorPosition({0, 0.5F, 0});
             link.SetUseGravity(true);
             links.push_back(&link);
         }
         auto& spring = Add<SpringJoint>(post.GetGameObject());
         spring.SetAutoConfigureConnectedAnchor(false);
         spring.SetAnchor({});
-        spring.SetConnectedAnchor({0, 0.5f, 0});
+        spring.SetConnectedAnchor({0, 0.5F, 0});
         spring.SetMaxDistance(1);
         spring.SetSpring(100);
         spring.SetConnectedArticulationBody(links[0]);
-        links.back()->AddForce({2, 0, 1.4f}, kImpulse);
+        links.back()->AddForce({2, 0, 1.4F}, kImpulse);
         for (int i = 0; i < 400; ++i)
-            SimulatePhysics(GetDefaultPhysicsScene(), 0.05f);
+            SimulatePhysics(GetDefaultPhysicsScene(), 0.05F);
         for (const ArticulationBody* link : links)
             EXPECT_LT(Magnitude(link->GetVelocity()), 4) << "solver " << solver;
         DestroyObjectImmediate(&links[0]->GetGameObject());
@@ -582,7 +582,7 @@ TEST_F(ArticulationTest, ListsHoldAllJoints)
     EXPECT_EQ(std::vector<int32_t>(starts.begin(), starts.end()), (std::vector<int32_t>{0, 6, 7}));
 
     root.SetImmovable(true);
-    const std::vector<float> wanted = {0.5f, 0, 0, 0};
+    const std::vector<float> wanted = {0.5F, 0, 0, 0};
     EXPECT_FALSE(arm.SetJointValues(kJointPositions, std::vector<float>(10)));
     EXPECT_EQ(log.TakeText(), "Articulation cache size (4) does not match supplied list size (10). Articulation cache "
                               "size is calculated as a sum of all joints' degrees of freedom increased by 6 if the "
@@ -590,7 +590,7 @@ TEST_F(ArticulationTest, ListsHoldAllJoints)
     EXPECT_TRUE(arm.SetJointValues(kJointPositions, wanted));
     EXPECT_EQ(GetValues(hand, kJointPositions), wanted);
     Step();
-    EXPECT_NEAR(AngularDistance(arm.GetTransform().GetRotation(), Quaternionf::kIdentity), 0.5f, 0.01f);
+    EXPECT_NEAR(AngularDistance(arm.GetTransform().GetRotation(), Quaternionf::kIdentity), 0.5F, 0.01F);
 
     arm.SetJointState(kJointVelocities, {{2}, 0});
     EXPECT_EQ(arm.GetJointState(kJointVelocities).values[0], 2);
@@ -599,12 +599,12 @@ TEST_F(ArticulationTest, ListsHoldAllJoints)
     arm.SetDrive(&S::xDrive, {.stiffness = 10, .target = 180});
     dynamic_array<float> targets;
     EXPECT_TRUE(hand.GetDriveValues(&ArticulationDrive::target, targets));
-    EXPECT_FLOAT_EQ(targets[0], 3.1415927f);
+    EXPECT_FLOAT_EQ(targets[0], 3.1415927F);
     targets[0] /= 2;
     EXPECT_TRUE(hand.SetDriveValues(&ArticulationDrive::target, targets));
     EXPECT_FLOAT_EQ(arm.GetJointSettings().xDrive.target, 90);
     EXPECT_NEAR(arm.GetJointState(kDriveForces).values[0],
-                10 * (3.1415927f / 2 - arm.GetJointState(kJointPositions).values[0]), 1e-3f);
+                10 * (3.1415927F / 2 - arm.GetJointState(kJointPositions).values[0]), 1e-3F);
 
     // Each change of a joint changes the lists.
     arm.SetJointType(kSphericalArticulation);
@@ -621,21 +621,21 @@ TEST_F(ArticulationTest, TellsWhatHoldsAgainstForces)
     ArticulationBody& arm = MakeBody({1, 0, 0}, &root);
     Add<BoxCollider>(arm.GetGameObject());
     arm.SetAnchorPosition({-1, 0, 0});
-    arm.SetAnchorRotation(EulerToQuaternion({0, -3.1415927f / 2, 0}));
+    arm.SetAnchorRotation(EulerToQuaternion({0, -3.1415927F / 2, 0}));
     arm.SetMass(2);
     arm.SetUseGravity(true);
     Step();
     dynamic_array<float> forces;
     EXPECT_TRUE(root.GetJointGravityForces(forces));
-    EXPECT_NEAR(std::abs(forces[0]), 2 * 9.81f, 0.1f);
+    EXPECT_NEAR(std::abs(forces[0]), 2 * 9.81F, 0.1F);
 
-    const float inertia = 2 * (1 + 1 / 6.0f); // of a cube, about the joint
-    EXPECT_NEAR(arm.GetJointForcesForAcceleration({{3}, 1}).values[0], 3 * inertia, 0.1f);
+    const float inertia = 2 * (1 + 1 / 6.0F); // of a cube, about the joint
+    EXPECT_NEAR(arm.GetJointForcesForAcceleration({{3}, 1}).values[0], 3 * inertia, 0.1F);
 
     arm.AddForce({0, 5, 0}, kForce);
-    ExpectNear(arm.GetAccumulatedForce(0.02f), {0, 5, 0});
-    EXPECT_TRUE(root.GetJointExternalForces(0.02f, forces));
-    EXPECT_NEAR(std::abs(forces[0]), 5, 0.1f);
+    ExpectNear(arm.GetAccumulatedForce(0.02F), {0, 5, 0});
+    EXPECT_TRUE(root.GetJointExternalForces(0.02F, forces));
+    EXPECT_NEAR(std::abs(forces[0]), 5, 0.1F);
     int32_t rows = 0, columns = 0;
     EXPECT_TRUE(root.GetDenseJacobian(rows, columns, forces));
     EXPECT_EQ(size_t(rows * columns), forces.size());
@@ -684,7 +684,7 @@ TEST_F(ArticulationTest, FixedRobotsChangeTheirLayers)
         return robot;
     };
     GameObject& robot = makeRobot({0, 1, 0});
-    makeRobot({0.3f, 1.3f, 0});
+    makeRobot({0.3F, 1.3F, 0});
     const PxScene& scene = *GetPhysicsSceneForGameObject(robot)->GetPxScene();
     for (const uint32_t layer : {1, 2, 0})
     {
@@ -702,7 +702,7 @@ TEST_F(ArticulationTest, FixedRobotsChangeTheirLayers)
 TEST_F(ArticulationTest, NeedlesMayBeImmense)
 {
     ArticulationBody& needle = MakeBody({1, 0, 0}, &MakeBody({}), kSphericalArticulation);
-    Add<BoxCollider>(needle.GetGameObject()).SetSize({1e8f, 0, 0});
+    Add<BoxCollider>(needle.GetGameObject()).SetSize({1e8F, 0, 0});
     Add<BoxCollider>(MakeGameObject("Floor", {500, -1, 0}));
     GameObject& pebble = MakeGameObject("Pebble", {500, 0, 0});
     Add<SphereCollider>(pebble);
@@ -756,5 +756,5 @@ TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
     EXPECT_EQ(log.TakeText(), "The maximum limit of ArticulationBody hierarchy size is reached: hierarchy of "
                               "articulations can't have more than 64 ArticulationBody nodes!\n");
     Step(5);
-    ExpectNear(last->GetTransform().GetPosition(), {63, 5, 0}, 0.05f);
+    ExpectNear(last->GetTransform().GetPosition(), {63, 5, 0}, 0.05F);
 }

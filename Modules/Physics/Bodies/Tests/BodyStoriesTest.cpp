@@ -32,14 +32,14 @@ void BuildTower(PhysicsStage& stage)
         PhysicsSystem::Add<BoxCollider>(gameObject).SetSize(size);
         return gameObject;
     };
-    addBox("Floor", {0, -0.5f, 0}, {4, 1, 4});
-    GameObject& lift = addBox("Lift", {0, 0.25f, 0}, {3, 0.5f, 3});
+    addBox("Floor", {0, -0.5F, 0}, {4, 1, 4});
+    GameObject& lift = addBox("Lift", {0, 0.25F, 0}, {3, 0.5F, 3});
     AddBody(lift);
     lift.GetComponent<Rigidbody>()->SetIsKinematic(true);
     GameObject& crate = addBox("Crate", {0, 1, 0}, {1, 1, 1});
     AddBody(crate);
-    addBox("Lid", {0, 1.6f, 0}, {0.8f, 0.2f, 0.8f}).GetTransform()->SetParent(crate.GetTransform());
-    AddBody(addBox("Rider", {0, 2, 0}, {0.5f, 0.5f, 0.5f}));
+    addBox("Lid", {0, 1.6F, 0}, {0.8F, 0.2F, 0.8F}).GetTransform()->SetParent(crate.GetTransform());
+    AddBody(addBox("Rider", {0, 2, 0}, {0.5F, 0.5F, 0.5F}));
 }
 
 void AddOrRemoveBody(PhysicsStage&, GameObject& gameObject, const Vector3f&)
@@ -57,7 +57,7 @@ void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& a
     size_t place = 0;
     while (&stage.Get(place) != &gameObject)
         ++place;
-    const auto below = size_t((amount.x + 1) / 2.01f * float(place + 1));
+    const auto below = size_t((amount.x + 1) / 2.01F * float(place + 1));
     const bool isRoot = below == place || stage.Get(below).GetTransform()->IsChildOf(*gameObject.GetTransform());
     gameObject.GetTransform()->SetParent((isRoot ? stage.GetRoot() : stage.Get(below)).GetTransform());
 }
@@ -71,7 +71,7 @@ void LetLayersPartOrMeet(PhysicsStage&, GameObject&, const Vector3f&)
 /// Begins or ceases to ignore another collider.
 void IgnoreOrNot(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
-    GameObject& other = stage.Get(size_t((amount.x + 1) / 2.01f * float(stage.GetCount())));
+    GameObject& other = stage.Get(size_t((amount.x + 1) / 2.01F * float(stage.GetCount())));
     auto *a = gameObject.GetComponent<Collider>(), *b = other.GetComponent<Collider>();
     if (a == b)
         return;
@@ -99,13 +99,13 @@ Vector3f GetPlaceNear(const Rigidbody& body, V way)
 }
 
 const PhysicsChange kChanges[] = {
-    {"moves", Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + v * 0.3f); }),
+    {"moves", Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + v * 0.3F); }),
      kChangedByMotion},
     {"turns", Change<Transform>(
                   [](Transform& t, V v) {
                       t.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
                   })},
-    {"grows", Change<Transform>([](Transform& t, V v) { t.SetLocalScale(Vector3f::kOne + v * 0.3f); })},
+    {"grows", Change<Transform>([](Transform& t, V v) { t.SetLocalScale(Vector3f::kOne + v * 0.3F); })},
     {"gets another parent", &ChangeParent, kChangedByMotion},
     {"gives way to its clone", &GiveWayToClone, kChangedByCloning | kChangedByMotion},
     {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }, kChangedByMotion},
@@ -115,12 +115,12 @@ const PhysicsChange kChanges[] = {
     {"feels another gravity", &ChangeGravity},
     {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
 
-    {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(GetPlaceNear(b, v * 0.3f)); })},
+    {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(GetPlaceNear(b, v * 0.3F)); })},
     {"is turned", Change<Rigidbody>(
                       [](Rigidbody& b, V v) {
                           b.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
                       })},
-    {"is moved", Change<Rigidbody>([](Rigidbody& b, V v) { b.MovePosition(GetPlaceNear(b, v * 0.05f)); })},
+    {"is moved", Change<Rigidbody>([](Rigidbody& b, V v) { b.MovePosition(GetPlaceNear(b, v * 0.05F)); })},
     {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v)
                                     { b.IsInScene() && !b.GetIsKinematic() ? b.SetVelocity(v * 3) : void(); })},
     {"is pushed", Change<Rigidbody>([](Rigidbody& b, V v) { b.AddForce(v * 3, kImpulse); })},
@@ -129,18 +129,18 @@ const PhysicsChange kChanges[] = {
     {"floats, or falls again", Change<Rigidbody>([](Rigidbody& b, V) { b.SetUseGravity(!b.GetUseGravity()); })},
     {"is frozen, or free",
      Change<Rigidbody>([](Rigidbody& b, V) { b.SetConstraints(b.GetConstraints() ^ kFreezePositionY); })},
-    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5F + v.x); })},
     {"is a ghost, or not", Change<Rigidbody>([](Rigidbody& b, V) { b.SetDetectCollisions(!b.GetDetectCollisions()); }),
      kChangedByCloning},
     {"excludes layers as a whole, or not",
      Change<Rigidbody>([](Rigidbody& b, V) { b.SetExcludeLayers(b.GetExcludeLayers() ^ 1); })},
     {"looks out for what it might tunnel through, or not",
      Change<Rigidbody>([](Rigidbody& b, V v)
-                       { b.SetCollisionDetectionMode(CollisionDetectionMode(int((v.x + 1) * 1.99f))); })},
+                       { b.SetCollisionDetectionMode(CollisionDetectionMode(int((v.x + 1) * 1.99F))); })},
     {"is a body, or none", &AddOrRemoveBody},
 
-    {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2f); })},
-    {"has another centre", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetCenter(v * 0.2f); })},
+    {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2F); })},
+    {"has another centre", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetCenter(v * 0.2F); })},
     {"is a trigger, or not", Change<BoxCollider>([](BoxCollider& c, V) { c.SetIsTrigger(!c.GetIsTrigger()); })},
     {"has no collider, or has", Change<BoxCollider>([](BoxCollider& c, V) { c.SetEnabled(!c.GetEnabled()); })},
     {"excludes layers, or not",
@@ -157,5 +157,5 @@ TEST_F(BodyStoriesTest, AllComeToRestInTheirPlaces)
     auto& cellar = Add<BoxCollider>(MakeGameObject("Cellar", {0, -5, 0}));
     cellar.SetSize({50, 1, 50});
     // Whoever is squeezed between two others may give way to either.
-    TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35f, .ground = &cellar}, 10);
+    TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35F, .ground = &cellar}, 10);
 }

@@ -51,7 +51,7 @@ struct RigidbodyTest : testing::Test, PhysicsSystem
     }
     static void ExpectNear(const Vector3f& a, const Vector3f& b)
     {
-        EXPECT_LT(Magnitude(a - b), 1e-3f) << a.x << ' ' << a.y << ' ' << a.z;
+        EXPECT_LT(Magnitude(a - b), 1e-3F) << a.x << ' ' << a.y << ' ' << a.z;
     }
 };
 
@@ -62,26 +62,26 @@ TEST_F(RigidbodyTest, ForcesCountByTheirModes)
         ForceMode mode;
         float accumulated;
         float velocity;
-    } cases[] = {{kForce, 10, 0.1f},
+    } cases[] = {{kForce, 10, 0.1F},
                  {kImpulse, 500, 5},
                  {kVelocityChange, 1000, 10},
-                 {kAcceleration, 20, 0.2f},
-                 {ForceMode(9), 10, 0.1f}};
+                 {kAcceleration, 20, 0.2F},
+                 {ForceMode(9), 10, 0.1F}};
     for (const auto& [mode, accumulated, velocity] : cases)
     {
         Rigidbody& body = MakeBody({}, 2);
         Add<SphereCollider>(body.GetGameObject()); // its inertia: 2/5 m r² = 0.2
         body.AddForce({10, 0, 0}, mode);
-        body.AddTorque({0, 0.1f, 0}, mode);
-        ExpectNear(body.GetAccumulatedForce(0.02f), {accumulated, 0, 0});
+        body.AddTorque({0, 0.1F, 0}, mode);
+        ExpectNear(body.GetAccumulatedForce(0.02F), {accumulated, 0, 0});
         const bool isByMass = mode == kVelocityChange || mode == kAcceleration;
-        const float torque = accumulated / 100 * (isByMass ? 0.1f : 1);
-        ExpectNear(body.GetAccumulatedTorque(0.02f), {0, torque, 0});
+        const float torque = accumulated / 100 * (isByMass ? 0.1F : 1);
+        ExpectNear(body.GetAccumulatedTorque(0.02F), {0, torque, 0});
         Step();
         ExpectNear(body.GetVelocity(), {velocity, 0, 0});
-        ExpectNear(body.GetAngularVelocity(), {0, torque / 0.2f * 0.02f, 0});
-        ExpectNear(body.GetAccumulatedForce(0.02f), Vector3f::kZero);
-        ExpectNear(body.GetAccumulatedTorque(0.02f), Vector3f::kZero);
+        ExpectNear(body.GetAngularVelocity(), {0, torque / 0.2F * 0.02F, 0});
+        ExpectNear(body.GetAccumulatedForce(0.02F), Vector3f::kZero);
+        ExpectNear(body.GetAccumulatedTorque(0.02F), Vector3f::kZero);
         body.GetGameObject().Deactivate(); // out of the way
     }
 }
@@ -90,11 +90,11 @@ TEST_F(RigidbodyTest, ForcesTurnWhereTheyPushAside)
 {
     Rigidbody& body = MakeBody();
     Add<SphereCollider>(body.GetGameObject());
-    body.AddForceAtPosition({1, 0, 0}, {0, 0.5f, 0}, kImpulse);
+    body.AddForceAtPosition({1, 0, 0}, {0, 0.5F, 0}, kImpulse);
     Step();
     ExpectNear(body.GetVelocity(), {1, 0, 0});
     ExpectNear(body.GetAngularVelocity(), {0, 0, -5});
-    ExpectNear(body.GetPointVelocity(body.GetPosition() - Vector3f(0, 0.5f, 0)), {-1.5f, 0, 0});
+    ExpectNear(body.GetPointVelocity(body.GetPosition() - Vector3f(0, 0.5F, 0)), {-1.5F, 0, 0});
 
     Rigidbody& leaf = MakeBody({2, 0, 0});
     Add<SphereCollider>(leaf.GetGameObject());
@@ -187,15 +187,15 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     body.AddForceAtPosition({3, 0, 0}, {0, 2, 1}, kImpulse);
     Step(20);
     EXPECT_EQ(body.GetTransform().GetPosition().y, 1);
-    EXPECT_GT(body.GetTransform().GetPosition().x, 0.5f);
+    EXPECT_GT(body.GetTransform().GetPosition().x, 0.5F);
     const Vector3f spin = body.GetAngularVelocity();
-    EXPECT_NEAR(spin.x, 0, 1e-4f);
+    EXPECT_NEAR(spin.x, 0, 1e-4F);
     EXPECT_GT(spin.y, 1);
-    EXPECT_NEAR(spin.z, 0, 1e-4f);
+    EXPECT_NEAR(spin.z, 0, 1e-4F);
 
     body.SetConstraints(0);
     Step(20);
-    EXPECT_LT(body.GetTransform().GetPosition().y, 0.5f);
+    EXPECT_LT(body.GetTransform().GetPosition().y, 0.5F);
     EXPECT_GT(body.GetInertiaTensor().x, 0);
 
     body.SetInertiaTensor({2, 3, 4});
@@ -208,10 +208,10 @@ TEST_F(RigidbodyTest, ConstraintsHold)
 TEST_F(RigidbodyTest, ConstraintsHoldWhenAScriptStepsThePhysics)
 {
     GetPhysicsManager().SetSimulationMode(kSimulateByScript);
-    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
     Rigidbody& body = MakeBody();
     body.SetInterpolation(kExtrapolate);
-    body.SetCenterOfMass({0, 0.5f, 0.5f});
+    body.SetCenterOfMass({0, 0.5F, 0.5F});
     body.SetConstraints(kFreezePositionY);
     body.SetAngularVelocity({5, 0, 0});
     for (int i = 0; i < 50; ++i)
@@ -221,7 +221,7 @@ TEST_F(RigidbodyTest, ConstraintsHoldWhenAScriptStepsThePhysics)
         if (i % 2)
             Step();
     }
-    EXPECT_NEAR(body.GetWorldCenterOfMass().y, 0.5f, 1e-3f);
+    EXPECT_NEAR(body.GetWorldCenterOfMass().y, 0.5F, 1e-3F);
 }
 
 TEST_F(RigidbodyTest, SettingsDoNotMoveWhatIsFrozen)
@@ -244,18 +244,18 @@ TEST_F(RigidbodyTest, KinematicBodiesPushOthers)
     crate.SetUseGravity(true);
     for (int i = 1; i <= 50; ++i)
     {
-        lift.MovePosition({0, float(i) * 0.02f, 0});
+        lift.MovePosition({0, float(i) * 0.02F, 0});
         Step();
     }
     ExpectNear(lift.GetTransform().GetPosition(), {0, 1, 0});
-    EXPECT_NEAR(crate.GetTransform().GetPosition().y, 2, 0.02f);
+    EXPECT_NEAR(crate.GetTransform().GetPosition().y, 2, 0.02F);
 
     lift.SetPosition({5, 0, 0}); // at once
     ExpectNear(lift.GetPosition(), {5, 0, 0});
     Step();
     ExpectNear(lift.GetTransform().GetPosition(), {5, 0, 0});
     Step(20);
-    EXPECT_LT(crate.GetTransform().GetPosition().y, 1.9f);
+    EXPECT_LT(crate.GetTransform().GetPosition().y, 1.9F);
 }
 
 TEST_F(RigidbodyTest, TransformsTakeBodiesAlong)
@@ -264,11 +264,11 @@ TEST_F(RigidbodyTest, TransformsTakeBodiesAlong)
     body.SetVelocity({0, 0, 1});
     Step();
     body.GetTransform().SetPosition({5, 0, 0});
-    ExpectNear(body.GetPosition(), {0, 0, 0.02f}); // until the next step
+    ExpectNear(body.GetPosition(), {0, 0, 0.02F}); // until the next step
     SyncTransforms();
     ExpectNear(body.GetPosition(), {5, 0, 0});
     Step();
-    ExpectNear(body.GetTransform().GetPosition(), {5, 0, 0.02f});
+    ExpectNear(body.GetTransform().GetPosition(), {5, 0, 0.02F});
 
     GetPhysicsManager().SetAutoSyncTransforms(true, false);
     body.GetTransform().SetPosition({6, 0, 0});
@@ -278,7 +278,7 @@ TEST_F(RigidbodyTest, TransformsTakeBodiesAlong)
 /// A body under another one moves by itself, and what the physics writes moves no other body.
 TEST_F(RigidbodyTest, BodiesBelowBodiesGoTheirOwnWays)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
     GetTimeManager().Update(0);
     Rigidbody& train = MakeBody();
     Rigidbody& fly = MakeBody({0, 2, 0});
@@ -291,18 +291,18 @@ TEST_F(RigidbodyTest, BodiesBelowBodiesGoTheirOwnWays)
     {
         ResetInterpolationPoses(GetDefaultPhysicsScene());
         Step();
-        ExpectNear(train.GetTransform().GetPosition(), {float(i) * 0.02f, 0, 0});
-        ExpectNear(fly.GetTransform().GetPosition(), {0, 2, float(i) * 0.02f});
+        ExpectNear(train.GetTransform().GetPosition(), {float(i) * 0.02F, 0, 0});
+        ExpectNear(fly.GetTransform().GetPosition(), {0, 2, float(i) * 0.02F});
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
-        ExpectNear(train.GetTransform().GetPosition(), {float(i) * 0.02f - 0.01f, 0, 0});
-        ExpectNear(fly.GetTransform().GetPosition(), {0, 2, float(i) * 0.02f - 0.01f});
+        ExpectNear(train.GetTransform().GetPosition(), {float(i) * 0.02F - 0.01F, 0, 0});
+        ExpectNear(fly.GetTransform().GetPosition(), {0, 2, float(i) * 0.02F - 0.01F});
     }
     fly.SetInterpolation(kExtrapolate);
     Step();
     GetTimeManager().Update(0);
     InterpolateBodies(GetDefaultPhysicsScene());
-    EXPECT_NEAR(fly.GetTransform().GetPosition().z, 0.43f, 1e-4f);
+    EXPECT_NEAR(fly.GetTransform().GetPosition().z, 0.43F, 1e-4F);
 }
 
 TEST_F(RigidbodyTest, BodiesKeepTheirPlacesInWhatShrinksToNothing)
@@ -320,7 +320,7 @@ TEST_F(RigidbodyTest, BodiesKeepTheirPlacesInWhatShrinksToNothing)
 
 TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
 {
-    for (const float size : {std::numeric_limits<float>::infinity(), 1e30f})
+    for (const float size : {std::numeric_limits<float>::infinity(), 1e30F})
     {
         Rigidbody& body = MakeBody({1, 2, 3});
         Add<BoxCollider>(body.GetGameObject()).SetSize({1, 1, size});
@@ -337,7 +337,7 @@ TEST_F(RigidbodyTest, ImmenseCollidersTouchNothing)
 {
     Rigidbody& giant = MakeBody();
     giant.SetUseGravity(true);
-    giant.GetTransform().SetLocalScale({1e16f, 1, 1});
+    giant.GetTransform().SetLocalScale({1e16F, 1, 1});
     Add<BoxCollider>(giant.GetGameObject());
     Add<CharacterController>(MakeGameObject("Hero", {}));
     Rigidbody& pebble = MakeBody({500, 0, 0});
@@ -362,14 +362,14 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     ExpectNear(body.GetCenterOfMass(), {1, 0, 0});
     ExpectNear(body.GetInertiaTensor(), {5, 1, 5});
     body.SetDensity(4);
-    EXPECT_NEAR(body.GetMass(), 12, 1e-4f);
+    EXPECT_NEAR(body.GetMass(), 12, 1e-4F);
     body.SetUseGravity(false);
     body.AddForce({0, 0, 1}, kVelocityChange);
     Step();
-    EXPECT_NEAR(body.GetVelocity().z, 1, 1e-4f);
+    EXPECT_NEAR(body.GetVelocity().z, 1, 1e-4F);
     body.GetGameObject().Deactivate();
     body.GetGameObject().Activate();
-    EXPECT_NEAR(body.GetMass(), 12, 1e-4f);
+    EXPECT_NEAR(body.GetMass(), 12, 1e-4F);
 
     body.SetInertiaTensor({2, 3, 4});
     box.SetIsTrigger(true); // has no mass
@@ -427,63 +427,63 @@ TEST_F(RigidbodyTest, LimitsOfSpeedBelowZeroLetNothingMove)
 
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
 {
-    GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
+    GameObject& floor = MakeGameObject("Floor", {0, -0.5F, 0});
     auto& ground = Add<BoxCollider>(floor);
     ground.SetSize({10, 1, 10});
-    Rigidbody& body = MakeBody({0, 0.5f, 0});
+    Rigidbody& body = MakeBody({0, 0.5F, 0});
     Add<BoxCollider>(body.GetGameObject());
     body.SetUseGravity(true);
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
-    floor.GetTransform()->SetPosition({0, -0.2f, 0});
+    floor.GetTransform()->SetPosition({0, -0.2F, 0});
     Step(100);
-    EXPECT_NEAR(body.GetPosition().y, 0.8f, 0.02f);
+    EXPECT_NEAR(body.GetPosition().y, 0.8F, 0.02F);
     EXPECT_TRUE(body.IsSleeping());
-    ground.SetSize({10, 1.6f, 10});
+    ground.SetSize({10, 1.6F, 10});
     Step(100);
-    EXPECT_NEAR(body.GetPosition().y, 1.1f, 0.02f);
+    EXPECT_NEAR(body.GetPosition().y, 1.1F, 0.02F);
 
-    GameObject& trap = MakeGameObject("Trap", {0, 0.8f, 0});
+    GameObject& trap = MakeGameObject("Trap", {0, 0.8F, 0});
     trap.SetActive(false);
-    Add<BoxCollider>(trap).SetSize({10, 0.2f, 10});
+    Add<BoxCollider>(trap).SetSize({10, 0.2F, 10});
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
     trap.SetActive(true);
     Step(100);
-    EXPECT_NEAR(body.GetPosition().y, 1.4f, 0.02f);
+    EXPECT_NEAR(body.GetPosition().y, 1.4F, 0.02F);
 }
 
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundChange)
 {
     for (const bool isKinematic : {false, true})
     {
-        GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
+        GameObject& floor = MakeGameObject("Floor", {0, -0.5F, 0});
         if (isKinematic)
             Add<Rigidbody>(floor).SetIsKinematic(true);
         auto& ground = Add<BoxCollider>(floor);
         ground.SetSize({10, 1, 10});
-        Rigidbody& body = MakeBody({0, 0.5f, 0});
+        Rigidbody& body = MakeBody({0, 0.5F, 0});
         body.SetUseGravity(true);
         Add<BoxCollider>(body.GetGameObject());
         const std::pair<std::function<void()>, float> changes[] = {{[&] {
                                                                         ground.SetSize({10, 2, 10});
                                                                     },
-                                                                    1.0f},
+                                                                    1.0F},
                                                                    {[&] {
                                                                         ground.SetSize({10, 1, 10});
                                                                     },
-                                                                    0.5f},
+                                                                    0.5F},
                                                                    {[&] {
-                                                                        ground.SetCenter({0, -0.5f, 0});
+                                                                        ground.SetCenter({0, -0.5F, 0});
                                                                     },
-                                                                    0.0f}};
+                                                                    0.0F}};
         for (const auto& [change, height] : changes)
         {
             Step(100);
             EXPECT_TRUE(body.IsSleeping());
             change();
             Step(100);
-            EXPECT_NEAR(body.GetPosition().y, height, 0.02f) << isKinematic;
+            EXPECT_NEAR(body.GetPosition().y, height, 0.02F) << isKinematic;
         }
         ground.SetIsTrigger(true);
         Step(100);
@@ -495,14 +495,14 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChange)
 
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundGoAlsoWhenItHasJustWokenThem)
 {
-    auto& ground = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0}));
+    auto& ground = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0}));
     ground.SetSize({10, 1, 10});
-    Rigidbody& body = MakeBody({0, 0.5f, 0});
+    Rigidbody& body = MakeBody({0, 0.5F, 0});
     Add<BoxCollider>(body.GetGameObject());
     body.SetUseGravity(true);
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
-    ground.SetSize({10, 0.999f, 10});
+    ground.SetSize({10, 0.999F, 10});
     EXPECT_FALSE(body.IsSleeping());
     body.Sleep();
     ground.SetIsTrigger(true);
@@ -511,12 +511,12 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundGoAlsoWhenItHasJustWokenThem)
 
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
 {
-    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetSize({10, 1, 10});
-    Rigidbody& crate = MakeBody({0, 0.5f, 0});
-    GameObject& lid = MakeGameObject("Lid", {0, 1.1f, 0});
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize({10, 1, 10});
+    Rigidbody& crate = MakeBody({0, 0.5F, 0});
+    GameObject& lid = MakeGameObject("Lid", {0, 1.1F, 0});
     lid.GetTransform()->SetParent(&crate.GetTransform());
-    Add<BoxCollider>(lid).SetSize({1, 0.2f, 1});
-    Rigidbody& rider = MakeBody({0, 1.7f, 0});
+    Add<BoxCollider>(lid).SetSize({1, 0.2F, 1});
+    Rigidbody& rider = MakeBody({0, 1.7F, 0});
     for (Rigidbody* body : {&crate, &rider})
     {
         Add<BoxCollider>(body->GetGameObject());
@@ -526,15 +526,15 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
     EXPECT_TRUE(crate.IsSleeping() && rider.IsSleeping());
     crate.SetIsKinematic(true);
     Step(100);
-    crate.GetTransform().SetLocalScale({1, 0.8f, 1});
+    crate.GetTransform().SetLocalScale({1, 0.8F, 1});
     Step(100);
-    EXPECT_NEAR(rider.GetPosition().y, 0.5f + 0.7f * 0.8f + 0.5f, 0.02f);
+    EXPECT_NEAR(rider.GetPosition().y, 0.5F + 0.7F * 0.8F + 0.5F, 0.02F);
 }
 
 TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
 {
-    Add<BoxCollider>(MakeGameObject("Trapdoor", {0, -0.5f, 0})).SetSize({10, 1, 10});
-    Rigidbody &crate = MakeBody({0, 0.5f, 0}), &rider = MakeBody({0, 1.5f, 0});
+    Add<BoxCollider>(MakeGameObject("Trapdoor", {0, -0.5F, 0})).SetSize({10, 1, 10});
+    Rigidbody &crate = MakeBody({0, 0.5F, 0}), &rider = MakeBody({0, 1.5F, 0});
     for (Rigidbody* body : {&crate, &rider})
     {
         Add<BoxCollider>(body->GetGameObject());
@@ -552,7 +552,7 @@ TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
 
 TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
 {
-    const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25f});
+    const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25F});
     GameObject& slope = MakeGameObject("Slope", {0, 0, 0});
     slope.GetTransform()->SetRotation(tilt);
     auto& ground = Add<BoxCollider>(slope);
@@ -588,7 +588,7 @@ TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)
         step();
         body.GetTransform().SetPosition({5, 0, 0});
         step();
-        ExpectNear(body.GetPosition(), {5, 0.02f, 0});
+        ExpectNear(body.GetPosition(), {5, 0.02F, 0});
     }
 }
 
@@ -627,14 +627,14 @@ TEST_F(RigidbodyTest, SleepersWakeBesideThoseWhoAreAwake)
 {
     Rigidbody& sleeper = MakeBody();
     Add<BoxCollider>(sleeper.GetGameObject());
-    Add<BoxCollider>(MakeBody({0.999f, 0, 0}).GetGameObject());
+    Add<BoxCollider>(MakeBody({0.999F, 0, 0}).GetGameObject());
     sleeper.SetUseGravity(true);
     Step(3);
     sleeper.Sleep();
     EXPECT_TRUE(sleeper.IsSleeping());
     Step(30);
     EXPECT_FALSE(sleeper.IsSleeping());
-    EXPECT_LT(sleeper.GetTransform().GetPosition().y, -0.5f);
+    EXPECT_LT(sleeper.GetTransform().GetPosition().y, -0.5F);
 
     sleeper.SetPosition({5, 0, 0});
     sleeper.Sleep(); // alone
@@ -653,14 +653,14 @@ TEST_F(RigidbodyTest, SleepersAreLeftAloneWhenTheyArePutToSleepAgain)
     for (const bool isMoved : {false, true})
     {
         if (isMoved)
-            body.SetPosition({0.1f, 1, 0}); // which wakes it
+            body.SetPosition({0.1F, 1, 0}); // which wakes it
         body.Sleep();
         Step(5);
         EXPECT_TRUE(body.IsSleeping()) << isMoved;
     }
     ground.SetEnabled(false);
     Step(20);
-    EXPECT_LT(body.GetTransform().GetPosition().y, 0.9f);
+    EXPECT_LT(body.GetTransform().GetPosition().y, 0.9F);
 }
 
 TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
@@ -697,8 +697,8 @@ TEST_F(RigidbodyTest, KinematicBodiesJumpWithTheBodyAbove)
 /// This also holds for a body in a hand that a script moves in each frame.
 TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenSteps)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.01f);
-    for (const float handSpeed : {0.0f, 0.01f})
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
+    for (const float handSpeed : {0.0F, 0.01F})
     {
         Rigidbody& car = MakeBody();
         Transform& hand = *MakeGameObject("Hand", {0, 0, 0}).GetTransform();
@@ -726,7 +726,7 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
 /// The car is seen up to a step behind where the physics has it.
 TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
     const auto letGo = [](Rigidbody& body) { body.GetTransform().SetParent(nullptr); };
     const auto setFree = [](Rigidbody& body) { body.SetIsKinematic(false); };
     const std::function<void(Rigidbody&)> ways[] = {[&](Rigidbody& body) { letGo(body), setFree(body); },
@@ -746,7 +746,7 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
                 Step();
                 GetTimeManager().Update(0);
                 InterpolateBodies(GetDefaultPhysicsScene());
-                bag.GetTransform().SetLocalPosition({2, 0.1f * float(i), 0}); // in a hand that waves
+                bag.GetTransform().SetLocalPosition({2, 0.1F * float(i), 0}); // in a hand that waves
             }
             throwIt(bag);
             GameObject& door = MakeGameObject("Door", car.GetTransform().GetPosition() + Vector3f(-2, 0, 0));
@@ -756,15 +756,15 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
             for (Rigidbody* body : {&bag, &loose})
                 body->SetVelocity(car.GetVelocity());
             Step(2);
-            ExpectNear(bag.GetPosition() - car.GetPosition(), {2, 0.4f, 0});
-            EXPECT_NEAR(loose.GetPosition().z, car.GetPosition().z, 1e-3f);
+            ExpectNear(bag.GetPosition() - car.GetPosition(), {2, 0.4F, 0});
+            EXPECT_NEAR(loose.GetPosition().z, car.GetPosition().z, 1e-3F);
         }
 }
 
 /// They are shown where they will be by now, and a script pushes and turns them from there.
 TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
 {
-    constexpr float kFrame = 0.013f, kPush = 0.01f, kTurn = 0.002f;
+    constexpr float kFrame = 0.013F, kPush = 0.01F, kTurn = 0.002F;
     constexpr int kFrames = 60;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Rigidbody& body = MakeBody();
@@ -778,20 +778,20 @@ TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
         transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(kPush, kPush, kPush),
                                          EulerToQuaternion({0, kTurn, 0}) * transform.GetRotation());
     }
-    EXPECT_NEAR(transform.GetPosition().x, kFrames * (kPush + 4 * kFrame), 0.1f);
-    EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kFrames * (kTurn + 3 * kFrame), 0.1f);
+    EXPECT_NEAR(transform.GetPosition().x, kFrames * (kPush + 4 * kFrame), 0.1F);
+    EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kFrames * (kTurn + 3 * kFrame), 0.1F);
 }
 
 /// Who turns them by the transform and by the body wants to be sure, not to turn them twice.
 TEST_F(RigidbodyTest, BodiesTurnOnceWhenScriptsSayItTwice)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.007f);
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
     const Quaternionf aim = EulerToQuaternion({0, 1, 0});
     for (const bool isBodyFirst : {true, false})
     {
         Rigidbody& hero = MakeBody();
         hero.SetInterpolation(kInterpolate);
-        hero.SetAngularVelocity({0, 0.001f, 0}); // somebody has touched him
+        hero.SetAngularVelocity({0, 0.001F, 0}); // somebody has touched him
         for (int i = 0; i < 10; ++i)
             RunPhysicsFrame();
         if (isBodyFirst)
@@ -802,7 +802,7 @@ TEST_F(RigidbodyTest, BodiesTurnOnceWhenScriptsSayItTwice)
         for (int i = 0; i < 10; ++i)
         {
             RunPhysicsFrame();
-            EXPECT_NEAR(2 * std::asin(hero.GetTransform().GetRotation().y), 1, 0.01f) << isBodyFirst;
+            EXPECT_NEAR(2 * std::asin(hero.GetTransform().GetRotation().y), 1, 0.01F) << isBodyFirst;
         }
     }
 }
@@ -810,7 +810,7 @@ TEST_F(RigidbodyTest, BodiesTurnOnceWhenScriptsSayItTwice)
 /// The script sets its transform, and changes only one of the coordinates.
 TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
     Rigidbody& body = MakeBody();
     body.SetInterpolation(kExtrapolate);
     body.SetVelocity({30, 0, 0});
@@ -826,7 +826,7 @@ TEST_F(RigidbodyTest, WhatIsShownAheadStopsWhereAScriptPutsIt)
 /// At any frame rate, whether a script moves it on in FixedUpdate or in Update.
 TEST_F(RigidbodyTest, BodiesAreSeenToMoveEvenlyWhileScriptsMoveThem)
 {
-    constexpr float kFrame = 0.007f;
+    constexpr float kFrame = 0.007F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     for (const bool isInStep : {true, false})
     {
@@ -855,22 +855,22 @@ TEST_F(RigidbodyTest, BodiesAreSeenToMoveEvenlyWhileScriptsMoveThem)
 /// Scripts turn whoever looks around, push him aside, and let go of what flies: in Update, or right after the physics.
 TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 {
-    constexpr float kFrame = 0.007f;
+    constexpr float kFrame = 0.007F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Transform& anchor = *MakeGameObject("Anchor", {3, 2, 1}).GetTransform();
     const std::function<void(Transform&, int)> changes[] = {
         [&](Transform& transform, int i) { transform.SetParent(i % 2 ? &anchor : nullptr); },
         [](Transform& transform, int i) {
-            transform.SetLocalRotation(EulerToQuaternion({0, 0.0005f * float(i), 0}));
+            transform.SetLocalRotation(EulerToQuaternion({0, 0.0005F * float(i), 0}));
         },
         [](Transform& transform, int i)
         {
-            transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1f, 0),
-                                             EulerToQuaternion({0, 0.0005f * float(i), 0}));
+            transform.SetPositionAndRotation(transform.GetPosition() + Vector3f(0, 0.1F, 0),
+                                             EulerToQuaternion({0, 0.0005F * float(i), 0}));
         },
         [](Transform& transform, int i) {
             transform.GetGameObject().GetComponent<Rigidbody>()->SetRotation(
-                EulerToQuaternion({0, 0.0005f * float(i), 0}));
+                EulerToQuaternion({0, 0.0005F * float(i), 0}));
         },
         [](Transform& transform, int)
         {
@@ -891,14 +891,14 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
                 const float x = body.GetTransform().GetPosition().x;
                 if (i > 10)
                 {
-                    EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+                    EXPECT_NEAR(x - last, kFrame, 1e-4F) << "frame " << i;
                 }
                 last = x;
                 if (!isInStep)
                     change(body.GetTransform(), i);
             }
             Step();
-            EXPECT_NEAR(body.GetRotation().y, body.GetTransform().GetRotation().y, 1e-5f);
+            EXPECT_NEAR(body.GetRotation().y, body.GetTransform().GetRotation().y, 1e-5F);
             DestroyObjectImmediate(&body.GetGameObject());
         }
 }
@@ -906,7 +906,7 @@ TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
 /// Heroes who look where the mouse is and stay on the ground, say, in frames that are shorter than steps.
 TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsAndLiftsIt)
 {
-    constexpr float kFrame = 0.007f, kTurn = 0.01f, kLift = 0.02f;
+    constexpr float kFrame = 0.007F, kTurn = 0.01F, kLift = 0.02F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Rigidbody& body = MakeBody();
     body.SetIsKinematic(true);
@@ -915,15 +915,15 @@ TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsAndLifts
     float last = 0;
     for (int i = 0; i < 60; ++i)
     {
-        RunFrame([&] { body.MovePosition(body.GetPosition() + Vector3f(0.02f, 0, 0)); }, [] {});
+        RunFrame([&] { body.MovePosition(body.GetPosition() + Vector3f(0.02F, 0, 0)); }, [] {});
         const float x = transform.GetPosition().x;
         if (i > 10)
         {
-            EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+            EXPECT_NEAR(x - last, kFrame, 1e-4F) << "frame " << i;
         }
         last = x;
-        EXPECT_NEAR(transform.GetPosition().y, kLift * float(i), 1e-4f);
-        EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kTurn * float(i), 1e-4f);
+        EXPECT_NEAR(transform.GetPosition().y, kLift * float(i), 1e-4F);
+        EXPECT_NEAR(2 * std::asin(transform.GetRotation().y), kTurn * float(i), 1e-4F);
         transform.SetPositionAndRotation({x, kLift * float(i + 1), 0}, EulerToQuaternion({0, kTurn * float(i + 1), 0}));
     }
 }

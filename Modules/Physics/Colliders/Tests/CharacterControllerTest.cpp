@@ -28,10 +28,10 @@ struct CharacterControllerTest : testing::Test, PhysicsSystem
 {
     CharacterControllerTest()
     {
-        GetTimeManager().SetCaptureDeltaTime(0.02f);
+        GetTimeManager().SetCaptureDeltaTime(0.02F);
         GetTimeManager().Update(0);
-        MakeBox({0, -0.5f, 0}, {50, 1, 50});
-        controller.SetRadius(0.3f);
+        MakeBox({0, -0.5F, 0}, {50, 1, 50});
+        controller.SetRadius(0.3F);
         controller.Move({0, -1, 0});
     }
 
@@ -45,50 +45,50 @@ struct CharacterControllerTest : testing::Test, PhysicsSystem
     {
         uint32_t flags = 0;
         for (int i = 0; i < 50; ++i)
-            flags |= controller.Move(way / 50 - Vector3f(0, 0.02f, 0));
+            flags |= controller.Move(way / 50 - Vector3f(0, 0.02F, 0));
         return flags;
     }
     Vector3f GetPosition() const { return controller.GetTransform().GetPosition(); }
 
-    CharacterController& controller = Add<CharacterController>(MakeGameObject("Hero", {0, 1.2f, 0}));
+    CharacterController& controller = Add<CharacterController>(MakeGameObject("Hero", {0, 1.2F, 0}));
 };
 
 TEST_F(CharacterControllerTest, WalksWhereLegsGo)
 {
     EXPECT_TRUE(controller.IsGrounded());
-    EXPECT_NEAR(GetPosition().y, 1.08f, 0.01f); // on its skin
-    MakeBox({2, 0.1f, 0}, {1, 0.2f, 4});
+    EXPECT_NEAR(GetPosition().y, 1.08F, 0.01F); // on its skin
+    MakeBox({2, 0.1F, 0}, {1, 0.2F, 4});
     EXPECT_EQ(Walk({2, 0, 0}), CharacterController::kBelow);
-    EXPECT_NEAR(GetPosition().y, 1.28f, 0.01f); // a step
+    EXPECT_NEAR(GetPosition().y, 1.28F, 0.01F); // a step
 
-    MakeBox({4, 0.5f, 0}, {1, 1, 4});
+    MakeBox({4, 0.5F, 0}, {1, 1, 4});
     EXPECT_TRUE(Walk({2, 0, 1}) & CharacterController::kSides);
-    EXPECT_NEAR(GetPosition().x, 3.5f - 0.38f, 0.03f); // a wall
-    EXPECT_NEAR(GetPosition().z, 1, 0.03f);            // along which it slides
+    EXPECT_NEAR(GetPosition().x, 3.5F - 0.38F, 0.03F); // a wall
+    EXPECT_NEAR(GetPosition().z, 1, 0.03F);            // along which it slides
 
-    MakeBox({2, 0.5f, 4}, {3, 3, 1}).SetIsTrigger(true);
+    MakeBox({2, 0.5F, 4}, {3, 3, 1}).SetIsTrigger(true);
     EXPECT_EQ(Walk({0, 0, 5}), CharacterController::kBelow);
-    EXPECT_NEAR(GetPosition().z, 6, 0.03f);
+    EXPECT_NEAR(GetPosition().z, 6, 0.03F);
 }
 
 TEST_F(CharacterControllerTest, ClimbsRampsUpToItsLimit)
 {
-    for (const float limit : {20.0f, 30.0f, 45.0f, 60.0f})
-        for (const float turn : {0.0f, 37.0f, 90.0f, 143.0f, 270.0f})
-            for (const float beyond : {0.0f, 0.1f})
+    for (const float limit : {20.0F, 30.0F, 45.0F, 60.0F})
+        for (const float turn : {0.0F, 37.0F, 90.0F, 143.0F, 270.0F})
+            for (const float beyond : {0.0F, 0.1F})
             {
                 const Quaternionf rotation =
                     EulerToQuaternion(Vector3f(0, turn, limit + beyond) * (std::numbers::pi_v<float> / 180));
                 const Vector3f upwards = RotateVectorByQuat(rotation, Vector3f::kXAxis);
                 BoxCollider& ramp =
-                    MakeBox(upwards * 5 - RotateVectorByQuat(rotation, Vector3f::kYAxis) * 0.5f, {10, 1, 4});
+                    MakeBox(upwards * 5 - RotateVectorByQuat(rotation, Vector3f::kYAxis) * 0.5F, {10, 1, 4});
                 ramp.GetTransform().SetRotation(rotation);
                 controller.SetSlopeLimit(limit);
                 const Vector3f ahead = Normalize(Vector3f(upwards.x, 0, upwards.z));
-                controller.GetTransform().SetPosition(ahead * -1 + Vector3f(0, 1.1f, 0));
+                controller.GetTransform().SetPosition(ahead * -1 + Vector3f(0, 1.1F, 0));
                 SyncTransforms();
                 Walk(ahead * 3);
-                EXPECT_EQ(GetPosition().y > 1.5f, beyond == 0) << limit + beyond << " degrees, turned by " << turn;
+                EXPECT_EQ(GetPosition().y > 1.5F, beyond == 0) << limit + beyond << " degrees, turned by " << turn;
                 DestroyObjectImmediate(&ramp.GetGameObject());
             }
 }
@@ -96,7 +96,7 @@ TEST_F(CharacterControllerTest, ClimbsRampsUpToItsLimit)
 TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
 {
     EXPECT_TRUE(controller.SimpleMove({1, 0, 0}));
-    EXPECT_NEAR(controller.GetVelocity().x, 1, 0.01f);
+    EXPECT_NEAR(controller.GetVelocity().x, 1, 0.01F);
     controller.GetTransform().SetPosition({0, 10, 0});
     SyncTransforms();                 // or it goes on from where it was
     controller.SimpleMove({1, 0, 0}); // it does not know yet
@@ -105,9 +105,9 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
         GetTimeManager().Update(0);
         EXPECT_FALSE(controller.SimpleMove({0, 0, 5})); // there is nothing to push off from
     }
-    EXPECT_NEAR(GetPosition().x, 1, 0.05f);
-    EXPECT_NEAR(GetPosition().y, 10 - 4.9f, 0.3f);
-    EXPECT_NEAR(GetPosition().z, 0, 0.01f);
+    EXPECT_NEAR(GetPosition().x, 1, 0.05F);
+    EXPECT_NEAR(GetPosition().y, 10 - 4.9F, 0.3F);
+    EXPECT_NEAR(GetPosition().z, 0, 0.01F);
 }
 
 TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
@@ -121,7 +121,7 @@ TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
     hero.SetPosition({0, 50, 0});
     controller.SetEnabled(true);
     controller.SimpleMove(Vector3f::kZero);
-    EXPECT_NEAR(GetPosition().y, 50, 0.01f);
+    EXPECT_NEAR(GetPosition().y, 50, 0.01F);
 }
 
 /// Scripts divide by a time of 0 while the game is paused.
@@ -146,11 +146,11 @@ TEST_F(CharacterControllerTest, EndlessMovesTakeNobodyToNowhere)
 
 TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
 {
-    for (const float frame : {1 / 60.0f, 1 / 144.0f, 1 / 1000.0f})
+    for (const float frame : {1 / 60.0F, 1 / 144.0F, 1 / 1000.0F})
     {
         GetTimeManager().SetCaptureDeltaTime(frame);
-        GameObject& floor = MakeBox({0, 0.5f, 0}, {2, 1, 2}).GetGameObject();
-        controller.GetTransform().SetPosition({0, 2.08f, 0});
+        GameObject& floor = MakeBox({0, 0.5F, 0}, {2, 1, 2}).GetGameObject();
+        controller.GetTransform().SetPosition({0, 2.08F, 0});
         SyncTransforms();
         controller.Move({0, -1, 0});
         for (int i = 0; i < 20; ++i)
@@ -158,10 +158,10 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
             GetTimeManager().Update(0);
             EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << frame;
         }
-        for (const float speed : {0.0f, 2.0f}) // many scripts walk, and then let gravity act
+        for (const float speed : {0.0F, 2.0F}) // many scripts walk, and then let gravity act
         {
             controller.Move({speed * frame, 0, 0});
-            EXPECT_TRUE(controller.Move({0, -9.81f * frame * frame, 0}) & CharacterController::kBelow) << frame;
+            EXPECT_TRUE(controller.Move({0, -9.81F * frame * frame, 0}) & CharacterController::kBelow) << frame;
         }
         DestroyObjectImmediate(&floor);
         GetTimeManager().Update(0);
@@ -171,7 +171,7 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
 
 TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
 {
-    constexpr float kRise = 0.2f, kTread = 0.3f, kWay = 6;
+    constexpr float kRise = 0.2F, kTread = 0.3F, kWay = 6;
     for (int i = 0; i < 30; ++i)
         MakeBox({1 + kTread * float(i), kRise * float(i + 1) / 2, 0}, {kTread, kRise * float(i + 1), 2});
     MakeBox({-10, 0, 0}, {1, 5, 50});
@@ -182,11 +182,11 @@ TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
             controller.GetTransform().SetPosition(start);
             SyncTransforms();
             for (int i = 0; i < frames; ++i)
-                controller.Move(way / float(frames) - Vector3f(0, 0.1f, 0));
+                controller.Move(way / float(frames) - Vector3f(0, 0.1F, 0));
             return GetPosition();
         };
-        EXPECT_NEAR(run({0, 1.08f, 0}, {kWay, 0, 0}).x, kWay, 0.01f) << frames;
-        EXPECT_NEAR(run({-8, 1.08f, 0}, {-kWay, 0, kWay}).z, kWay, 0.01f) << frames;
+        EXPECT_NEAR(run({0, 1.08F, 0}, {kWay, 0, 0}).x, kWay, 0.01F) << frames;
+        EXPECT_NEAR(run({-8, 1.08F, 0}, {-kWay, 0, kWay}).z, kWay, 0.01F) << frames;
     }
 }
 
@@ -196,18 +196,18 @@ TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
 {
     Transform& transform = controller.GetTransform();
     for (const auto& [isPart, hasBody] : {std::pair{false, false}, {true, false}, {true, true}})
-        for (const float speed : {0.02f, -0.02f})
+        for (const float speed : {0.02F, -0.02F})
         {
-            GameObject& platform = MakeBox({0, 4.5f, 0}, {2, 1, 2}).GetGameObject();
+            GameObject& platform = MakeBox({0, 4.5F, 0}, {2, 1, 2}).GetGameObject();
             auto& body = Add<Rigidbody>(platform);
             body.SetIsKinematic(true);
-            transform.SetPosition({0, 6.08f, 0});
+            transform.SetPosition({0, 6.08F, 0});
             transform.SetParent(isPart ? platform.GetTransform() : nullptr);
             SyncTransforms();
             controller.Move({0, -1, 0});
             for (int i = 0; i < 50; ++i)
             {
-                const Vector3f way(0.01f, speed, 0);
+                const Vector3f way(0.01F, speed, 0);
                 const Vector3f target = platform.GetTransform()->GetPosition() + way;
                 hasBody ? body.MovePosition(target) : platform.GetTransform()->SetPosition(target);
                 Step();
@@ -215,9 +215,9 @@ TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
                 if (!isPart)
                     controller.Move(way);
                 EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << isPart << hasBody << speed;
-                EXPECT_NEAR(GetPosition().y - platform.GetTransform()->GetPosition().y, 1.58f, 0.01f);
+                EXPECT_NEAR(GetPosition().y - platform.GetTransform()->GetPosition().y, 1.58F, 0.01F);
             }
-            EXPECT_NEAR(GetPosition().x, 0.5f, 0.01f);
+            EXPECT_NEAR(GetPosition().x, 0.5F, 0.01F);
             transform.SetParent(nullptr);
             DestroyObjectImmediate(&platform);
         }
@@ -225,12 +225,12 @@ TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
 
 TEST_F(CharacterControllerTest, WalksOnceItHasGrownOutOfNothing)
 {
-    GameObject& seed = MakeGameObject("Seed", {5, 1.2f, 0});
+    GameObject& seed = MakeGameObject("Seed", {5, 1.2F, 0});
     seed.GetTransform()->SetLocalScale(Vector3f::kZero);
     CapturedLog log;
     auto& sprout = Add<CharacterController>(seed);
     EXPECT_NE(log.TakeText(), "") << "it has no room for its steps";
-    for (const float scale : {0.1f, 0.5f, 1.0f})
+    for (const float scale : {0.1F, 0.5F, 1.0F})
     {
         seed.GetTransform()->SetLocalScale(Vector3f::kOne * scale);
         Step();
@@ -244,12 +244,12 @@ TEST_F(CharacterControllerTest, WalksOnceItHasGrownOutOfNothing)
 /// where a script has put it.
 TEST_F(CharacterControllerTest, WalksThroughTrains)
 {
-    constexpr float kFrame = 0.007f;
+    constexpr float kFrame = 0.007F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Transform& hero = controller.GetTransform();
     for (const bool isMovedByScript : {false, true})
     {
-        BoxCollider &floor = MakeBox({0, 4.5f, 0}, {4, 1, 10}), &wall = MakeBox({0, 6, 3}, {4, 2, 1});
+        BoxCollider &floor = MakeBox({0, 4.5F, 0}, {4, 1, 10}), &wall = MakeBox({0, 6, 3}, {4, 2, 1});
         Transform& train = floor.GetTransform();
         wall.GetTransform().SetParent(&train);
         auto& body = Add<Rigidbody>(floor.GetGameObject());
@@ -258,7 +258,7 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
         body.SetMass(10000);
         body.SetVelocity({0, 2, 30});
         body.SetIsKinematic(isMovedByScript);
-        hero.SetPosition({0, 6.08f, 0});
+        hero.SetPosition({0, 6.08F, 0});
         hero.SetParent(&train);
         for (int i = 0; i < 300; ++i)
         {
@@ -267,7 +267,7 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
                 train.SetPosition(train.GetPosition() + Vector3f(0, 2, 30) * kFrame);
             EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
         }
-        EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58f, 2.12f)), 0.01f) << isMovedByScript;
+        EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58F, 2.12F)), 0.01F) << isMovedByScript;
         hero.SetParent(nullptr);
         train.GetGameObject().Deactivate();
     }
@@ -280,7 +280,7 @@ TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
     ball.SetUseGravity(false);
     ball.SetVelocity({5, 0, 0});
     Step(100);
-    EXPECT_LT(ball.GetPosition().x, -0.7f);
+    EXPECT_LT(ball.GetPosition().x, -0.7F);
 
     controller.SetDetectCollisions(false);
     ball.SetPosition({-3, 1, 0});
@@ -291,12 +291,12 @@ TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
 
 TEST_F(CharacterControllerTest, StopsAtOthersHoweverFarTheyAre)
 {
-    for (const float radius : {0.3f, 6.0f})
+    for (const float radius : {0.3F, 6.0F})
     {
-        auto& other = Add<CharacterController>(MakeGameObject("Other", {20, 1.2f, 0}));
+        auto& other = Add<CharacterController>(MakeGameObject("Other", {20, 1.2F, 0}));
         other.SetHeight(4 * radius);
         other.SetRadius(radius);
-        controller.GetTransform().SetPosition({0, 1.2f, 0});
+        controller.GetTransform().SetPosition({0, 1.2F, 0});
         SyncTransforms();
         EXPECT_TRUE(controller.Move({40, 0, 0}) & CharacterController::kSides);
         EXPECT_GT(GetPosition().x, 5);
@@ -323,11 +323,11 @@ TEST_F(CharacterControllerTest, FollowsItsTransformAndSize)
     EXPECT_TRUE(SceneQuery::Raycast(GetDefaultPhysicsScene(), ray, 7, {}, hit));
     EXPECT_TRUE(controller.Raycast(ray, 7, hit));
     Step();
-    EXPECT_LT(Magnitude(controller.GetBounds().m_Center - Vector3f(5, 3, 0)), 0.01f);
+    EXPECT_LT(Magnitude(controller.GetBounds().m_Center - Vector3f(5, 3, 0)), 0.01F);
     controller.SetHeight(4);
     controller.SetCenter({0, 1, 0});
-    EXPECT_NEAR(controller.GetBounds().m_Extent.y, 2, 0.1f);
-    EXPECT_NEAR(controller.GetBounds().m_Center.y, 4, 0.01f);
+    EXPECT_NEAR(controller.GetBounds().m_Extent.y, 2, 0.1F);
+    EXPECT_NEAR(controller.GetBounds().m_Center.y, 4, 0.01F);
     controller.SetEnabled(false);
     EXPECT_EQ(controller.Move({1, 0, 0}), 0u);
 }
@@ -338,16 +338,16 @@ constexpr uint32_t kGhostLayer = 8, kWallLayer = 9; // they ignore each other
 
 using C = CharacterController;
 const StoryProperty<C> kHeroProperties[] = {
-    {"radius", 3, [](C& c, int v) { c.SetRadius(0.3f + 0.1f * float(v)); }},
-    {"height", 3, [](C& c, int v) { c.SetHeight(2 - 0.4f * float(v)); }},
+    {"radius", 3, [](C& c, int v) { c.SetRadius(0.3F + 0.1F * float(v)); }},
+    {"height", 3, [](C& c, int v) { c.SetHeight(2 - 0.4F * float(v)); }},
     {"centre", 3,
      [](C& c, int v) {
-         c.SetCenter({0, 0.3f * float(v), 0});
+         c.SetCenter({0, 0.3F * float(v), 0});
      }},
     {"slope limit", 3, [](C& c, int v) { c.SetSlopeLimit(45 - 15 * float(v)); }},
-    {"step offset", 3, [](C& c, int v) { c.SetStepOffset(0.3f - 0.1f * float(v)); }},
-    {"skin width", 2, [](C& c, int v) { c.SetSkinWidth(0.08f - 0.04f * float(v)); }},
-    {"size", 3, [](C& c, int v) { c.GetTransform().SetLocalScale(Vector3f::kOne * (1 + 0.3f * float(v))); }},
+    {"step offset", 3, [](C& c, int v) { c.SetStepOffset(0.3F - 0.1F * float(v)); }},
+    {"skin width", 2, [](C& c, int v) { c.SetSkinWidth(0.08F - 0.04F * float(v)); }},
+    {"size", 3, [](C& c, int v) { c.GetTransform().SetLocalScale(Vector3f::kOne * (1 + 0.3F * float(v))); }},
     {"layer", 2, [](C& c, int v) { c.GetGameObject().SetLayer(v ? kGhostLayer : 0); }},
     {"excluded layers", 2, [](C& c, int v) { c.SetExcludeLayers(v ? 1 << kWallLayer : 0); }},
 };
@@ -360,7 +360,7 @@ std::vector<std::pair<Vector3f, bool>> WalkAbout(C& hero)
     SyncTransforms(); // or it goes on from where it was
     std::vector<std::pair<Vector3f, bool>> places;
     for (const Vector3f& way :
-         {Vector3f(0.6f, -0.511f, 0), Vector3f(0, -0.511f, 0.6f), Vector3f(-0.6f, -0.511f, -0.2f)})
+         {Vector3f(0.6F, -0.511F, 0), Vector3f(0, -0.511F, 0.6F), Vector3f(-0.6F, -0.511F, -0.2F)})
         for (int i = 0; i < 5; ++i)
         {
             uint32_t flags = 0;
@@ -378,22 +378,22 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
     DestroyObjectImmediate(&controller.GetGameObject());
     GetPhysicsManager().IgnoreLayerCollision(kGhostLayer, kWallLayer, true);
     for (int i = 1; i < 5; ++i)
-        MakeBox({2 + 0.5f * float(i), 0, 0}, {0.5f, 0.5f * float(i), 2}); // stairs
-    for (const float slope : {0.6f, 0.9f})
-        MakeBox({-3, 0, slope * 10 - 8}, {4, 0.4f, 2})
+        MakeBox({2 + 0.5F * float(i), 0, 0}, {0.5F, 0.5F * float(i), 2}); // stairs
+    for (const float slope : {0.6F, 0.9F})
+        MakeBox({-3, 0, slope * 10 - 8}, {4, 0.4F, 2})
             .GetGameObject()
             .GetTransform()
             ->SetRotation(EulerToQuaternion({0, 0, -slope}));
-    MakeBox({0, 1, 3}, {6, 2, 0.3f}).GetGameObject().SetLayer(kWallLayer);
-    auto& lift = Add<Rigidbody>(MakeBox({0, -0.3f, -3}, {2, 1, 2}).GetGameObject());
+    MakeBox({0, 1, 3}, {6, 2, 0.3F}).GetGameObject().SetLayer(kWallLayer);
+    auto& lift = Add<Rigidbody>(MakeBox({0, -0.3F, -3}, {2, 1, 2}).GetGameObject());
     lift.SetIsKinematic(true);
 
     const auto addHero = []() -> C& {
-        return Add<C>(MakeGameObject("Hero", {0, 1.2f, 0}));
+        return Add<C>(MakeGameObject("Hero", {0, 1.2F, 0}));
     };
     const auto tell = [&](ToldStory& story) -> std::string
     {
-        lift.SetPosition({0, -0.3f, -3});
+        lift.SetPosition({0, -0.3F, -3});
         StoryCast<C, std::size(kHeroProperties)> heroes{"hero", kHeroProperties, 1};
         heroes.MakeAll(addHero);
         C& hero = *heroes.members[0].owner;
@@ -403,14 +403,14 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
             switch (story.Pick(6))
             {
             case 0:
-                story.Tell("the hero is put to %g %g %g", x, y + 1.5f, z);
-                hero.GetTransform().SetPosition({x, y + 1.5f, z});
+                story.Tell("the hero is put to %g %g %g", x, y + 1.5F, z);
+                hero.GetTransform().SetPosition({x, y + 1.5F, z});
                 break;
             case 1:
                 story.Tell("the hero walks by %g %g", x, z);
                 SyncTransforms();
                 for (int i = 0; i < 50; ++i)
-                    hero.Move({x / 50, -0.1f, z / 50});
+                    hero.Move({x / 50, -0.1F, z / 50});
                 break;
             case 2:
                 story.Tell("the hero is off for %g steps", y);
@@ -420,7 +420,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
                 break;
             case 3:
                 story.Tell("the lift goes to %g", y / 5);
-                lift.MovePosition({0, y / 5 - 0.5f, -3});
+                lift.MovePosition({0, y / 5 - 0.5F, -3});
                 Step(2);
                 break;
             default:
@@ -444,7 +444,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
         {
             for (size_t i = 0; i < found.size(); ++i)
                 if (const Vector3f &a = found[i].first, &b = expected[i].first;
-                    !(Magnitude(a - b) < 0.1f) || found[i].second != expected[i].second)
+                    !(Magnitude(a - b) < 0.1F) || found[i].second != expected[i].second)
                     return core::Format("from %g %g %g, it is at %g %g %g after %zu steps, not %g %g %g", start.x,
                                         start.y, start.z, a.x, a.y, a.z, 10 * i + 10, b.x, b.y, b.z)
                         .c_str();
@@ -454,7 +454,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
         const std::string difference = findDifference(places, expected);
         // How one gets past an edge may hang on a hair.
         for (int i = -100; i <= 100 && !difference.empty(); ++i)
-            if (const Vector3f hair(2e-5f * float(i), 0, 2e-5f * float(i % 7));
+            if (const Vector3f hair(2e-5F * float(i), 0, 2e-5F * float(i % 7));
                 !findDifference(walkAnew(start + hair), expected).empty())
                 return "";
         return difference;

@@ -144,7 +144,7 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
 /// Whom rays from above meet, each its own.
 RayMeetings CastRays()
 {
-    constexpr float kFirst = -3.87f, kNext = 0.71f, kNextRow = 0.72f; // not along edges, nor diagonals
+    constexpr float kFirst = -3.87F, kNext = 0.71F, kNextRow = 0.72F; // not along edges, nor diagonals
     RayMeetings met;
     for (int i = 0; i < 144; ++i)
     {
@@ -210,7 +210,7 @@ constexpr Setting<C> kColliderSettings[] = {
     {"excluded layers", [](C& c, int v) { c.SetExcludeLayers(uint32_t(v)); }},
     {"priority", [](C& c, int v) { c.SetLayerOverridePriority(v); }},
     {"own friction", [](C& c, int v) { c.GetMaterial()->SetDynamicFriction(float(v)); }},
-    {"contact offset", [](C& c, int v) { c.SetContactOffset(0.01f + 0.1f * float(v)); }, false},
+    {"contact offset", [](C& c, int v) { c.SetContactOffset(0.01F + 0.1F * float(v)); }, false},
 };
 
 /// Changes anything about the game objects below one.
@@ -309,7 +309,7 @@ private:
     uint32_t Pick(uint32_t count) { return m_Random() % count; }
     float Number() { return float(Pick(9)) / 4 - 1; }
     Vector3f Point() { return {Number(), Number(), Number()}; }
-    float Scale() { return 0.5f + float(Pick(4)) / 2; }
+    float Scale() { return 0.5F + float(Pick(4)) / 2; }
 
     /// Chooses the transform, or one below it.
     Transform& Choose(Transform& from)
@@ -335,7 +335,7 @@ private:
         body.SetUseGravity(false);
         // What the solver turns below an uneven scale keeps its shape: here it turns nothing.
         body.SetMaxAngularVelocity(0);
-        body.SetMaxDepenetrationVelocity(1e-3f);
+        body.SetMaxDepenetrationVelocity(1e-3F);
     }
 
     template <class T, size_t kCount>
@@ -442,7 +442,7 @@ struct RainStoriesTest : JobThreads, ColliderStateTest
     RainStoriesTest()
     {
         for (int i = 0; i < 144; ++i)
-            rays.push_back({{-3.87f + 0.71f * float(i % 12), 50, -3.87f + 0.72f * float(i / 12)},
+            rays.push_back({{-3.87F + 0.71F * float(i % 12), 50, -3.87F + 0.72F * float(i / 12)},
                             -Vector3f::kYAxis,
                             0,
                             100,

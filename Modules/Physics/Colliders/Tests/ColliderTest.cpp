@@ -28,7 +28,7 @@ struct ColliderTest : testing::Test, PhysicsSystem
 {
     static void ExpectNear(const Vector3f& a, const Vector3f& b)
     {
-        EXPECT_LT(Magnitude(a - b), 1e-3f) << a.x << ' ' << a.y << ' ' << a.z;
+        EXPECT_LT(Magnitude(a - b), 1e-3F) << a.x << ' ' << a.y << ' ' << a.z;
     }
     static GameObject& MakeScaled(const Vector3f& scale)
     {
@@ -57,8 +57,8 @@ TEST_F(ColliderTest, CapsulesHaveTheScaleOfTheirDirection)
     capsule.SetDirection(0);
     capsule.SetHeight(10);
     capsule.SetDirection(1);
-    EXPECT_NEAR(capsule.GetBounds().m_Extent.y, 20, 0.001f);
-    EXPECT_NEAR(capsule.GetBounds().m_Extent.x, 0.5f, 0.001f);
+    EXPECT_NEAR(capsule.GetBounds().m_Extent.y, 20, 0.001F);
+    EXPECT_NEAR(capsule.GetBounds().m_Extent.x, 0.5F, 0.001F);
 }
 
 TEST_F(ColliderTest, WhatTurnsBelowAnUnevenScaleStaysInShape)
@@ -68,10 +68,10 @@ TEST_F(ColliderTest, WhatTurnsBelowAnUnevenScaleStaysInShape)
     board.GetTransform()->SetParent(shelf.GetTransform());
     shelf.GetTransform()->SetLocalScale({3, 1, 1});
     auto& box = Add<BoxCollider>(board);
-    ExpectNear(box.GetBounds().m_Extent, {1.5f, 0.5f, 0.5f});
-    board.GetTransform()->SetLocalRotation(EulerToQuaternion({0, 0, 1.5707964f}));
+    ExpectNear(box.GetBounds().m_Extent, {1.5F, 0.5F, 0.5F});
+    board.GetTransform()->SetLocalRotation(EulerToQuaternion({0, 0, 1.5707964F}));
     SyncTransforms();
-    ExpectNear(box.GetBounds().m_Extent, {1.5f, 0.5f, 0.5f});
+    ExpectNear(box.GetBounds().m_Extent, {1.5F, 0.5F, 0.5F});
 }
 
 TEST_F(ColliderTest, ScaleGoesIntoShapes)
@@ -80,17 +80,17 @@ TEST_F(ColliderTest, ScaleGoesIntoShapes)
     box.SetCenter({1, 1, 0});
     box.SetSize({1, 1, 4});
     ExpectNear(box.GetBounds().m_Center, {12, -3, 0});
-    ExpectNear(box.GetBounds().m_Extent, {1, 1.5f, 2});
+    ExpectNear(box.GetBounds().m_Extent, {1, 1.5F, 2});
 
     auto& sphere = Add<SphereCollider>(MakeScaled({1, -3, 2})); // grows with the largest
-    ExpectNear(sphere.GetBounds().m_Extent, {1.5f, 1.5f, 1.5f});
+    ExpectNear(sphere.GetBounds().m_Extent, {1.5F, 1.5F, 1.5F});
 
     auto& capsule = Add<CapsuleCollider>(MakeScaled({2, 3, 1}));
     capsule.SetHeight(2);
     ExpectNear(capsule.GetBounds().m_Extent, {1, 3, 1});
     capsule.SetDirection(0);
-    capsule.SetRadius(0.25f);
-    ExpectNear(capsule.GetBounds().m_Extent, {2, 0.75f, 0.75f});
+    capsule.SetRadius(0.25F);
+    ExpectNear(capsule.GetBounds().m_Extent, {2, 0.75F, 0.75F});
     capsule.SetRadius(1); // it is a sphere at least
     ExpectNear(capsule.GetBounds().m_Extent, {3, 3, 3});
 
@@ -104,18 +104,18 @@ TEST_F(ColliderTest, ScaleGoesIntoShapes)
         auto& collider = Add<MeshCollider>(MakeScaled({2, -3, 1}));
         collider.SetConvex(isConvex);
         collider.SetSharedMesh(&mesh);
-        ExpectNear(collider.GetBounds().m_Center, {11, -1.5f, 0.5f});
-        ExpectNear(collider.GetBounds().m_Extent, {1, 1.5f, 0.5f});
+        ExpectNear(collider.GetBounds().m_Center, {11, -1.5F, 0.5F});
+        ExpectNear(collider.GetBounds().m_Extent, {1, 1.5F, 0.5F});
         collider.GetTransform().SetLocalScale({1, 1, 1});
         Step();
-        ExpectNear(collider.GetBounds().m_Extent, {0.5f, 0.5f, 0.5f});
+        ExpectNear(collider.GetBounds().m_Extent, {0.5F, 0.5F, 0.5F});
     }
 }
 
 TEST_F(ColliderTest, LayersTellWhoCollides)
 {
     constexpr uint32_t kFloorLayer = 8, kBallLayer = 9;
-    GameObject& floorObject = MakeGameObject("Floor", {0, -0.5f, 0});
+    GameObject& floorObject = MakeGameObject("Floor", {0, -0.5F, 0});
     floorObject.SetLayer(kFloorLayer);
     auto& floor = Add<BoxCollider>(floorObject);
     GameObject& ballObject = MakeGameObject("Ball", {0, 1, 0});
@@ -199,7 +199,7 @@ TEST_F(ColliderTest, EndlessOnesComeBackWithTheirSize)
     auto& sphere = Add<SphereCollider>(blast);
     auto& capsule = Add<CapsuleCollider>(blast);
     auto& box = Add<BoxCollider>(blast);
-    for (const float size : {std::numeric_limits<float>::infinity(), 1.0f})
+    for (const float size : {std::numeric_limits<float>::infinity(), 1.0F})
     {
         sphere.SetRadius(size);
         capsule.SetHeight(size);
@@ -234,7 +234,7 @@ TEST_F(ColliderTest, SleepersFeelWhenManyBoardsMoveAtOnce)
 {
     std::vector<Transform*> boards;
     std::vector<Rigidbody*> bodies;
-    for (const float x : {0.0f, 5.0f, 10.0f})
+    for (const float x : {0.0F, 5.0F, 10.0F})
     {
         GameObject& board = MakeGameObject("Board", {x, 0, 0});
         Add<BoxCollider>(board);
@@ -247,7 +247,7 @@ TEST_F(ColliderTest, SleepersFeelWhenManyBoardsMoveAtOnce)
     for (const Rigidbody* body : bodies)
         ASSERT_TRUE(body->IsSleeping());
     for (Transform* board : boards)
-        board->SetPosition(board->GetPosition() - Vector3f(0, 0.01f, 0));
+        board->SetPosition(board->GetPosition() - Vector3f(0, 0.01F, 0));
     SyncTransforms();
     for (const Rigidbody* body : bodies)
         EXPECT_FALSE(body->IsSleeping());
@@ -264,7 +264,7 @@ TEST_F(ColliderTest, WhoseContactsMayBeModifiedRunsOnAsBefore)
     Vector3f ends[2];
     for (const bool isModifiable : {false, true})
     {
-        GameObject& ball = MakeGameObject("Ball", {0, 0.5f, 2});
+        GameObject& ball = MakeGameObject("Ball", {0, 0.5F, 2});
         Add<SphereCollider>(ball).SetHasModifiableContacts(isModifiable);
         auto& body = Add<Rigidbody>(ball);
         body.SetVelocity({0, 0, 20});
@@ -283,8 +283,8 @@ TEST_F(ColliderTest, ScriptsChangeMaterialsOfThoseWhoTouchAlsoOnceTheyWereUnload
     auto& ball = Add<SphereCollider>(MakeGameObject("Ball", Vector3f::kZero));
     ball.SetMaterial(GetStoredAsset<PhysicMaterial>("rubber"));
     UnloadAsset(GetStoredAsset("rubber"));
-    GetStoredAsset<PhysicMaterial>("rubber")->SetBounciness(0.75f);
+    GetStoredAsset<PhysicMaterial>("rubber")->SetBounciness(0.75F);
     PxMaterial* material;
     ball.GetShape()->getMaterials(&material, 1);
-    EXPECT_EQ(material->getRestitution(), 0.75f);
+    EXPECT_EQ(material->getRestitution(), 0.75F);
 }

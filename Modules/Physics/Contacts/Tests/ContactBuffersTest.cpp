@@ -24,11 +24,11 @@ struct ContactBuffersTest : testing::Test, PhysicsSystem
 
 TEST_F(ContactBuffersTest, WhatLiesOnTheFloorStaysThereWhenAJointComesAndGoes)
 {
-    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetProvidesContacts(true);
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetProvidesContacts(true);
     Rigidbody* crates[2];
     for (int i = 0; i < 2; ++i)
     {
-        crates[i] = &Add<Rigidbody>(MakeGameObject("Crate", {float(i), 0.5f, 0}));
+        crates[i] = &Add<Rigidbody>(MakeGameObject("Crate", {float(i), 0.5F, 0}));
         Add<BoxCollider>(crates[i]->GetGameObject()).SetProvidesContacts(true);
         crates[i]->SetSleepThreshold(0);
     }
@@ -50,8 +50,8 @@ TEST_F(ContactBuffersTest, WhatLiesOnTheFloorStaysThereWhenAJointComesAndGoes)
 
 TEST_F(ContactBuffersTest, TellsAllAboutTheContactsOfAStep)
 {
-    auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0}));
-    GameObject& crate = MakeGameObject("Crate", {0, 0.5f, 0});
+    auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0}));
+    GameObject& crate = MakeGameObject("Crate", {0, 0.5F, 0});
     auto& body = Add<Rigidbody>(crate);
     auto& box = Add<BoxCollider>(crate);
     body.SetMass(2);
@@ -68,11 +68,11 @@ TEST_F(ContactBuffersTest, TellsAllAboutTheContactsOfAStep)
     EXPECT_EQ(pair.colliderID ^ pair.otherColliderID, box.GetInstanceID() ^ floor.GetInstanceID());
     EXPECT_EQ(pair.events & 0x1C, PxPairFlag::eNOTIFY_TOUCH_PERSISTS);
     ASSERT_EQ(pair.pointCount, 4u);
-    EXPECT_NEAR(std::abs(pair.impulseSum.y), 2 * 9.81f * 0.02f, 0.01f);
+    EXPECT_NEAR(std::abs(pair.impulseSum.y), 2 * 9.81F * 0.02F, 0.01F);
     for (const ContactPoint& point : std::span(pair.points, pair.pointCount))
     {
-        EXPECT_NEAR(std::abs(point.position.x), 0.5f, 0.01f);
-        EXPECT_NEAR(std::abs(point.normal.y), 1, 0.01f);
+        EXPECT_NEAR(std::abs(point.position.x), 0.5F, 0.01F);
+        EXPECT_NEAR(std::abs(point.normal.y), 1, 0.01F);
     }
 
     // The actor and the shape are gone, but the touch has ended.

@@ -166,11 +166,11 @@ void AddBody(GameObject& guest)
 void AddCollider(GameObject& guest, int kind)
 {
     if (kind == 0)
-        PhysicsSystem::Add<BoxCollider>(guest).SetSize(Vector3f::kOne * 1.1f);
+        PhysicsSystem::Add<BoxCollider>(guest).SetSize(Vector3f::kOne * 1.1F);
     else if (kind == 1)
-        PhysicsSystem::Add<SphereCollider>(guest).SetRadius(0.56f);
+        PhysicsSystem::Add<SphereCollider>(guest).SetRadius(0.56F);
     else
-        PhysicsSystem::Add<CapsuleCollider>(guest).SetRadius(0.57f);
+        PhysicsSystem::Add<CapsuleCollider>(guest).SetRadius(0.57F);
     guest.GetComponent<Collider>()->SetProvidesContacts(true);
 }
 
@@ -235,7 +235,7 @@ constexpr Change kChanges[] = {
      [](GameObject& g, int v) {
          g.GetTransform()->SetLocalPosition({0, 0, float(v)});
      }},
-    {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.2713f * float(v))); }},
+    {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.2713F * float(v))); }},
     {"is off or on", [](GameObject& g, int v) { g.SetActive(v > 1); }},
     {"changes its layer", [](GameObject& g, int v) { g.SetLayer(v < 2 ? kGhostLayer : 0); }},
     {"has a body or none",
@@ -365,7 +365,7 @@ struct TriggerStoriesTest : testing::Test, PhysicsSystem
 TEST_F(TriggerStoriesTest, KnowWhoIsInside)
 {
     GetPhysicsManager().IgnoreLayerCollision(0, kGhostLayer, true);
-    GetPhysicsManager().SetDefaultMaxDepenetrationVelocity(1e-3f); // all stay where they are put
+    GetPhysicsManager().SetDefaultMaxDepenetrationVelocity(1e-3F); // all stay where they are put
     TellStories({.count = 300, .length = 20}, &TriggerStoriesTest::Tell);
 }
 

@@ -28,7 +28,7 @@ void Describe(StateDescription& text, const PxD6Joint& joint)
     for (int drive = 0; drive < PxD6Drive::eCOUNT; ++drive)
     {
         const PxD6JointDrive setting = joint.getDrive(PxD6Drive::Enum(drive));
-        text.Add(PxVec3(setting.stiffness, setting.damping, std::min(setting.forceLimit, 1e6f)));
+        text.Add(PxVec3(setting.stiffness, setting.damping, std::min(setting.forceLimit, 1e6F)));
         text.Add(uint32_t(setting.flags));
     }
     const auto describeLimit = [&](const PxJointLimitParameters& limit, float first, float second)
@@ -39,7 +39,7 @@ void Describe(StateDescription& text, const PxD6Joint& joint)
     };
     if (const PxJointLinearLimit distance = joint.getDistanceLimit();
         joint.getMotion(PxD6Axis::eX) == PxD6Motion::eLIMITED || joint.getMotion(PxD6Axis::eY) == PxD6Motion::eLIMITED)
-        describeLimit(distance, std::min(distance.value, 1e6f), 0);
+        describeLimit(distance, std::min(distance.value, 1e6F), 0);
     const PxJointLimitCone cone = joint.getSwingLimit();
     describeLimit(cone, cone.yAngle, cone.zAngle);
     const PxJointAngularLimitPair twist = joint.getTwistLimit();
@@ -49,7 +49,7 @@ void Describe(StateDescription& text, const PxD6Joint& joint)
     joint.getDriveVelocity(linear, angular);
     text.Add(linear);
     text.Add(angular);
-    text.Add(std::min(joint.getProjectionLinearTolerance(), 1e6f));
+    text.Add(std::min(joint.getProjectionLinearTolerance(), 1e6F));
     text.Add(joint.getProjectionAngularTolerance());
 }
 
@@ -69,7 +69,7 @@ void DescribeHinge(StateDescription& text, const PxJoint& joint)
         if (!(hinge->getRevoluteJointFlags() & PxRevoluteJointFlag::eDRIVE_ENABLED))
             return;
         text.Add(hinge->getRevoluteJointFlags() & PxRevoluteJointFlag::eDRIVE_FREESPIN ? "free motor" : "motor");
-        text.Add(PxVec3(hinge->getDriveVelocity(), std::min(hinge->getDriveForceLimit(), 1e6f), 0));
+        text.Add(PxVec3(hinge->getDriveVelocity(), std::min(hinge->getDriveForceLimit(), 1e6F), 0));
     }
     else if (const auto* d6 = joint.is<PxD6Joint>())
     {
@@ -120,7 +120,7 @@ void Describe(StateDescription& text, const Joint& joint)
         text.Add(PxTransform(physXJoint->getRelativeTransform().q));
     float force, torque;
     physXJoint->getBreakForce(force, torque);
-    text.Add(PxVec3(std::min(force, 1e6f), std::min(torque, 1e6f), 0));
+    text.Add(PxVec3(std::min(force, 1e6F), std::min(torque, 1e6F), 0));
     text.Add(PxVec3(physXJoint->getInvMassScale0(), physXJoint->getInvMassScale1(), 0));
     text.Add(PxVec3(physXJoint->getInvInertiaScale0(), physXJoint->getInvInertiaScale1(), 0));
     if (joint.Is<HingeJoint>())
@@ -134,11 +134,11 @@ void Describe(StateDescription& text, const Joint& joint)
 
 Vector3f ToVector(int v)
 {
-    return {v == 1 ? 1.0f : 0, v == 2 ? 1.0f : 0, v == 3 ? 0.5f : 0};
+    return {v == 1 ? 1.0F : 0, v == 2 ? 1.0F : 0, v == 3 ? 0.5F : 0};
 }
 SoftJointLimit ToLimit(int v)
 {
-    return {float(v) * 20, v == 2 ? 0.5f : 0, v == 3 ? 5.0f : 0};
+    return {float(v) * 20, v == 2 ? 0.5F : 0, v == 3 ? 5.0F : 0};
 }
 
 using J = Joint;
@@ -150,8 +150,8 @@ constexpr StorySetting<J> kFrameSettings[] = {
     {"automatic connected anchor", [](J& j, int v) { j.SetAutoConfigureConnectedAnchor(v > 1); }},
 };
 constexpr StorySetting<J> kSettings[] = {
-    {"break force", [](J& j, int v) { j.SetBreakForce(v == 0 ? __builtin_inff() : float(v) * 1e3f); }},
-    {"break torque", [](J& j, int v) { j.SetBreakTorque(v == 0 ? __builtin_inff() : float(v) * 1e3f); }},
+    {"break force", [](J& j, int v) { j.SetBreakForce(v == 0 ? __builtin_inff() : float(v) * 1e3F); }},
+    {"break torque", [](J& j, int v) { j.SetBreakTorque(v == 0 ? __builtin_inff() : float(v) * 1e3F); }},
     {"collisions", [](J& j, int v) { j.SetEnableCollision(v > 1); }},
     {"preprocessing", [](J& j, int v) { j.SetEnablePreprocessing(v > 1); }},
     {"mass scale", [](J& j, int v) { j.SetMassScale(1 + float(v)); }},
@@ -269,8 +269,8 @@ struct Workshop
         for (const char* name : kNames)
         {
             const auto place = float(things.size());
-            GameObject& thing = PhysicsSystem::MakeGameObject(name, {place * 2, place * 0.5f, 0});
-            thing.GetTransform()->SetRotation(EulerToQuaternion({0, place * 0.4f, 0}));
+            GameObject& thing = PhysicsSystem::MakeGameObject(name, {place * 2, place * 0.5F, 0});
+            thing.GetTransform()->SetRotation(EulerToQuaternion({0, place * 0.4F, 0}));
             thing.GetTransform()->SetParent(root->GetTransform());
             PhysicsSystem::Add<Rigidbody>(thing).SetIsKinematic(true);
             things.push_back(&thing);
@@ -338,7 +338,7 @@ struct Workshop
             Transform& transform = *thing.GetTransform();
             transform.SetPosition(transform.GetPosition() + ToVector(value));
             if (joint && std::ranges::all_of(joints, &IsFreeToTurn))
-                transform.SetRotation(EulerToQuaternion({0, float(value) * 0.3f, 0}));
+                transform.SetRotation(EulerToQuaternion({0, float(value) * 0.3F, 0}));
             isMoved = true;
         }
         else if (!joint)

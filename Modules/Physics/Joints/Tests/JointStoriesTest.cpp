@@ -30,8 +30,8 @@ T& Hang(PhysicsStage& stage, const char* name, const Vector3f& position)
         return joint;
     }
     joint.SetAutoConfigureConnectedAnchor(false);
-    joint.SetAnchor({0, 0.5f, 0});
-    joint.SetConnectedAnchor({0, -0.5f, 0});
+    joint.SetAnchor({0, 0.5F, 0});
+    joint.SetConnectedAnchor({0, -0.5F, 0});
     joint.SetConnectedBody(above.GetComponent<Rigidbody>());
     return joint;
 }
@@ -57,7 +57,7 @@ void HangOnAnother(PhysicsStage& stage, GameObject& gameObject, const Vector3f& 
         ++place;
     if (place != 0)
         gameObject.GetComponent<Joint>()->SetConnectedBody(
-            stage.Get(size_t((amount.x + 1) / 2.01f * float(place))).GetComponent<Rigidbody>());
+            stage.Get(size_t((amount.x + 1) / 2.01F * float(place))).GetComponent<Rigidbody>());
 }
 
 using V = const Vector3f&;
@@ -81,26 +81,26 @@ const PhysicsChange kChanges[] = {
                                          })},
     {"changes its size",
      [](PhysicsStage&, GameObject& o, V v) {
-         o.GetTransform()->SetLocalScale({1, 1 + v.y * 0.2f, 1});
+         o.GetTransform()->SetLocalScale({1, 1 + v.y * 0.2F, 1});
      }},
-    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5F + v.x); })},
     {"hangs elsewhere",
      Change<Joint>(
          [](Joint& j, V v) {
-             j.SetAnchor({0, 0.5f + v.y * 0.2f, 0});
+             j.SetAnchor({0, 0.5F + v.y * 0.2F, 0});
          }),
      kChangedByMotion},
     {"hangs lower",
      Change<Joint>(
          [](Joint& j, V v) {
-             j.SetConnectedAnchor({0, -0.5f + v.y * 0.2f, 0});
+             j.SetConnectedAnchor({0, -0.5F + v.y * 0.2F, 0});
          }),
      kChangedByMotion},
     {"may collide, or not", Change<Joint>([](Joint& j, V) { j.SetEnableCollision(!j.GetEnableCollision()); })},
-    {"gives way more", Change<Joint>([](Joint& j, V v) { j.SetMassScale(1.5f + v.x); })},
+    {"gives way more", Change<Joint>([](Joint& j, V v) { j.SetMassScale(1.5F + v.x); })},
 
     {"weighs nothing, or does", Change<Rigidbody>([](Rigidbody& b, V) { b.SetUseGravity(!b.GetUseGravity()); })},
-    {"has its mass elsewhere", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetCenterOfMass(v * 0.2f); })},
+    {"has its mass elsewhere", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetCenterOfMass(v * 0.2F); })},
     {"has its mass where it was", Change<Rigidbody>([](Rigidbody& b, V) { b.SetAutomaticCenterOfMass(true); })},
     {"is slowed down", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetDrag(3 + v.x); })},
     {"may not move sideways, or may",
@@ -112,7 +112,7 @@ const PhysicsChange kChanges[] = {
          [](HingeJoint& h, V v)
          {
              h.SetSpring({.spring = 100, .damper = 10, .targetPosition = v.x * 60});
-             h.SetUseSpring(v.y > -0.5f);
+             h.SetUseSpring(v.y > -0.5F);
          }),
      kChangedByPauses},
     {"turns less far",
@@ -120,7 +120,7 @@ const PhysicsChange kChanges[] = {
          [](HingeJoint& h, V v)
          {
              h.SetLimits({.min = v.x * 30 - 30, .max = v.y * 30 + 30});
-             h.SetUseLimits(v.z > -0.5f);
+             h.SetUseLimits(v.z > -0.5F);
          }),
      kChangedByPauses},
     {"twists less far", Change<CharacterJoint>(
@@ -132,20 +132,20 @@ const PhysicsChange kChanges[] = {
     {"swings less far",
      Change<CharacterJoint>([](CharacterJoint& c, V v) { c.SetSwing1Limit({.limit = 40 + v.x * 30}); })},
     {"has a harder spring", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetSpring(100 + v.x * 60); })},
-    {"has a longer spring", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetMaxDistance(0.5f + v.x * 0.5f); })},
-    {"is kept away", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetMinDistance(0.5f + v.x * 0.5f); })},
+    {"has a longer spring", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetMaxDistance(0.5F + v.x * 0.5F); })},
+    {"is kept away", Change<SpringJoint>([](SpringJoint& s, V v) { s.SetMinDistance(0.5F + v.x * 0.5F); })},
     {"is driven elsewhere", Change<ConfigurableJoint>(
                                 [](ConfigurableJoint& c, V v)
                                 {
                                     c.SetMotion(&S::yMotion, kMotionFree);
                                     c.SetDrive(&S::yDrive, {.positionSpring = 1000 + v.x * 500, .positionDamper = 100});
-                                    c.SetTargetPosition(v * 0.5f);
+                                    c.SetTargetPosition(v * 0.5F);
                                 })},
     {"may sink so far", Change<ConfigurableJoint>(
                             [](ConfigurableJoint& c, V v)
                             {
                                 c.SetMotion(&S::yMotion, v.x > 0 ? kMotionLimited : kMotionLocked);
-                                c.SetLinearLimit({.limit = 0.5f + v.y * 0.4f});
+                                c.SetLinearLimit({.limit = 0.5F + v.y * 0.4F});
                             })},
     {"is turned",
      Change<ConfigurableJoint>(
@@ -153,7 +153,7 @@ const PhysicsChange kChanges[] = {
          {
              c.SetRotationDriveMode(1);
              c.SetDrive(&S::slerpDrive, {.positionSpring = 1000, .positionDamper = 100});
-             c.SetTargetRotation(EulerToQuaternion(v * 0.5f));
+             c.SetTargetRotation(EulerToQuaternion(v * 0.5F));
          }),
      kChangedByPauses},
 };
@@ -165,5 +165,5 @@ struct JointStoriesTest : testing::Test, PhysicsSystem
 
 TEST_F(JointStoriesTest, WhatHangsComesToRestInItsPlace)
 {
-    TellPhysicsStories({.build = &BuildChain, .changes = kChanges, .stepsUntilRest = 300, .tolerance = 0.15f}, 6);
+    TellPhysicsStories({.build = &BuildChain, .changes = kChanges, .stepsUntilRest = 300, .tolerance = 0.15F}, 6);
 }

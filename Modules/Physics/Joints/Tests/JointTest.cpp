@@ -40,7 +40,7 @@ struct JointTest : testing::Test, PhysicsSystem
     {
         return *component.GetGameObject().GetComponent<Rigidbody>();
     }
-    static void ExpectNear(const Vector3f& a, const Vector3f& b, float tolerance = 1e-3f)
+    static void ExpectNear(const Vector3f& a, const Vector3f& b, float tolerance = 1e-3F)
     {
         EXPECT_LT(Magnitude(a - b), tolerance) << a.x << ' ' << a.y << ' ' << a.z;
     }
@@ -59,20 +59,20 @@ TEST_F(JointTest, HingesSwingAndTellTheirAngle)
     {
         Step();
         const Vector3f position = hinge.GetTransform().GetPosition();
-        EXPECT_NEAR(Magnitude(position), 1, 0.01f);
-        EXPECT_NEAR(position.z, 0, 1e-3f);
-        EXPECT_NEAR(hinge.GetAngle(), std::atan2(position.y, position.x) * 57.29578f, 0.5f);
-        EXPECT_NEAR(hinge.GetVelocity(), GetBody(hinge).GetAngularVelocity().z * 57.29578f, 0.1f);
+        EXPECT_NEAR(Magnitude(position), 1, 0.01F);
+        EXPECT_NEAR(position.z, 0, 1e-3F);
+        EXPECT_NEAR(hinge.GetAngle(), std::atan2(position.y, position.x) * 57.29578F, 0.5F);
+        EXPECT_NEAR(hinge.GetVelocity(), GetBody(hinge).GetAngularVelocity().z * 57.29578F, 0.1F);
         lowest = std::min(lowest, position.y);
     }
-    EXPECT_LT(lowest, -0.99f);
+    EXPECT_LT(lowest, -0.99F);
 }
 
 TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
 {
-    constexpr float kLink = 0.25f, kStart = 0.5f;
+    constexpr float kLink = 0.25F, kStart = 0.5F;
     constexpr int kLinks = 12;
-    for (const auto& [solver, load] : {std::pair(0, 10.f), std::pair(1, 50.f)})
+    for (const auto& [solver, load] : {std::pair(0, 10.F), std::pair(1, 50.F)})
     {
         SCOPED_TRACE(solver);
         SetSolver(solver);
@@ -80,9 +80,9 @@ TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
         for (int i = 0; i <= kLinks; ++i)
         {
             bodies.push_back(&MakeBody({kStart + kLink * float(i), 0, 0}));
-            bodies[i]->GetGameObject().GetComponent<BoxCollider>()->SetSize({kLink, 0.05f, 0.05f});
+            bodies[i]->GetGameObject().GetComponent<BoxCollider>()->SetSize({kLink, 0.05F, 0.05F});
             bodies[i]->SetUseGravity(true);
-            bodies[i]->SetMass(i < kLinks ? 0.5f : load);
+            bodies[i]->SetMass(i < kLinks ? 0.5F : load);
             auto& joint = Add<HingeJoint>(bodies[i]->GetGameObject());
             joint.SetAnchor({-kLink / 2, 0, 0});
             joint.SetAxis({0, 0, 1});
@@ -96,7 +96,7 @@ TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
                 ASSERT_LT(Magnitude(body->GetVelocity()), 20);
         }
         const Vector3f start = Vector3f(kStart - kLink / 2, 0, 0);
-        EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition() - start), kLink * (kLinks + 0.5f), 0.5f);
+        EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition() - start), kLink * (kLinks + 0.5F), 0.5F);
         for (const Rigidbody* body : bodies)
             DestroyObjectImmediate(&body->GetGameObject());
     }
@@ -119,17 +119,17 @@ TEST_F(JointTest, WhatHangsOnSpringsCalmsDown)
         using S = ConfigurableJointSettings;
         for (auto axis : {&S::xMotion, &S::yMotion, &S::zMotion})
             joint.SetMotion(axis, kMotionLimited);
-        joint.SetLinearLimit({.limit = 0.01f});
+        joint.SetLinearLimit({.limit = 0.01F});
         joint.SetLimitSpring(&S::linearLimitSpring, {.spring = 400, .damper = 1});
         for (Rigidbody* body : {&trampoline, &lamp})
         {
             body->SetUseGravity(true);
-            body->SetVelocity({1, 0, 0.3f});
+            body->SetVelocity({1, 0, 0.3F});
         }
         Step(200);
         for (Rigidbody* body : {&trampoline, &lamp})
         {
-            EXPECT_LT(Magnitude(body->GetVelocity()), 0.9f) << "solver " << solver;
+            EXPECT_LT(Magnitude(body->GetVelocity()), 0.9F) << "solver " << solver;
             DestroyObjectImmediate(&body->GetGameObject());
         }
     }
@@ -148,14 +148,14 @@ TEST_F(JointTest, HoldsWhatIsFrozen)
             for (Rigidbody* body : {&door, &shelf})
             {
                 body->SetConstraints(frozen);
-                body->GetGameObject().GetComponent<Joint>()->SetAnchor({-1, 0.5f, -0.3f});
+                body->GetGameObject().GetComponent<Joint>()->SetAnchor({-1, 0.5F, -0.3F});
                 body->SetUseGravity(true);
                 body->SetVelocity({0, 0, 1});
             }
             Step(50);
-            EXPECT_NEAR(AngularDistance(door.GetRotation(), Quaternionf::kIdentity), 0.8f, 0.1f) << "it opens";
-            EXPECT_NEAR(door.GetPosition().y, 0, 0.01f);
-            ExpectNear(shelf.GetPosition(), {10, 0, 0}, 0.01f);
+            EXPECT_NEAR(AngularDistance(door.GetRotation(), Quaternionf::kIdentity), 0.8F, 0.1F) << "it opens";
+            EXPECT_NEAR(door.GetPosition().y, 0, 0.01F);
+            ExpectNear(shelf.GetPosition(), {10, 0, 0}, 0.01F);
             for (Rigidbody* body : {&door, &shelf})
                 DestroyObjectImmediate(&body->GetGameObject());
         }
@@ -183,7 +183,7 @@ TEST_F(JointTest, HoldsWhatCountsAsLighterOrHeavier)
             for (FixedJoint* joint : joints)
             {
                 Rigidbody &post = *joint->GetConnectedBody(), &shelf = GetBody(*joint);
-                EXPECT_NEAR(Magnitude(shelf.GetPosition() - post.GetPosition()), 1, 0.01f) << "solver " << solver;
+                EXPECT_NEAR(Magnitude(shelf.GetPosition() - post.GetPosition()), 1, 0.01F) << "solver " << solver;
                 DestroyObjectImmediate(&shelf.GetGameObject());
                 DestroyObjectImmediate(&post.GetGameObject());
             }
@@ -199,18 +199,18 @@ TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
         int32_t solver;
         float anchor, load, strength; ///< of the motor, as a multiple of what would do
         float minAngle, maxAngle;
-    } cases[] = {{"at the end", 0, -0.5f, 10, 100, -0.1f, 0.1f},
-                 {"in the middle", 0, 0, 10, 100, -0.1f, 0.1f},
-                 {"other solver", 1, -0.5f, 10, 100, -0.1f, 0.1f},
-                 {"too weak, at the end", 0, -0.5f, 10, 0.8f, -90, -20},
-                 {"too weak, on a light arm", 0, 0, 50, 0.8f, -120, -40}};
+    } cases[] = {{"at the end", 0, -0.5F, 10, 100, -0.1F, 0.1F},
+                 {"in the middle", 0, 0, 10, 100, -0.1F, 0.1F},
+                 {"other solver", 1, -0.5F, 10, 100, -0.1F, 0.1F},
+                 {"too weak, at the end", 0, -0.5F, 10, 0.8F, -90, -20},
+                 {"too weak, on a light arm", 0, 0, 50, 0.8F, -120, -40}};
     for (const auto& [what, solver, anchor, load, strength, minAngle, maxAngle] : cases)
     {
         SCOPED_TRACE(what);
         SetSolver(solver);
-        Rigidbody &arm = MakeBody(), &weight = MakeBody({0.5f, 0, 0});
-        arm.GetGameObject().GetComponent<BoxCollider>()->SetSize({1, 0.05f, 0.05f});
-        weight.GetGameObject().GetComponent<BoxCollider>()->SetSize({0.1f, 0.1f, 0.1f});
+        Rigidbody &arm = MakeBody(), &weight = MakeBody({0.5F, 0, 0});
+        arm.GetGameObject().GetComponent<BoxCollider>()->SetSize({1, 0.05F, 0.05F});
+        weight.GetGameObject().GetComponent<BoxCollider>()->SetSize({0.1F, 0.1F, 0.1F});
         weight.SetMass(load);
         arm.SetUseGravity(true);
         weight.SetUseGravity(true);
@@ -218,7 +218,7 @@ TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
         auto& hinge = Add<HingeJoint>(arm.GetGameObject());
         hinge.SetAnchor({anchor, 0, 0});
         hinge.SetAxis({0, 0, 1});
-        hinge.SetMotor({.targetVelocity = 0, .force = strength * 9.81f * (load * (0.5f - anchor) - anchor)});
+        hinge.SetMotor({.targetVelocity = 0, .force = strength * 9.81F * (load * (0.5F - anchor) - anchor)});
         hinge.SetUseMotor(true);
         Step(40);
         EXPECT_GT(hinge.GetAngle(), minAngle);
@@ -227,8 +227,8 @@ TEST_F(JointTest, MotorsHoldWhatTheyAreStrongEnoughFor)
         {
             Vector3f force, torque;
             hinge.GetCurrentForces(force, torque);
-            ExpectNear(force, {0, 9.81f * (load + 1), 0}, 5);
-            ExpectNear(torque, Vector3f::kZero, 0.1f);
+            ExpectNear(force, {0, 9.81F * (load + 1), 0}, 5);
+            ExpectNear(torque, Vector3f::kZero, 0.1F);
         }
         DestroyObjectImmediate(&weight.GetGameObject());
         DestroyObjectImmediate(&arm.GetGameObject());
@@ -340,19 +340,19 @@ TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
     {
         SCOPED_TRACE(what);
         Rigidbody& crate = MakeBody();
-        Rigidbody& plate = MakeBody({0.5f, 0, 0});
+        Rigidbody& plate = MakeBody({0.5F, 0, 0});
         const auto getDistance = [&] { return plate.GetPosition().x - crate.GetPosition().x; };
         FixedJoint& joint = fix(plate, crate);
         Step(5);
-        EXPECT_NEAR(getDistance(), 0.5f, 1e-3f);
+        EXPECT_NEAR(getDistance(), 0.5F, 1e-3F);
         change(joint);
         Step();
         const float distance = getDistance();
-        EXPECT_GT(distance, 0.51f);
-        EXPECT_LT(distance, 0.99f);
+        EXPECT_GT(distance, 0.51F);
+        EXPECT_LT(distance, 0.99F);
         fix(plate, crate); // in the midst of it
         Step(5);
-        EXPECT_NEAR(getDistance(), distance, 1e-3f);
+        EXPECT_NEAR(getDistance(), distance, 1e-3F);
         plate.GetGameObject().Deactivate();
         crate.GetGameObject().Deactivate();
     }
@@ -397,7 +397,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
         const auto expectAngle = [&](float angle)
         {
             const Vector3f forward = door.GetTransform().TransformDirection({1, 0, 0});
-            EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578f, angle, 1);
+            EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578F, angle, 1);
         };
         expectAngle(45);
         for (GameObject* object : {&door.GetGameObject(), &post.GetGameObject()})
@@ -434,7 +434,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
 /// Somebody doubles a door that is shown on its way between two steps.
 TEST_F(JointTest, ClonesAreAsFarOpenAsOneSeesTheOriginal)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
     auto& door = MakeJoint<HingeJoint>({0, 0, 0});
     Rigidbody& body = GetBody(door);
     body.SetUseGravity(false);
@@ -467,7 +467,7 @@ TEST_F(JointTest, LimitsOutliveAPause)
             Step();
         }
         const Vector3f forward = limb.GetTransform().TransformDirection({1, 0, 0});
-        EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578f, 20, 1) << i;
+        EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578F, 20, 1) << i;
         doll.Deactivate();
         doll.Activate();
     }
@@ -499,22 +499,22 @@ TEST_F(JointTest, PlacesOutliveAPause)
             for (auto motion : {&S::xMotion, &S::zMotion, &S::angularXMotion, &S::angularYMotion, &S::angularZMotion})
                 rail.SetMotion(motion, kMotionLocked);
             rail.SetDrive(&S::yDrive, {.positionSpring = 100, .positionDamper = 20});
-            rail.SetTargetPosition({0, 0.5f, 0});
+            rail.SetTargetPosition({0, 0.5F, 0});
         }
         Step(300);
         const Vector3f place = body.GetPosition();
-        EXPECT_LT(place.y, 2.6f);
+        EXPECT_LT(place.y, 2.6F);
         for (GameObject* object : {&body.GetGameObject(), &post.GetGameObject(), &body.GetGameObject()})
         {
             object->Deactivate();
             object->Activate();
             Step(300);
-            ExpectNear(body.GetPosition(), place, 0.05f);
+            ExpectNear(body.GetPosition(), place, 0.05F);
         }
         auto& copy = *CloneObject(body.GetGameObject());
         body.GetGameObject().Deactivate();
         Step(300);
-        ExpectNear(GetBody(*copy.GetTransform()).GetPosition(), place, 0.05f);
+        ExpectNear(GetBody(*copy.GetTransform()).GetPosition(), place, 0.05F);
         copy.Deactivate();
         body.GetGameObject().Activate();
 
@@ -523,7 +523,7 @@ TEST_F(JointTest, PlacesOutliveAPause)
         body.GetTransform().SetPosition({0, 4, 0});
         body.GetGameObject().Activate();
         Step(300);
-        ExpectNear(body.GetPosition(), place + Vector3f(0, 1, 0), 0.05f);
+        ExpectNear(body.GetPosition(), place + Vector3f(0, 1, 0), 0.05F);
         body.GetGameObject().Deactivate();
         post.GetGameObject().Deactivate();
     }
@@ -541,14 +541,14 @@ TEST_F(JointTest, AnglesAreThoseBetweenBothBodies)
     Step();
     for (Rigidbody* body : {&house, &GetBody(door)})
         body->SetRotation(EulerToQuaternion({0, 1, 0}) * body->GetRotation());
-    EXPECT_NEAR(door.GetAngle(), 0, 0.1f);
+    EXPECT_NEAR(door.GetAngle(), 0, 0.1F);
 }
 
 TEST_F(JointTest, DoorsBounceOffTheirLimitsAsTheyAreTold)
 {
     constexpr float kSpeed = 4;
     for (const int32_t solver : {0, 1})
-        for (const float bounciness : {0.f, 0.5f, 1.f})
+        for (const float bounciness : {0.F, 0.5F, 1.F})
         {
             SetSolver(solver);
             std::vector<Rigidbody*> bodies;
@@ -567,7 +567,7 @@ TEST_F(JointTest, DoorsBounceOffTheirLimitsAsTheyAreTold)
                 bodies.insert(bodies.end(), {&post, &door});
             }
             Step(12);
-            EXPECT_NEAR(bodies.back()->GetAngularVelocity().z, -bounciness * kSpeed, 0.2f) << "solver " << solver;
+            EXPECT_NEAR(bodies.back()->GetAngularVelocity().z, -bounciness * kSpeed, 0.2F) << "solver " << solver;
             for (const Rigidbody* body : bodies)
                 DestroyObjectImmediate(&body->GetGameObject());
         }
@@ -582,17 +582,17 @@ TEST_F(JointTest, BeamsTellWhatTurnsThemOffTheWall)
         Vector3f force, torque;
         for (Rigidbody*& beam : beams)
         {
-            beam = &MakeBody({0.5f, 0, float(2 * (&beam - beams))});
+            beam = &MakeBody({0.5F, 0, float(2 * (&beam - beams))});
             beam->SetUseGravity(true);
-            Add<FixedJoint>(beam->GetGameObject()).SetAnchor({-0.5f, 0, 0});
+            Add<FixedJoint>(beam->GetGameObject()).SetAnchor({-0.5F, 0, 0});
         }
         Step(10);
         beams[3]->GetGameObject().GetComponent<FixedJoint>()->GetCurrentForces(force, torque);
-        ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.01f);
+        ExpectNear(torque, {0, 0, 0.5F * 9.81F}, 0.01F);
         DestroyObjectImmediate(&beams[3]->GetGameObject());
         Step(10);
         beams[0]->GetGameObject().GetComponent<FixedJoint>()->GetCurrentForces(force, torque);
-        ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.01f);
+        ExpectNear(torque, {0, 0, 0.5F * 9.81F}, 0.01F);
 
         GameObject &robot = MakeGameObject("Robot", {-3, 0, 0}), &hand = MakeGameObject("Hand", {-1, 0, 0});
         hand.GetTransform()->SetParent(robot.GetTransform());
@@ -601,7 +601,7 @@ TEST_F(JointTest, BeamsTellWhatTurnsThemOffTheWall)
         joint.SetConnectedArticulationBody(&Add<ArticulationBody>(hand));
         Step(10);
         joint.GetCurrentForces(force, torque);
-        ExpectNear(torque, {0, 0, 0.5f * 9.81f}, 0.2f);
+        ExpectNear(torque, {0, 0, 0.5F * 9.81F}, 0.2F);
         DestroyObjectImmediate(&robot);
         for (int i = 0; i < 3; ++i)
             DestroyObjectImmediate(&beams[i]->GetGameObject());
@@ -621,16 +621,16 @@ TEST_F(JointTest, FixedJointsHoldUntilTheyBreak)
     ExpectNear(body.GetPosition(), {0, 3, 0});
     Vector3f force, torque;
     load.GetCurrentForces(force, torque);
-    EXPECT_NEAR(Magnitude(force), 9.81f, 0.1f);
+    EXPECT_NEAR(Magnitude(force), 9.81F, 0.1F);
 
-    crane.MovePosition({0, 5.1f, 0});
+    crane.MovePosition({0, 5.1F, 0});
     Step();
-    ExpectNear(body.GetPosition(), {0, 3.1f, 0}, 0.02f);
+    ExpectNear(body.GetPosition(), {0, 3.1F, 0}, 0.02F);
 
     load.SetBreakForce(5);
     Step(30);
     EXPECT_FALSE(joint);
-    EXPECT_LT(body.GetPosition().y, 2.5f);
+    EXPECT_LT(body.GetPosition().y, 2.5F);
 }
 
 TEST_F(JointTest, BodiesComeAndGo)
@@ -672,7 +672,7 @@ TEST_F(JointTest, BodiesComeAndGo)
     DestroyObjectImmediate(&load);
     const float height = body.GetPosition().y;
     Step(20);
-    EXPECT_LT(body.GetPosition().y, height - 0.1f);
+    EXPECT_LT(body.GetPosition().y, height - 0.1F);
 }
 
 TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
@@ -697,16 +697,16 @@ TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
         hook.SetActive(false);
         Step(5);
         const float height = GetBody(load).GetPosition().y;
-        EXPECT_LT(height, 2.99f) << isArticulation; // nothing held it
+        EXPECT_LT(height, 2.99F) << isArticulation; // nothing held it
         hook.SetActive(true);
         Step(50);
-        EXPECT_NEAR(GetBody(load).GetPosition().y, height, 0.05f) << isArticulation;
+        EXPECT_NEAR(GetBody(load).GetPosition().y, height, 0.05F) << isArticulation;
 
         Step(100);
         ASSERT_TRUE(GetBody(load).IsSleeping()) << isArticulation;
         hook.SetActive(false);
         Step(20);
-        EXPECT_LT(GetBody(load).GetPosition().y, height - 0.1f) << isArticulation;
+        EXPECT_LT(GetBody(load).GetPosition().y, height - 0.1F) << isArticulation;
         load.GetGameObject().SetActive(false);
     }
 }
@@ -718,7 +718,7 @@ TEST_F(JointTest, NewJointsTellWhereTheyHold)
     ExpectNear(hinge.GetConnectedAnchor(), {3, 4, 5});
     hinge.SetAutoConfigureConnectedAnchor(false);
     Step(20);
-    ExpectNear(hinge.GetTransform().GetPosition(), {3, 4, 5}, 0.01f);
+    ExpectNear(hinge.GetTransform().GetPosition(), {3, 4, 5}, 0.01F);
 }
 
 /// The world holds a door where it is, not where its post had it.
@@ -732,7 +732,7 @@ TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
         post.GetGameObject().Deactivate();
         door.SetConnectedBody(isPostForgotten ? nullptr : &post);
         Step(20);
-        ExpectNear(door.GetTransform().GetPosition(), {2, 3, 0}, 0.01f);
+        ExpectNear(door.GetTransform().GetPosition(), {2, 3, 0}, 0.01F);
     }
 }
 
@@ -746,22 +746,22 @@ TEST_F(JointTest, AnchorsGrowWithTheirBodies)
     limb.GetTransform().SetParent(puppet.GetTransform());
     limb.SetAnchor({0, 1, 0});
     limb.SetConnectedBody(&body);
-    puppet.GetTransform()->SetLocalScale({0.5f, 0.5f, 0.5f});
+    puppet.GetTransform()->SetLocalScale({0.5F, 0.5F, 0.5F});
     Step(50);
-    ExpectNear(limb.GetTransform().GetPosition(), {0, -1, 0}, 0.01f);
+    ExpectNear(limb.GetTransform().GetPosition(), {0, -1, 0}, 0.01F);
     limb.GetTransform().SetLocalScale({1, 2, 1});
     Step(50);
-    ExpectNear(limb.GetTransform().GetPosition(), {0, -1, 0}, 0.01f); // alone it grows where it is
+    ExpectNear(limb.GetTransform().GetPosition(), {0, -1, 0}, 0.01F); // alone it grows where it is
     limb.SetAutoConfigureConnectedAnchor(false);
     limb.GetTransform().SetLocalScale({1, 4, 1});
     Step(50);
-    ExpectNear(limb.GetTransform().GetPosition(), {0, -2, 0}, 0.01f);
+    ExpectNear(limb.GetTransform().GetPosition(), {0, -2, 0}, 0.01F);
 }
 
 /// A wagon is coupled on while a train is shown on its way between two steps.
 TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    GetTimeManager().SetCaptureDeltaTime(0.01F);
     enum Last
     {
         kLikeTheOthers,
@@ -782,26 +782,26 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
         };
         const auto couple = [&](int i) { Add<FixedJoint>(train[i]->GetGameObject()).SetConnectedBody(train[i - 1]); };
         for (int i = 0; i < 3; ++i)
-            addWagon(float(i) * 1.5f);
+            addWagon(float(i) * 1.5F);
         couple(1);
         couple(2);
         if (last != kNew && last != kNewOnBoard)
-            addWagon(4.5f).SetInterpolation(last == kNotInterpolated ? kDontInterpolate : kInterpolate);
+            addWagon(4.5F).SetInterpolation(last == kNotInterpolated ? kDontInterpolate : kInterpolate);
         Step(2);
         GetTimeManager().Update(0);
         InterpolateBodies(GetDefaultPhysicsScene());
         if (last == kNew)
-            addWagon(train[2]->GetTransform().GetPosition().x + 1.5f);
+            addWagon(train[2]->GetTransform().GetPosition().x + 1.5F);
         if (last == kNewOnBoard)
         {
-            GameObject& door = MakeGameObject("Door", train[2]->GetTransform().GetPosition() + Vector3f(1.5f, 0, 0));
+            GameObject& door = MakeGameObject("Door", train[2]->GetTransform().GetPosition() + Vector3f(1.5F, 0, 0));
             door.GetTransform()->SetParent(&train[2]->GetTransform());
             train.push_back(&Add<Rigidbody>(door));
             train.back()->SetUseGravity(false);
             train.back()->SetVelocity({20, 0, 0});
         }
         if (last == kPlacedByPhysics)
-            train[3]->SetPosition(train[2]->GetPosition() + Vector3f(1.5f, 0, 0));
+            train[3]->SetPosition(train[2]->GetPosition() + Vector3f(1.5F, 0, 0));
         couple(3);
         for (int i = 0; i < 5; ++i)
         {
@@ -809,7 +809,7 @@ TEST_F(JointTest, TiesBodiesWhereThePhysicsHasThem)
             for (Rigidbody* wagon : train)
                 ExpectNear(wagon->GetVelocity(), {20, 0, 0});
         }
-        ExpectNear(train[3]->GetPosition() - train[2]->GetPosition(), {1.5f, 0, 0});
+        ExpectNear(train[3]->GetPosition() - train[2]->GetPosition(), {1.5F, 0, 0});
         for (Rigidbody* wagon : train)
             wagon->GetGameObject().Deactivate();
     }
@@ -827,7 +827,7 @@ TEST_F(JointTest, MachinesGrowAsAWhole)
 {
     Rigidbody& crane = MakeBody();
     auto& arm = MakeJoint<FixedJoint>({0, 2, 1});
-    arm.SetAnchor({0, -0.5f, 0});
+    arm.SetAnchor({0, -0.5F, 0});
     arm.SetConnectedBody(&crane);
     for (Transform* part : {&crane.GetTransform(), &arm.GetTransform()})
     {
@@ -871,19 +871,19 @@ TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
         body.SetUseGravity(false);
         return body;
     };
-    Rigidbody& chest = makePart({0, 1, 0}, {0.1f, 0.2f, 0.3f});
+    Rigidbody& chest = makePart({0, 1, 0}, {0.1F, 0.2F, 0.3F});
     for (Rigidbody* const holder : {static_cast<Rigidbody*>(nullptr), &chest})
     {
-        Rigidbody& limb = makePart({2, 0, 0}, {0.3f, 0.4f, 0.5f});
+        Rigidbody& limb = makePart({2, 0, 0}, {0.3F, 0.4F, 0.5F});
         auto& joint = Add<HingeJoint>(limb.GetGameObject());
         joint.SetConnectedBody(holder);
-        joint.SetAnchor({-1, 0.5f, 0});
-        joint.SetAxis({0.2f, 0, 1});
+        joint.SetAnchor({-1, 0.5F, 0});
+        joint.SetAxis({0.2F, 0, 1});
         const Vector3f position = limb.GetTransform().GetPosition();
         const Quaternionf rotation = limb.GetTransform().GetRotation();
         Step(20);
         ExpectNear(limb.GetTransform().GetPosition(), position);
-        EXPECT_LT(AngularDistance(limb.GetTransform().GetRotation(), rotation), 0.01f);
+        EXPECT_LT(AngularDistance(limb.GetTransform().GetRotation(), rotation), 0.01F);
         joint.SetMotor({.targetVelocity = 90, .force = 1000});
         joint.SetUseMotor(true);
         Step(20);
@@ -900,13 +900,13 @@ TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
     for (int i = 0; i < 3; ++i)
     {
         GameObject& part = MakeGameObject("Part", {float(i), 2, 1});
-        part.GetTransform()->SetRotation(EulerToQuaternion({0.3f * float(i), 0.4f, 0.5f}));
+        part.GetTransform()->SetRotation(EulerToQuaternion({0.3F * float(i), 0.4F, 0.5F}));
         part.GetTransform()->SetParent((i == 2 ? bodies[0]->GetGameObject() : puppet).GetTransform());
         bodies[i] = &Add<Rigidbody>(part);
         bodies[i]->SetUseGravity(false);
     }
     auto& arm = Add<FixedJoint>(bodies[1]->GetGameObject());
-    arm.SetAnchor({-1, 0.5f, 0});
+    arm.SetAnchor({-1, 0.5F, 0});
     arm.SetConnectedBody(bodies[0]);
     Add<FixedJoint>(bodies[0]->GetGameObject()).SetConnectedBody(bodies[2]);
     for (GameObject* const whole : {&puppet, &bodies[0]->GetGameObject()})
@@ -920,7 +920,7 @@ TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
                 positions[i] = bodies[i]->GetTransform().GetPosition();
             Step(20);
             for (int i = 0; i < 3; ++i)
-                ExpectNear(bodies[i]->GetTransform().GetPosition(), positions[i], 0.01f);
+                ExpectNear(bodies[i]->GetTransform().GetPosition(), positions[i], 0.01F);
         }
 }
 
@@ -934,12 +934,12 @@ TEST_F(JointTest, SpringJointsKeepDistances)
     spring.SetMinDistance(2); // the larger one
     spring.SetMaxDistance(1);
     Step(200);
-    EXPECT_NEAR(spring.GetTransform().GetPosition().x, 2, 0.1f);
-    GetBody(spring).SetPosition({0.5f, 0, 0});
+    EXPECT_NEAR(spring.GetTransform().GetPosition().x, 2, 0.1F);
+    GetBody(spring).SetPosition({0.5F, 0, 0});
     Step(200);
-    EXPECT_NEAR(spring.GetTransform().GetPosition().x, 1, 0.1f);
+    EXPECT_NEAR(spring.GetTransform().GetPosition().x, 1, 0.1F);
     spring.SetTolerance(0);
-    EXPECT_EQ(spring.GetTolerance(), 1e-20f);
+    EXPECT_EQ(spring.GetTolerance(), 1e-20F);
 }
 
 TEST_F(JointTest, LimbsStayWithinTheirLimits)
@@ -962,7 +962,7 @@ TEST_F(JointTest, LimbsStayWithinTheirLimits)
             GetBody(limb).AddTorque(spin, kForce);
             Step();
         }
-        EXPECT_NEAR(AngularDistance(GetBody(limb).GetRotation(), Quaternionf::kIdentity) * 57.29578f, angle, 2);
+        EXPECT_NEAR(AngularDistance(GetBody(limb).GetRotation(), Quaternionf::kIdentity) * 57.29578F, angle, 2);
     }
 
     const auto* joint = limb.GetPhysXJoint()->is<PxD6Joint>();
@@ -988,14 +988,14 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     slider.SetMotion(&S::xMotion, kMotionLimited);
     slider.SetLinearLimit({.limit = 1});
     slider.SetDrive(&S::xDrive, {.positionSpring = 100, .positionDamper = 20});
-    slider.SetTargetPosition({-0.5f, 0, 0});
+    slider.SetTargetPosition({-0.5F, 0, 0});
     Step(200);
-    ExpectNear(slider.GetTransform().GetPosition(), {0.5f, 1, 0}, 0.01f);
+    ExpectNear(slider.GetTransform().GetPosition(), {0.5F, 1, 0}, 0.01F);
     slider.SetTargetPosition({-9, 0, 0});
     Step(200);
-    ExpectNear(slider.GetTransform().GetPosition(), {1, 1, 0}, 0.02f);
-    slider.SetLinearLimit({.limit = 0.0001f});
-    EXPECT_EQ(slider.GetSettings().linearLimit.limit, 0.001f);
+    ExpectNear(slider.GetTransform().GetPosition(), {1, 1, 0}, 0.02F);
+    slider.SetLinearLimit({.limit = 0.0001F});
+    EXPECT_EQ(slider.GetSettings().linearLimit.limit, 0.001F);
 
     // Only the drives of the present mode turn it.
     auto& compass = MakeJoint<ConfigurableJoint>({0, 3, 0});
@@ -1004,7 +1004,7 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     compass.SetRotationDriveMode(1);
     compass.SetRotationDriveMode(0);
     Step(50);
-    EXPECT_NEAR(AngularDistance(compass.GetTransform().GetRotation(), Quaternionf::kIdentity), 0, 0.01f);
+    EXPECT_NEAR(AngularDistance(compass.GetTransform().GetRotation(), Quaternionf::kIdentity), 0, 0.01F);
 
     CapturedLog log;
     for (const Quaternionf& rotation : {Quaternionf(0, 0, 0, 0), Quaternionf(0, 0, 0, 2)})
@@ -1013,8 +1013,8 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
         EXPECT_EQ(log.TakeText(), "Warning: Invalid quaternion rotation. Setting quaternion rotation to identity\n");
         EXPECT_EQ(slider.GetTargetRotation(), Quaternionf::kIdentity);
     }
-    slider.SetTargetRotation({0, 0, 0.7f, 0.7f});
-    EXPECT_EQ(slider.GetTargetRotation(), Quaternionf(0, 0, 0.7f, 0.7f));
+    slider.SetTargetRotation({0, 0, 0.7F, 0.7F});
+    EXPECT_EQ(slider.GetTargetRotation(), Quaternionf(0, 0, 0.7F, 0.7F));
 }
 
 TEST_F(JointTest, DrivesBeginHalfATurnAway)
@@ -1029,7 +1029,7 @@ TEST_F(JointTest, DrivesBeginHalfATurnAway)
                 joint.SetDrive(drive, {.positionSpring = 20, .positionDamper = 3});
             joint.SetTargetRotation(Quaternionf(axis.x, axis.y, axis.z, 0));
             Step(300);
-            EXPECT_GT(AngularDistance(joint.GetTransform().GetRotation(), Quaternionf::kIdentity), 3.1f)
+            EXPECT_GT(AngularDistance(joint.GetTransform().GetRotation(), Quaternionf::kIdentity), 3.1F)
                 << mode << ' ' << axis.x << axis.y << axis.z;
             DestroyObjectImmediate(&joint.GetGameObject());
         }
@@ -1061,23 +1061,23 @@ TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
     {
         change();
         Step(5);
-        ExpectNear(joint.GetTransform().GetPosition(), {3, 4, 0}, 0.01f);
-        EXPECT_NEAR(AngularDistance(joint.GetTransform().GetRotation(), EulerToQuaternion({0, 1, 0})), 0, 0.01f);
+        ExpectNear(joint.GetTransform().GetPosition(), {3, 4, 0}, 0.01F);
+        EXPECT_NEAR(AngularDistance(joint.GetTransform().GetRotation(), EulerToQuaternion({0, 1, 0})), 0, 0.01F);
     }
 
     // The own body hardly feels the joint, whichever it is.
     post.SetIsKinematic(false);
-    joint.SetMassScale(0.001f);
+    joint.SetMassScale(0.001F);
     for (const bool isSwapped : {false, true})
     {
         joint.SetSwapBodies(isSwapped);
         for (Rigidbody* body : {&post, &GetBody(joint)})
         {
             body->SetAngularVelocity(Vector3f::kZero);
-            body->SetVelocity({0, 0, body == &post ? 0.0f : 1.0f});
+            body->SetVelocity({0, 0, body == &post ? 0.0F : 1.0F});
         }
         Step();
-        EXPECT_GT(GetBody(joint).GetVelocity().z, 0.9f) << isSwapped;
+        EXPECT_GT(GetBody(joint).GetVelocity().z, 0.9F) << isSwapped;
     }
 }
 
@@ -1135,7 +1135,7 @@ TEST_F(JointTest, EndlessSpringsPullNobodyToNowhere)
     motor.SetMotor({kEndless, kEndless});
     motor.SetUseMotor(true);
     auto& limb = MakeJoint<FixedJoint>({0, 45, 0});
-    GetBody(limb).SetMass(0.01f);
+    GetBody(limb).SetMass(0.01F);
     GetBody(limb).SetUseGravity(true);
     limb.SetMassScale(std::numeric_limits<float>::max());
     Step(20);
@@ -1148,14 +1148,14 @@ TEST_F(JointTest, WhoeverIsEndlesslyFarAwayTakesNobodyAlong)
 {
     for (const bool moves : {false, true})
     {
-        Rigidbody& lost = MakeBody(moves ? Vector3f::kZero : Vector3f(3.4e38f, 0, 0));
+        Rigidbody& lost = MakeBody(moves ? Vector3f::kZero : Vector3f(3.4e38F, 0, 0));
         auto& hinge = MakeJoint<HingeJoint>({3, 0, 0});
         hinge.SetConnectedBody(&lost);
         auto& rope = MakeJoint<SpringJoint>({3, -2, 0});
         rope.SetConnectedBody(&GetBody(hinge));
         Step(2);
         if (moves)
-            lost.GetTransform().SetPosition({3.4e38f, 0, 0});
+            lost.GetTransform().SetPosition({3.4e38F, 0, 0});
         Step(20);
         for (const Joint* joint : {static_cast<Joint*>(&hinge), static_cast<Joint*>(&rope)})
             EXPECT_LT(Magnitude(joint->GetTransform().GetPosition()), 10) << moves;

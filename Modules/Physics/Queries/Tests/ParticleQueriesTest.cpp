@@ -22,18 +22,18 @@ struct ParticleQueriesTest : testing::Test, PhysicsSystem
             drops.startX[i] = drops.endX[i] = float(i);
             drops.startY[i] = 2;
             drops.endY[i] = -2;
-            drops.radius[i] = 0.1f;
+            drops.radius[i] = 0.1F;
         }
     }
 };
 
 TEST_F(ParticleQueriesTest, DropsFallOnWhatIsThere)
 {
-    auto& table = Add<BoxCollider>(MakeGameObject("Table", {0.5f, 0, 0}));
-    table.SetSize({1.5f, 1, 1});
+    auto& table = Add<BoxCollider>(MakeGameObject("Table", {0.5F, 0, 0}));
+    table.SetSize({1.5F, 1, 1});
     auto& boat = Add<SphereCollider>(MakeGameObject("Boat", {2, 0, 0}));
     auto& cloud = Add<BoxCollider>(MakeGameObject("Cloud", {1, 1, 0}));
-    cloud.SetSize({5, 0.5f, 1});
+    cloud.SetSize({5, 0.5F, 1});
     cloud.SetIsTrigger(true);
     auto& body = Add<Rigidbody>(boat.GetGameObject());
 
@@ -46,7 +46,7 @@ TEST_F(ParticleQueriesTest, DropsFallOnWhatIsThere)
                                           .multiplyForceBySize = false,
                                           .multiplyForceBySpeed = true,
                                           .multiplyForceByAngle = false};
-    const float times[4] = {0.5f, 0.5f, 0.5f, 0.5f};
+    const float times[4] = {0.5F, 0.5F, 0.5F, 0.5F};
     dynamic_array<ParticleCollision> collisions;
     dynamic_array<ParticleForce> forces;
     SweepParticlesThroughScene(GetDefaultPhysicsScene(), times, {&drops, 1}, 4, settings, collisions, forces);
@@ -55,13 +55,13 @@ TEST_F(ParticleQueriesTest, DropsFallOnWhatIsThere)
     {
         const ParticleCollision& hit = collisions[size_t(i)];
         EXPECT_EQ(hit.particle, i);
-        EXPECT_LT(Magnitude(hit.position - Vector3f(float(i), 0.6f, 0)), 0.01f);
-        EXPECT_LT(Magnitude(hit.normal - Vector3f::kYAxis), 0.01f);
+        EXPECT_LT(Magnitude(hit.position - Vector3f(float(i), 0.6F, 0)), 0.01F);
+        EXPECT_LT(Magnitude(hit.normal - Vector3f::kYAxis), 0.01F);
         EXPECT_EQ(hit.colliderID, (i < 2 ? table.GetInstanceID() : boat.GetInstanceID()));
     }
     ASSERT_EQ(forces.size(), 1u);
     EXPECT_EQ(forces[0].body, &body);
-    EXPECT_LT(Magnitude(forces[0].force - Vector3f(0, -24, 0)), 0.01f); // 3 by a speed of 8
+    EXPECT_LT(Magnitude(forces[0].force - Vector3f(0, -24, 0)), 0.01F); // 3 by a speed of 8
 
     settings.collidesWithDynamic = false;
     collisions.clear();

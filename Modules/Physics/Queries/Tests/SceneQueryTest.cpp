@@ -46,7 +46,7 @@ void ExpectSame(const Hits& a, const Hits& b)
     for (const auto& [collider, distance] : a)
     {
         ASSERT_TRUE(b.contains(collider));
-        ASSERT_NEAR(distance, b.at(collider), 1e-2f);
+        ASSERT_NEAR(distance, b.at(collider), 1e-2F);
     }
 }
 
@@ -67,7 +67,7 @@ struct SceneQueryTest : testing::Test, JobThreads, PhysicsSystem
 
     float Number(float limit) { return std::uniform_real_distribution<float>(-limit, limit)(m_Random); }
     Vector3f Point(float limit) { return {Number(limit), Number(limit), Number(limit)}; }
-    Quaternionf Rotation() { return Normalize(Quaternionf(Number(1), Number(1), Number(1), 0.5f)); }
+    Quaternionf Rotation() { return Normalize(Quaternionf(Number(1), Number(1), Number(1), 0.5F)); }
 
     void AddCollider(int number)
     {
@@ -147,11 +147,11 @@ TEST_F(SceneQueryTest, RaysFindWhatEachColliderSays)
         ASSERT_EQ(isHit, !hits.empty());
         if (isHit)
         {
-            EXPECT_NEAR(hit.distance, hits.at(hit.colliderID), 1e-3f);
-            EXPECT_LT(Magnitude(hit.point - ray.GetPoint(hit.distance)), 1e-3f);
+            EXPECT_NEAR(hit.distance, hits.at(hit.colliderID), 1e-3F);
+            EXPECT_LT(Magnitude(hit.point - ray.GetPoint(hit.distance)), 1e-3F);
             EXPECT_LT(Dot(hit.normal, ray.direction), 0);
             for (const auto& [collider, otherDistance] : hits)
-                EXPECT_LE(hit.distance, otherDistance + 1e-3f);
+                EXPECT_LE(hit.distance, otherDistance + 1e-3F);
         }
         RaycastHit two[2];
         EXPECT_EQ(SceneQuery::RaycastInto(scene, ray, distance, kMask, two),
@@ -170,7 +170,7 @@ TEST_F(SceneQueryTest, RaysFindWhatEachColliderSays)
         float distance = INFINITY;
         for (const auto& [collider, otherDistance] : hits)
             distance = std::min(distance, otherDistance);
-        EXPECT_NEAR(closest[i].distance, hits.empty() ? 0 : distance, 1e-3f);
+        EXPECT_NEAR(closest[i].distance, hits.empty() ? 0 : distance, 1e-3F);
     }
 }
 
@@ -178,7 +178,7 @@ TEST_F(SceneQueryTest, SpheresMeetTheEdgesOfMeshes)
 {
     Vector3f corners[8];
     for (int i = 0; i < 8; ++i)
-        corners[i] = Vector3f(i & 1 ? 0.5f : -0.5f, i & 2 ? 0.5f : -0.5f, i & 4 ? 0.5f : -0.5f);
+        corners[i] = Vector3f(i & 1 ? 0.5F : -0.5F, i & 2 ? 0.5F : -0.5F, i & 4 ? 0.5F : -0.5F);
     const uint16_t triangles[] = {0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
                                   2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
     Mesh& cube = *Mesh::Create();
@@ -192,12 +192,12 @@ TEST_F(SceneQueryTest, SpheresMeetTheEdgesOfMeshes)
     for (int i = 0; i < 20000; ++i)
     {
         const Vector3f start = NormalizeSafe(Point(1)) * 4;
-        const QueryShape sphere = QueryShape::Sphere(start + Vector3f(100, 0, 0), 0.3f);
-        const Vector3f direction = NormalizeSafe(Point(0.7f) - start);
+        const QueryShape sphere = QueryShape::Sphere(start + Vector3f(100, 0, 0), 0.3F);
+        const Vector3f direction = NormalizeSafe(Point(0.7F) - start);
         RaycastHit hit = {}, expected = {};
         SceneQuery::Cast(scene, sphere, direction, 8, {.layers = 1}, hit);
         SceneQuery::Cast(scene, sphere, direction, 8, {.layers = 2}, expected);
-        EXPECT_NEAR(hit.distance, expected.distance, 0.01f);
+        EXPECT_NEAR(hit.distance, expected.distance, 0.01F);
     }
 }
 
@@ -205,7 +205,7 @@ TEST_F(SceneQueryTest, SmallThingsAreMetLikeLargeOnes)
 {
     constexpr Vector3f kPlace = {100, 0, 0};
     for (const std::string_view kind : {"box", "hull", "triangles"})
-        for (const float size : {0.02f, 0.002f})
+        for (const float size : {0.02F, 0.002F})
         {
             const auto make = [&](uint32_t layer, float scale) -> Collider&
             {
@@ -215,7 +215,7 @@ TEST_F(SceneQueryTest, SmallThingsAreMetLikeLargeOnes)
                 if (kind == "box")
                 {
                     auto& box = Add<BoxCollider>(thing);
-                    box.SetCenter({-0.5f, -0.5f, -0.5f});
+                    box.SetCenter({-0.5F, -0.5F, -0.5F});
                     return box;
                 }
                 auto& collider = Add<MeshCollider>(thing);
@@ -226,21 +226,21 @@ TEST_F(SceneQueryTest, SmallThingsAreMetLikeLargeOnes)
             Collider &large = make(1, 1), &small = make(2, size);
             for (int i = 0; i < 300; ++i)
             {
-                const Vector3f start = NormalizeSafe(Point(1)) * 5, inside = Point(0.1f) - Vector3f(0.5f, 0.5f, 0.5f);
+                const Vector3f start = NormalizeSafe(Point(1)) * 5, inside = Point(0.1F) - Vector3f(0.5F, 0.5F, 0.5F);
                 const Vector3f direction = NormalizeSafe(inside - start);
                 const Quaternionf rotation = Rotation();
                 const auto cast = [&](float scale, uint32_t layer)
                 {
-                    const Vector3f center = kPlace + start * scale, half = direction * (0.1f * scale);
-                    const QueryShape shapes[] = {QueryShape::Sphere(center, 0.2f * scale),
-                                                 QueryShape::Capsule(center - half, center + half, 0.2f * scale),
-                                                 QueryShape::Box(center, Vector3f(0.1f, 0.2f, 0.3f) * scale, rotation)};
+                    const Vector3f center = kPlace + start * scale, half = direction * (0.1F * scale);
+                    const QueryShape shapes[] = {QueryShape::Sphere(center, 0.2F * scale),
+                                                 QueryShape::Capsule(center - half, center + half, 0.2F * scale),
+                                                 QueryShape::Box(center, Vector3f(0.1F, 0.2F, 0.3F) * scale, rotation)};
                     RaycastHit hit = {};
                     SceneQuery::Cast(scene, shapes[i % 3], direction, 10 * scale, {.layers = 1U << layer}, hit);
                     EXPECT_LT(Dot(hit.normal, direction), 0);
                     return hit.distance;
                 };
-                EXPECT_NEAR(cast(size, 2), cast(1, 1) * size, 0.0012f) << kind << " of " << size << ", shape " << i % 3;
+                EXPECT_NEAR(cast(size, 2), cast(1, 1) * size, 0.0012F) << kind << " of " << size << ", shape " << i % 3;
             }
             DestroyObjectHighLevel(&large.GetGameObject());
             DestroyObjectHighLevel(&small.GetGameObject());
@@ -256,7 +256,7 @@ TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
     for (int i = 0; i < 300; ++i)
     {
         const Vector3f center = Point(10), direction = NormalizeSafe(Point(1));
-        const float radius = 0.5f + std::abs(Number(2));
+        const float radius = 0.5F + std::abs(Number(2));
         const QueryShape shapes[] = {QueryShape::Sphere(center, radius),
                                      QueryShape::Capsule(center, center + direction * 2, radius),
                                      QueryShape::Box(center, Vector3f(radius, 1, 1), Rotation())};
@@ -269,7 +269,7 @@ TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
                 if (&shape == &shapes[0] && collider->HasInside() && Counts(*collider))
                 {
                     const float distance = Magnitude(collider->ClosestPoint(center) - center);
-                    ASSERT_TRUE(std::abs(distance - radius) < 1e-3f ||
+                    ASSERT_TRUE(std::abs(distance - radius) < 1e-3F ||
                                 (distance < radius) == touched.contains(collider->GetInstanceID()));
                 }
             EXPECT_EQ(SceneQuery::Check(scene, shape, kMask), !touched.empty());
@@ -289,7 +289,7 @@ TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
                 EXPECT_FALSE(static_cast<Collider*>(Object::IDToPointer(missed))->HasInside());
             RaycastHit hit = {};
             EXPECT_EQ(SceneQuery::Cast(scene, shape, direction, 9, kMask, hit), closest < INFINITY);
-            EXPECT_NEAR(hit.distance, closest < INFINITY ? closest : 0, 1e-3f);
+            EXPECT_NEAR(hit.distance, closest < INFINITY ? closest : 0, 1e-3F);
             if (&shape == &shapes[0])
                 distances.push_back(hit.distance);
         }
@@ -306,7 +306,7 @@ TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
         while (overlaps[i * 40 + count].colliderID)
             ++count;
         EXPECT_EQ(count, overlapCounts[i]);
-        EXPECT_NEAR(hits[i].distance, distances[i], 1e-3f);
+        EXPECT_NEAR(hits[i].distance, distances[i], 1e-3F);
     }
 }
 
@@ -328,7 +328,7 @@ TEST_F(SceneQueryTest, OfCollidersInOnePlaceTheNewestComesFirst)
         return ids;
     };
     const Ray ray({0, 100, -5}, {0, 0, 1});
-    const QueryShape ball = QueryShape::Sphere(ray.origin, 0.3f);
+    const QueryShape ball = QueryShape::Sphere(ray.origin, 0.3F);
     EXPECT_EQ(getIDs(SceneQuery::RaycastAll(scene, ray, 9, {})), expected);
     EXPECT_EQ(getIDs(SceneQuery::CastAll(scene, ball, ray.direction, 9, {})), expected);
     RaycastHit hit;
@@ -348,11 +348,11 @@ TEST_F(SceneQueryTest, MeshesShowTheirBacksWhenAsked)
     auto& collider = Add<MeshCollider>(sail);
     collider.SetSharedMesh(&mesh);
     RaycastHit hit;
-    const Ray fromInside({99.5f, -0.5f, -0.5f}, {-1, 0, 0});
+    const Ray fromInside({99.5F, -0.5F, -0.5F}, {-1, 0, 0});
     EXPECT_FALSE(SceneQuery::Raycast(scene, fromInside, 10, {}, hit));
     GetPhysicsManager().SetQueriesHitBackfaces(true);
     EXPECT_TRUE(SceneQuery::Raycast(scene, fromInside, 10, {}, hit));
-    EXPECT_NEAR(hit.distance, 0.5f, 1e-4f);
+    EXPECT_NEAR(hit.distance, 0.5F, 1e-4F);
     EXPECT_EQ(hit.faceIndex, 1u); // as the mesh has them
 }
 
@@ -369,9 +369,9 @@ TEST_F(SceneQueryTest, BodiesSweepWithAllTheyHave)
     RaycastHit hit;
     ASSERT_TRUE(body.SweepTest({1, 0, 0}, 10, kQueryTriggersUseGlobal, hit));
     EXPECT_EQ(hit.colliderID, near.GetInstanceID());
-    EXPECT_NEAR(hit.distance, 4, 1e-3f);
+    EXPECT_NEAR(hit.distance, 4, 1e-3F);
     const Hits hits = ToMap(body.SweepTestAll({1, 0, 0}, 10, kQueryTriggersUseGlobal));
-    EXPECT_NEAR(hits.at(far.GetInstanceID()), 7, 1e-2f);
+    EXPECT_NEAR(hits.at(far.GetInstanceID()), 7, 1e-2F);
     EXPECT_FALSE(body.SweepTest({-1, 0, 0}, 10, kQueryTriggersUseGlobal, hit));
 }
 
@@ -379,30 +379,30 @@ TEST_F(SceneQueryTest, CratesFindTheFloorFromAHairsBreadth)
 {
     auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {100, 0, 0}));
     floor.SetSize({10, 1, 10});
-    for (const float gap : {0.0005f, 0.002f, 0.1f, 2.f})
+    for (const float gap : {0.0005F, 0.002F, 0.1F, 2.F})
     {
         RaycastHit hit;
-        const QueryShape crate = QueryShape::Box({100, 1 + gap, 0}, {0.5f, 0.5f, 0.5f}, Quaternionf::kIdentity);
+        const QueryShape crate = QueryShape::Box({100, 1 + gap, 0}, {0.5F, 0.5F, 0.5F}, Quaternionf::kIdentity);
         ASSERT_TRUE(SceneQuery::Cast(scene, crate, {0, -1, 0}, 5, {}, hit)) << gap;
-        EXPECT_NEAR(hit.distance, gap, 0.0004f);
+        EXPECT_NEAR(hit.distance, gap, 0.0004F);
     }
 
     // Scripts write new Quaternion(0, 90, 0, 0), too.
     RaycastHit hit;
-    const QueryShape turned = QueryShape::Box({100, 2, 0}, {0.5f, 0.5f, 0.5f}, Quaternionf(0, 90, 0, 0));
+    const QueryShape turned = QueryShape::Box({100, 2, 0}, {0.5F, 0.5F, 0.5F}, Quaternionf(0, 90, 0, 0));
     ASSERT_TRUE(SceneQuery::Cast(scene, turned, {0, -1, 0}, 5, {}, hit));
-    EXPECT_NEAR(hit.distance, 1, 0.0004f);
+    EXPECT_NEAR(hit.distance, 1, 0.0004F);
 }
 
 /// Short ones that all but lay along -x were turned by up to 25 degrees.
 TEST_F(SceneQueryTest, CapsulesReachFromPointToPoint)
 {
-    for (const Vector3f& point : {Vector3f(-1, 0.01f, 0), Vector3f(-0.01f, 0, 0.001f), Vector3f(-1e-4f, 1e-4f, 0),
+    for (const Vector3f& point : {Vector3f(-1, 0.01F, 0), Vector3f(-0.01F, 0, 0.001F), Vector3f(-1e-4F, 1e-4F, 0),
                                   Vector3f(-1, 0, 0), Vector3f(2, 1, 0), Vector3f::kZero})
     {
         const QueryShape shape = QueryShape::Capsule(Vector3f::kZero, point, 1);
         const PxVec3 end = shape.pose.transform(PxVec3(shape.geometry.capsule().halfHeight, 0, 0));
-        EXPECT_LE((end - ToPx(point)).magnitude(), 1e-6f * Magnitude(point)) << point.x << " " << point.y;
+        EXPECT_LE((end - ToPx(point)).magnitude(), 1e-6F * Magnitude(point)) << point.x << " " << point.y;
     }
 }
 
@@ -415,17 +415,17 @@ TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
     const auto& ball = Add<SphereCollider>(MakeGameObject("Ball", {100, 9, 0}));
     Vector3f direction;
     float distance = 0;
-    ASSERT_TRUE(SceneQuery::ComputePenetration(ball, {95, -0.75f, -0.5f}, Quaternionf::kIdentity, rock, {100, 0, 0},
+    ASSERT_TRUE(SceneQuery::ComputePenetration(ball, {95, -0.75F, -0.5F}, Quaternionf::kIdentity, rock, {100, 0, 0},
                                                Quaternionf::kIdentity, direction, distance));
-    EXPECT_NEAR(distance, 0.75f, 1e-3f);
-    EXPECT_NEAR(direction.y, -1, 1e-3f);
+    EXPECT_NEAR(distance, 0.75F, 1e-3F);
+    EXPECT_NEAR(direction.y, -1, 1e-3F);
 }
 
 /// However small the triangles of the room are, and however deep the crate is in its floor and walls.
 TEST_F(SceneQueryTest, CratesLeaveRoomsByTheWayThatTheyAreTold)
 {
     constexpr int32_t kTiles = 24;
-    constexpr float kTile = 0.25f;
+    constexpr float kTile = 0.25F;
     std::vector<Vector3f> corners;
     std::vector<uint16_t> triangles;
     const auto addSheet = [&](const Vector3f& right, const Vector3f& forth) // seen from where their cross product goes
@@ -448,18 +448,18 @@ TEST_F(SceneQueryTest, CratesLeaveRoomsByTheWayThatTheyAreTold)
     walls.SetSharedMesh(&room);
     const auto& crate = Add<BoxCollider>(MakeGameObject("Crate", {100, 9, 0}));
 
-    const Quaternionf none = Quaternionf::kIdentity, leaning(0, 0, 0.38268343f, 0.92387953f);
+    const Quaternionf none = Quaternionf::kIdentity, leaning(0, 0, 0.38268343F, 0.92387953F);
     const struct
     {
         const char* what;
         Vector3f position;
         Quaternionf rotation;
         Vector3f way;
-    } cases[] = {{"floor", {3, 0.2f, 3}, none, {0, 0.3f, 0}},
-                 {"floor, on an edge", {3, 0.2f, 3}, leaning, {0, 0.5071f, 0}},
-                 {"wall", {0.1f, 3, 3}, none, {0.4f, 0, 0}},
-                 {"floor and wall", {0.1f, 0.2f, 3}, none, {0.4f, 0.3f, 0}},
-                 {"corner", {0.1f, 0.2f, 0.3f}, none, {0.4f, 0.3f, 0.2f}}};
+    } cases[] = {{"floor", {3, 0.2F, 3}, none, {0, 0.3F, 0}},
+                 {"floor, on an edge", {3, 0.2F, 3}, leaning, {0, 0.5071F, 0}},
+                 {"wall", {0.1F, 3, 3}, none, {0.4F, 0, 0}},
+                 {"floor and wall", {0.1F, 0.2F, 3}, none, {0.4F, 0.3F, 0}},
+                 {"corner", {0.1F, 0.2F, 0.3F}, none, {0.4F, 0.3F, 0.2F}}};
     for (const auto& [what, position, rotation, way] : cases)
     {
         SCOPED_TRACE(what);
@@ -467,11 +467,11 @@ TEST_F(SceneQueryTest, CratesLeaveRoomsByTheWayThatTheyAreTold)
         float distance = 0;
         ASSERT_TRUE(SceneQuery::ComputePenetration(crate, position, rotation, walls, Vector3f::kZero, none, direction,
                                                    distance));
-        EXPECT_LT(Magnitude(direction * distance - way), 0.01f)
+        EXPECT_LT(Magnitude(direction * distance - way), 0.01F)
             << direction.x << ' ' << direction.y << ' ' << direction.z;
         ASSERT_TRUE(SceneQuery::ComputePenetration(walls, Vector3f::kZero, none, crate, position, rotation, direction,
                                                    distance));
-        EXPECT_LT(Magnitude(direction * distance + way), 0.01f);
+        EXPECT_LT(Magnitude(direction * distance + way), 0.01F);
     }
 }
 
@@ -491,11 +491,11 @@ TEST_F(SceneQueryTest, HitsTellWhereInThePictureTheyAre)
         wall.GetTransform()->SetLocalScale(scale);
         Add<MeshCollider>(wall).SetSharedMesh(&picture);
         RaycastHit hit;
-        const Ray ray(Vector3f(100, 0, -1) + Scale(scale, Vector3f(0.2f, 0.5f, 0)), {0, 0, 1});
+        const Ray ray(Vector3f(100, 0, -1) + Scale(scale, Vector3f(0.2F, 0.5F, 0)), {0, 0, 1});
         ASSERT_TRUE(SceneQuery::Raycast(scene, ray, 10, {}, hit));
         const Vector2f place = CalculateRaycastHitTexCoord(hit.colliderID, hit.textureCoord, hit.faceIndex, 0);
-        EXPECT_NEAR(place.x, 0.2f, 1e-4f);
-        EXPECT_NEAR(place.y, 0.5f, 1e-4f);
+        EXPECT_NEAR(place.x, 0.2F, 1e-4F);
+        EXPECT_NEAR(place.y, 0.5F, 1e-4F);
         wall.Deactivate();
     }
 }
@@ -506,7 +506,7 @@ TEST(SkewedColliderTest, IsFoundWhereItIs)
     GameObject& parent = PhysicsSystem::MakeGameObject("Parent", {5, 0, 0});
     GameObject& object = PhysicsSystem::MakeGameObject("Box", {5, 0, 0});
     auto& box = PhysicsSystem::Add<BoxCollider>(object);
-    box.SetSize({0.1f, 0.1f, 0.1f});
+    box.SetSize({0.1F, 0.1F, 0.1F});
     box.SetCenter({1, 0, 0});
     object.GetTransform()->SetParent(parent.GetTransform());
     parent.GetTransform()->SetLocalScale({3, 1, 1});

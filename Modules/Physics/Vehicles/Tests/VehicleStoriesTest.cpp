@@ -20,20 +20,20 @@ constexpr int kWheelCount = 4;
 WheelCollider& AddWheel(GameObject& car, GameObject& wheel, int index)
 {
     wheel.GetTransform()->SetParent(car.GetTransform());
-    wheel.GetTransform()->SetLocalPosition({index % 2 ? 0.8f : -0.8f, 0, index / 2 ? 1.2f : -1.2f});
+    wheel.GetTransform()->SetLocalPosition({index % 2 ? 0.8F : -0.8F, 0, index / 2 ? 1.2F : -1.2F});
     return PhysicsSystem::Add<WheelCollider>(wheel);
 }
 
 void BuildCar(PhysicsStage& stage)
 {
-    PhysicsSystem::Add<BoxCollider>(stage.Add("Road", {0, -0.5f, 0})).SetSize({20, 1, 20});
-    PhysicsSystem::Add<BoxCollider>(stage.Add("Bridge", {0, 0.05f, 0})).SetSize({10, 0.1f, 10});
-    GameObject& car = stage.Add("Car", {0, 0.8f, 0});
+    PhysicsSystem::Add<BoxCollider>(stage.Add("Road", {0, -0.5F, 0})).SetSize({20, 1, 20});
+    PhysicsSystem::Add<BoxCollider>(stage.Add("Bridge", {0, 0.05F, 0})).SetSize({10, 0.1F, 10});
+    GameObject& car = stage.Add("Car", {0, 0.8F, 0});
     auto& body = PhysicsSystem::Add<Rigidbody>(car);
     body.SetMass(1000);
     body.SetDrag(2);
     body.SetAngularDrag(2);
-    PhysicsSystem::Add<BoxCollider>(car).SetSize({1.6f, 0.5f, 3});
+    PhysicsSystem::Add<BoxCollider>(car).SetSize({1.6F, 0.5F, 3});
     const char* const names[kWheelCount] = {"Rear left", "Rear right", "Front left", "Front right"};
     for (int i = 0; i < kWheelCount; ++i)
         AddWheel(car, stage.Add(names[i], Vector3f::kZero), i).SetBrakeTorque(1000);
@@ -58,11 +58,11 @@ const PhysicsChange kChanges[] = {
     {"changes its layer",
      ChangeGround([](BoxCollider& c) { c.GetGameObject().SetLayer(c.GetGameObject().GetLayer() ^ kOtherLayer); })},
     {"rises or sinks",
-     Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + Vector3f(0, v.y * 0.2f, 0)); })},
-    {"grows", Change<Transform>([](Transform& t, V v) { t.SetLocalScale(Vector3f::kOne * (1 + v.x * 0.2f)); })},
+     Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + Vector3f(0, v.y * 0.2F, 0)); })},
+    {"grows", Change<Transform>([](Transform& t, V v) { t.SetLocalScale(Vector3f::kOne * (1 + v.x * 0.2F)); })},
 
     {"has another size",
-     Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + Vector3f(0, v.y * 0.05f, 0)); })},
+     Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + Vector3f(0, v.y * 0.05F, 0)); })},
     {"is a trigger, or not", ChangeGround([](BoxCollider& c) { c.SetIsTrigger(!c.GetIsTrigger()); })},
     {"has no collider, or has", ChangeGround([](BoxCollider& c) { c.SetEnabled(!c.GetEnabled()); })},
     {"excludes layers, or not", ChangeGround([](BoxCollider& c) { c.SetExcludeLayers(c.GetExcludeLayers() ^ 1); })},
@@ -72,13 +72,13 @@ const PhysicsChange kChanges[] = {
     {"turns kinematic, or back", Change<Rigidbody>([](Rigidbody& b, V) { b.SetIsKinematic(!b.GetIsKinematic()); }),
      kChangedByMotion},
 
-    {"has another radius", Change<WheelCollider>([](WheelCollider& w, V v) { w.SetRadius(0.5f + v.x * 0.1f); })},
-    {"hangs elsewhere", Change<WheelCollider>([](WheelCollider& w, V v) { w.SetCenter(v * 0.1f); })},
+    {"has another radius", Change<WheelCollider>([](WheelCollider& w, V v) { w.SetRadius(0.5F + v.x * 0.1F); })},
+    {"hangs elsewhere", Change<WheelCollider>([](WheelCollider& w, V v) { w.SetCenter(v * 0.1F); })},
     {"springs further",
-     Change<WheelCollider>([](WheelCollider& w, V v) { w.SetSuspensionDistance(0.3f + v.x * 0.1f); })},
+     Change<WheelCollider>([](WheelCollider& w, V v) { w.SetSuspensionDistance(0.3F + v.x * 0.1F); })},
     {"springs harder", Change<WheelCollider>(
                            [](WheelCollider& w, V v) {
-                               w.SetSuspensionSpring({40000 + v.x * 9000, 4500, 0.5f + v.y * 0.2f});
+                               w.SetSuspensionSpring({40000 + v.x * 9000, 4500, 0.5F + v.y * 0.2F});
                            })},
 };
 } // namespace
@@ -102,10 +102,10 @@ struct Car
 {
     static GameObject& Make()
     {
-        GameObject& car = PhysicsSystem::MakeGameObject("Car", {0, 0.8f, 0});
+        GameObject& car = PhysicsSystem::MakeGameObject("Car", {0, 0.8F, 0});
         auto& body = PhysicsSystem::Add<Rigidbody>(car);
         body.SetMass(1000);
-        PhysicsSystem::Add<BoxCollider>(car).SetSize({1.6f, 0.5f, 3});
+        PhysicsSystem::Add<BoxCollider>(car).SetSize({1.6F, 0.5F, 3});
         for (int i = 0; i < kWheelCount; ++i)
             AddWheel(car, PhysicsSystem::MakeGameObject("Wheel", Vector3f::kZero), i);
         return car;
@@ -131,7 +131,7 @@ struct Car
     }
     void Place(float x) const
     {
-        root.GetTransform()->SetPosition({x, 0.8f, 0});
+        root.GetTransform()->SetPosition({x, 0.8F, 0});
         root.GetTransform()->SetRotation(Quaternionf::kIdentity);
         PhysicsSystem::Step();
         GetBody().SetVelocity(Vector3f::kZero);
@@ -161,12 +161,12 @@ const CarChange kCarChanges[] = {
     {"has another mass", [](C c, W, int v) { c.GetBody().SetMass(800 + float(v) * 200); }},
     {"has its mass elsewhere",
      [](C c, W, int v) {
-         c.GetBody().SetCenterOfMass({0, float(v) * -0.1f, 0});
+         c.GetBody().SetCenterOfMass({0, float(v) * -0.1F, 0});
      }},
     {"has its mass where it was", [](C c, W, int) { c.GetBody().SetAutomaticCenterOfMass(true); }},
     {"has another body",
      [](C c, W, int v) {
-         c.root.GetComponent<BoxCollider>()->SetSize({1.6f, 0.5f, 2.5f + float(v) / 4});
+         c.root.GetComponent<BoxCollider>()->SetSize({1.6F, 0.5F, 2.5F + float(v) / 4});
      }},
     {"sleeps", [](C c, W, int) { c.GetBody().Sleep(); }},
     {"is held for a moment",
@@ -202,26 +202,26 @@ const CarChange kCarChanges[] = {
      {
          Transform& transform = w.GetTransform();
          const Vector3f place = transform.GetLocalPosition();
-         transform.SetLocalPosition({place.x, float(v) * 0.01f, place.z});
+         transform.SetLocalPosition({place.x, float(v) * 0.01F, place.z});
      }},
-    {"has a larger wheel", [](C, W w, int v) { w.SetRadius(0.45f + float(v) * 0.02f); }},
+    {"has a larger wheel", [](C, W w, int v) { w.SetRadius(0.45F + float(v) * 0.02F); }},
     {"has a wheel hung elsewhere",
      [](C, W w, int v) {
-         w.SetCenter({0, float(v) * 0.01f, 0});
+         w.SetCenter({0, float(v) * 0.01F, 0});
      }},
-    {"springs further", [](C, W w, int v) { w.SetSuspensionDistance(0.26f + float(v) * 0.02f); }},
+    {"springs further", [](C, W w, int v) { w.SetSuspensionDistance(0.26F + float(v) * 0.02F); }},
     {"springs harder",
      [](C, W w, int v) {
-         w.SetSuspensionSpring({30000 + float(v) * 5000, 4500, 0.5f});
+         w.SetSuspensionSpring({30000 + float(v) * 5000, 4500, 0.5F});
      }},
     {"has a heavier wheel", [](C, W w, int v) { w.SetMass(15 + float(v) * 5); }},
-    {"has a wheel that turns less", [](C, W w, int v) { w.SetWheelDampingRate(0.25f + float(v)); }},
-    {"is held higher", [](C, W w, int v) { w.SetForceAppPointDistance(float(v) * 0.1f); }},
+    {"has a wheel that turns less", [](C, W w, int v) { w.SetWheelDampingRate(0.25F + float(v)); }},
+    {"is held higher", [](C, W w, int v) { w.SetForceAppPointDistance(float(v) * 0.1F); }},
     {"has another tread",
      [](C, W w, int v)
      {
          WheelFrictionCurve curve = w.GetSidewaysFriction();
-         curve.stiffness = 0.5f + float(v) / 4;
+         curve.stiffness = 0.5F + float(v) / 4;
          v % 2 ? w.SetSidewaysFriction(curve) : w.SetForwardFriction(curve);
      }},
 };
@@ -229,7 +229,7 @@ const CarChange kCarChanges[] = {
 
 TEST_F(VehicleStoriesTest, CarsDriveLikeTheirClones)
 {
-    Add<BoxCollider>(MakeGameObject("Road", {0, -0.5f, 0})).SetSize({1000, 1, 1000});
+    Add<BoxCollider>(MakeGameObject("Road", {0, -0.5F, 0})).SetSize({1000, 1, 1000});
     TellStories({.count = 40, .length = 12},
                 [](ToldStory& story) -> std::string
                 {
@@ -254,7 +254,7 @@ TEST_F(VehicleStoriesTest, CarsDriveLikeTheirClones)
                         each->Drive(200, 10, 0);
                     Step(100);
                     const Vector3f a = car.GetWayFrom(start), b = clone.GetWayFrom(cloneStart);
-                    if (Magnitude(a - b) < 0.05f)
+                    if (Magnitude(a - b) < 0.05F)
                         return "";
                     char text[200];
                     snprintf(text, sizeof text, "goes by %.3f %.3f %.3f, its clone by %.3f %.3f %.3f", a.x, a.y, a.z,

@@ -27,7 +27,7 @@ struct WheelColliderTest : testing::Test, PhysicsSystem
 {
     static BoxCollider& MakeFloor()
     {
-        auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0}));
+        auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0}));
         floor.SetSize({200, 1, 200});
         return floor;
     }
@@ -45,14 +45,14 @@ struct WheelColliderTest : testing::Test, PhysicsSystem
         Rigidbody* body;
         WheelCollider* wheels[4]; // the last two lie in front
     };
-    static Car MakeCar(const Vector3f& position = {0, 0.8f, 0})
+    static Car MakeCar(const Vector3f& position = {0, 0.8F, 0})
     {
         GameObject& gameObject = MakeGameObject("Car", position);
         Car car = {&Add<Rigidbody>(gameObject), {}};
         car.body->SetMass(1000);
-        Add<BoxCollider>(gameObject).SetSize({1.6f, 0.5f, 3});
+        Add<BoxCollider>(gameObject).SetSize({1.6F, 0.5F, 3});
         for (int i = 0; i < 4; ++i)
-            car.wheels[i] = &AddWheel(*car.body, {i % 2 ? 0.8f : -0.8f, 0, i / 2 ? 1.2f : -1.2f});
+            car.wheels[i] = &AddWheel(*car.body, {i % 2 ? 0.8F : -0.8F, 0, i / 2 ? 1.2F : -1.2F});
         return car;
     }
 
@@ -74,24 +74,24 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     }
     EXPECT_EQ(hit.collider, &floor);
     EXPECT_GT(force, 5000);
-    EXPECT_NEAR(car.body->GetPosition().y, 0.5f + 0.15f, 0.08f);
+    EXPECT_NEAR(car.body->GetPosition().y, 0.5F + 0.15F, 0.08F);
 
     for (WheelCollider* wheel : car.wheels)
         wheel->SetMotorTorque(200);
     Step(100);
     const float speed = car.body->GetVelocity().z;
-    EXPECT_NEAR(speed, 3.1f, 0.5f); // 4 x 200 Nm / 0.5 m, for 2 seconds
-    EXPECT_NEAR(car.wheels[0]->GetRpm(), speed / 0.5f / 6.2832f * 60, 5);
+    EXPECT_NEAR(speed, 3.1F, 0.5F); // 4 x 200 Nm / 0.5 m, for 2 seconds
+    EXPECT_NEAR(car.wheels[0]->GetRpm(), speed / 0.5F / 6.2832F * 60, 5);
     Vector3f position;
     Quaternionf rotation;
     car.wheels[0]->GetWorldPose(position, rotation);
-    EXPECT_NEAR(position.y, 0.5f, 0.02f);
-    EXPECT_NEAR(position.z, car.body->GetPosition().z - 1.2f, 0.02f);
+    EXPECT_NEAR(position.y, 0.5F, 0.02F);
+    EXPECT_NEAR(position.z, car.body->GetPosition().z - 1.2F, 0.02F);
 
     for (int i = 2; i < 4; ++i)
         car.wheels[i]->SetSteerAngle(20);
     Step(50);
-    EXPECT_GT(car.body->GetAngularVelocity().y, 0.2f); // to the right
+    EXPECT_GT(car.body->GetAngularVelocity().y, 0.2F); // to the right
 
     for (WheelCollider* wheel : car.wheels)
     {
@@ -99,23 +99,23 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
         wheel->SetBrakeTorque(1000);
     }
     Step(150);
-    EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
+    EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1F);
 }
 
 TEST_F(WheelColliderTest, BrakesStopCarsOnHills)
 {
-    const Quaternionf slope = EulerToQuaternion({0.4f, 0, 0});
+    const Quaternionf slope = EulerToQuaternion({0.4F, 0, 0});
     const auto onSlope = [&](const Vector3f& v) { return RotateVectorByQuat(slope, v); };
-    GameObject& hill = MakeGameObject("Hill", onSlope({0, -0.5f, 0}));
+    GameObject& hill = MakeGameObject("Hill", onSlope({0, -0.5F, 0}));
     hill.GetTransform()->SetRotation(slope);
     Add<BoxCollider>(hill).SetSize({20, 1, 200});
-    const Car car = MakeCar(onSlope({0, 0.65f, 0}));
+    const Car car = MakeCar(onSlope({0, 0.65F, 0}));
     car.body->SetRotation(slope);
     car.body->SetVelocity(onSlope({0, 0, 2}));
     for (WheelCollider* wheel : car.wheels)
         wheel->SetBrakeTorque(2000);
     Step(200);
-    EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.01f);
+    EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.01F);
 }
 
 TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
@@ -130,37 +130,37 @@ TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)
         for (WheelCollider* wheel : car.wheels)
         {
             wheel->SetMass(mass / 50);
-            wheel->SetSuspensionSpring({35000, damper, 0.5f});
+            wheel->SetSuspensionSpring({35000, damper, 0.5F});
         }
         Step(300);
         EXPECT_TRUE(car.body->IsSleeping());
         for (WheelCollider* wheel : car.wheels)
-            wheel->SetMotorTorque(mass * 0.3f);
+            wheel->SetMotorTorque(mass * 0.3F);
         for (int i = 0; i < 250; ++i)
         {
             Step();
-            EXPECT_NEAR(car.body->GetPosition().y, 0.65f, 0.16f);
+            EXPECT_NEAR(car.body->GetPosition().y, 0.65F, 0.16F);
         }
         EXPECT_GT(car.body->GetVelocity().z, 8);
-        EXPECT_GT(RotateVectorByQuat(car.body->GetRotation(), Vector3f::kYAxis).y, 0.99f);
+        EXPECT_GT(RotateVectorByQuat(car.body->GetRotation(), Vector3f::kYAxis).y, 0.99F);
         for (WheelCollider* wheel : car.wheels)
         {
             wheel->SetMotorTorque(0);
             wheel->SetBrakeTorque(mass * 2);
         }
         Step(300);
-        EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.02f) << "it stands";
+        EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.02F) << "it stands";
         DestroyObjectHighLevel(&car.body->GetGameObject());
     }
 
-    auto& barrow = Add<Rigidbody>(MakeGameObject("Barrow", {0, 0.7f, 0}));
+    auto& barrow = Add<Rigidbody>(MakeGameObject("Barrow", {0, 0.7F, 0}));
     barrow.SetMass(20);
     barrow.SetFreezeRotation(true);
-    AddWheel(barrow, {}).SetMotorTorque(0.001f); // or it would be parked
+    AddWheel(barrow, {}).SetMotorTorque(0.001F); // or it would be parked
     for (int i = 0; i < 150; ++i)
     {
         Step();
-        EXPECT_LT(barrow.GetPosition().y, 0.7f);
+        EXPECT_LT(barrow.GetPosition().y, 0.7F);
     }
 }
 
@@ -168,7 +168,7 @@ TEST_F(WheelColliderTest, WheelsTurnAsFastAsTheirCarRolls)
 {
     MakeFloor();
     const Car car = MakeCar();
-    const auto getWheelSpeed = [&] { return car.wheels[0]->GetRotationSpeed() * 0.0174533f * 0.5f; };
+    const auto getWheelSpeed = [&] { return car.wheels[0]->GetRotationSpeed() * 0.0174533F * 0.5F; };
     for (WheelCollider* wheel : car.wheels)
         wheel->SetMass(5);
     Step(100);
@@ -180,11 +180,11 @@ TEST_F(WheelColliderTest, WheelsTurnAsFastAsTheirCarRolls)
     for (int i = 0; i < 20; ++i)
     {
         Step();
-        EXPECT_NEAR(getWheelSpeed(), car.body->GetVelocity().z, 0.5f);
+        EXPECT_NEAR(getWheelSpeed(), car.body->GetVelocity().z, 0.5F);
     }
 
     // Brakes lock them until the driver eases the brakes
-    for (const float torque : {5000.0f, 100.0f})
+    for (const float torque : {5000.0F, 100.0F})
     {
         for (WheelCollider* wheel : car.wheels)
         {
@@ -194,29 +194,29 @@ TEST_F(WheelColliderTest, WheelsTurnAsFastAsTheirCarRolls)
         Step(25);
         const float speed = car.body->GetVelocity().z;
         EXPECT_GT(speed, 5);
-        EXPECT_NEAR(getWheelSpeed(), torque > 1000 ? 0 : speed, 0.5f);
+        EXPECT_NEAR(getWheelSpeed(), torque > 1000 ? 0 : speed, 0.5F);
     }
 }
 
 TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
 {
-    const float forceOnLand = 250 * 9.81f;
+    const float forceOnLand = 250 * 9.81F;
     float x = 0;
     for (const Vector3f& velocity : {Vector3f(0, 0, 20), Vector3f(0, 3, 0), Vector3f(0, -3, 0)})
     {
         SCOPED_TRACE(velocity.y);
-        auto& ground = Add<Rigidbody>(MakeGameObject("Ground", {x += 20, -0.5f, 0}));
+        auto& ground = Add<Rigidbody>(MakeGameObject("Ground", {x += 20, -0.5F, 0}));
         ground.SetIsKinematic(true);
         Add<BoxCollider>(ground.GetGameObject()).SetSize({10, 1, 10});
-        const Car car = MakeCar({x, 0.65f, 0});
+        const Car car = MakeCar({x, 0.65F, 0});
         car.body->SetVelocity(velocity);
         for (int i = 0; i < 200; ++i)
         {
-            ground.MovePosition(ground.GetPosition() + velocity * 0.02f);
+            ground.MovePosition(ground.GetPosition() + velocity * 0.02F);
             Step();
         }
         const Vector3f place = car.body->GetPosition() - ground.GetPosition();
-        EXPECT_TRUE(CompareApproximately(place, Vector3f(0, 1.149f, 0), 0.01f));
+        EXPECT_TRUE(CompareApproximately(place, Vector3f(0, 1.149F, 0), 0.01F));
         WheelHit hit;
         ASSERT_TRUE(car.wheels[0]->GetGroundHit(hit));
         EXPECT_NEAR(hit.force, forceOnLand, 20);
@@ -227,26 +227,26 @@ TEST_F(WheelColliderTest, CarsStandInLiftsOfLightParts)
 {
     auto& winch = Add<Rigidbody>(MakeGameObject("Winch", {0, 10, 0}));
     winch.SetIsKinematic(true);
-    auto& cabin = Add<Rigidbody>(MakeGameObject("Cabin", {0, -0.5f, 0}));
+    auto& cabin = Add<Rigidbody>(MakeGameObject("Cabin", {0, -0.5F, 0}));
     cabin.SetMass(50);
     Add<BoxCollider>(cabin.GetGameObject()).SetSize({10, 1, 10});
     Add<FixedJoint>(cabin.GetGameObject()).SetConnectedBody(&winch);
-    const Car car = MakeCar({0, 0.65f, 0});
+    const Car car = MakeCar({0, 0.65F, 0});
     for (int i = 0; i < 200; ++i)
     {
-        winch.MovePosition(winch.GetPosition() + Vector3f(0, 0.06f, 0));
+        winch.MovePosition(winch.GetPosition() + Vector3f(0, 0.06F, 0));
         Step();
     }
-    EXPECT_NEAR(car.body->GetPosition().y - cabin.GetPosition().y, 1.149f, 0.005f);
+    EXPECT_NEAR(car.body->GetPosition().y - cabin.GetPosition().y, 1.149F, 0.005F);
 }
 
 /// This also holds for cars that slept when the robot began to move.
 TEST_F(WheelColliderTest, CarsRideOnRobots)
 {
-    constexpr ArticulationDrive kDrive = {.stiffness = 5e7f, .damping = 1e7f};
-    GameObject& root = MakeGameObject("Root", {0, -0.5f, 0});
+    constexpr ArticulationDrive kDrive = {.stiffness = 5e7F, .damping = 1e7F};
+    GameObject& root = MakeGameObject("Root", {0, -0.5F, 0});
     Add<ArticulationBody>(root).SetImmovable(true);
-    GameObject& sledge = MakeGameObject("Sledge", {0, -0.5f, 0});
+    GameObject& sledge = MakeGameObject("Sledge", {0, -0.5F, 0});
     sledge.GetTransform()->SetParent(root.GetTransform());
     Add<BoxCollider>(sledge).SetSize({10, 1, 10});
     auto& link = Add<ArticulationBody>(sledge);
@@ -254,66 +254,66 @@ TEST_F(WheelColliderTest, CarsRideOnRobots)
     link.SetJointType(kPrismaticArticulation);
     link.SetAnchorRotation(Quaternionf::kIdentity); // along x
     link.SetDrive(&ArticulationJointSettings::xDrive, kDrive);
-    const Car car = MakeCar({0, 0.65f, 0});
+    const Car car = MakeCar({0, 0.65F, 0});
     Step(300);
     EXPECT_TRUE(car.body->IsSleeping());
     for (int i = 1; i <= 200; ++i)
     {
-        link.SetDriveValue(0, &ArticulationDrive::target, float(i) * 0.02f);
+        link.SetDriveValue(0, &ArticulationDrive::target, float(i) * 0.02F);
         Step();
     }
     Step(50);
-    EXPECT_NEAR(sledge.GetTransform()->GetPosition().x, 4, 0.01f);
-    EXPECT_NEAR(car.body->GetPosition().x, 4, 0.05f);
+    EXPECT_NEAR(sledge.GetTransform()->GetPosition().x, 4, 0.01F);
+    EXPECT_NEAR(car.body->GetPosition().x, 4, 0.05F);
 }
 
 TEST_F(WheelColliderTest, CarsStayParkedOnPitchingShips)
 {
-    auto& ship = Add<Rigidbody>(MakeGameObject("Ship", {0, -0.5f, 0}));
+    auto& ship = Add<Rigidbody>(MakeGameObject("Ship", {0, -0.5F, 0}));
     ship.SetIsKinematic(true);
     Add<BoxCollider>(ship.GetGameObject()).SetSize({30, 1, 30});
-    const Car car = MakeCar({4, 0.65f, 8});
+    const Car car = MakeCar({4, 0.65F, 8});
     const auto findPlace = [&] { return ship.GetTransform().InverseTransformPoint(car.body->GetPosition()); };
     Step(100);
     const Vector3f before = findPlace();
     for (int i = 0; i < 500; ++i)
     {
-        ship.MoveRotation(EulerToQuaternion({0.1f * std::sin(float(i) * 0.04f), 0, 0}));
+        ship.MoveRotation(EulerToQuaternion({0.1F * std::sin(float(i) * 0.04F), 0, 0}));
         Step();
     }
-    EXPECT_TRUE(CompareApproximately(findPlace(), before, 0.05f));
+    EXPECT_TRUE(CompareApproximately(findPlace(), before, 0.05F));
 }
 
 TEST_F(WheelColliderTest, CarsStandOnRollersThatTurn)
 {
     std::vector<Rigidbody*> rollers;
-    for (const float z : {-1.2f, 1.2f})
+    for (const float z : {-1.2F, 1.2F})
     {
-        rollers.push_back(&Add<Rigidbody>(MakeGameObject("Roller", {0, -0.3f, z})));
+        rollers.push_back(&Add<Rigidbody>(MakeGameObject("Roller", {0, -0.3F, z})));
         rollers.back()->SetIsKinematic(true);
         auto& shape = Add<CapsuleCollider>(rollers.back()->GetGameObject());
         shape.SetDirection(0);
-        shape.SetRadius(0.3f);
+        shape.SetRadius(0.3F);
         shape.SetHeight(4);
     }
-    const Car car = MakeCar({0, 0.65f, 0});
+    const Car car = MakeCar({0, 0.65F, 0});
     car.body->SetConstraints(kFreezePositionZ);
     for (int i = 0; i < 200; ++i)
     {
         for (Rigidbody* roller : rollers)
-            roller->MoveRotation(EulerToQuaternion({0.2f, 0, 0}) * roller->GetRotation());
+            roller->MoveRotation(EulerToQuaternion({0.2F, 0, 0}) * roller->GetRotation());
         Step();
-        EXPECT_NEAR(car.body->GetPosition().y, 0.65f, 0.02f) << i;
+        EXPECT_NEAR(car.body->GetPosition().y, 0.65F, 0.02F) << i;
     }
 }
 
 TEST_F(WheelColliderTest, CarsDriveOverLoosePlanks)
 {
     MakeFloor();
-    GameObject& plank = MakeGameObject("Plank", {0, 0.05f, 6});
-    Add<BoxCollider>(plank).SetSize({4, 0.1f, 4});
+    GameObject& plank = MakeGameObject("Plank", {0, 0.05F, 6});
+    Add<BoxCollider>(plank).SetSize({4, 0.1F, 4});
     Add<Rigidbody>(plank).SetMass(50);
-    const Car car = MakeCar({0, 0.65f, 0});
+    const Car car = MakeCar({0, 0.65F, 0});
     Step(50);
     car.body->SetVelocity({0, 0, 2});
     for (WheelCollider* wheel : car.wheels)
@@ -321,8 +321,8 @@ TEST_F(WheelColliderTest, CarsDriveOverLoosePlanks)
     for (int i = 0; i < 300; ++i)
     {
         Step();
-        ASSERT_LT(car.body->GetPosition().y, 0.8f) << i;
-        ASSERT_TRUE(CompareApproximately(plank.GetTransform()->GetPosition(), Vector3f(0, 0.05f, 6), 0.01f)) << i;
+        ASSERT_LT(car.body->GetPosition().y, 0.8F) << i;
+        ASSERT_TRUE(CompareApproximately(plank.GetTransform()->GetPosition(), Vector3f(0, 0.05F, 6), 0.01F)) << i;
     }
     EXPECT_GT(car.body->GetPosition().z, 10);
 }
@@ -330,55 +330,55 @@ TEST_F(WheelColliderTest, CarsDriveOverLoosePlanks)
 TEST_F(WheelColliderTest, LightRaftsCarryCars)
 {
     constexpr float kMass = 500, kLift = 40000; // for each metre that it is deeper
-    auto& raft = Add<Rigidbody>(MakeGameObject("Raft", {0, -0.5f, 0}));
+    auto& raft = Add<Rigidbody>(MakeGameObject("Raft", {0, -0.5F, 0}));
     raft.SetMass(kMass);
     raft.SetConstraints(kFreezeRotation);
     Add<BoxCollider>(raft.GetGameObject()).SetSize({10, 1, 10});
-    const Car car = MakeCar({0, 0.8f, 0});
+    const Car car = MakeCar({0, 0.8F, 0});
     for (int i = 0; i < 300; ++i)
     {
-        const float depth = -0.5f - raft.GetPosition().y;
-        raft.AddForce({0, kMass * 9.81f + kLift * depth - 5000 * raft.GetVelocity().y, 0}, kForce);
+        const float depth = -0.5F - raft.GetPosition().y;
+        raft.AddForce({0, kMass * 9.81F + kLift * depth - 5000 * raft.GetVelocity().y, 0}, kForce);
         Step();
     }
-    EXPECT_NEAR(raft.GetPosition().y, -0.5f - 1000 * 9.81f / kLift, 0.01f);
-    EXPECT_NEAR(car.body->GetPosition().y - raft.GetPosition().y, 1.149f, 0.01f);
+    EXPECT_NEAR(raft.GetPosition().y, -0.5F - 1000 * 9.81F / kLift, 0.01F);
+    EXPECT_NEAR(car.body->GetPosition().y - raft.GetPosition().y, 1.149F, 0.01F);
 }
 
 TEST_F(WheelColliderTest, TrailersRollWithTheLeastTorque)
 {
     MakeFloor();
-    const Car tractor = MakeCar({0, 0.65f, 0}), trailer = MakeCar({0, 0.65f, -5});
+    const Car tractor = MakeCar({0, 0.65F, 0}), trailer = MakeCar({0, 0.65F, -5});
     auto& coupling = Add<HingeJoint>(trailer.body->GetGameObject());
     coupling.SetAxis(Vector3f::kYAxis);
-    coupling.SetAnchor({0, 0, 2.5f});
+    coupling.SetAnchor({0, 0, 2.5F});
     coupling.SetConnectedBody(tractor.body);
     Step(100);
     for (int i = 0; i < 4; ++i)
     {
         tractor.wheels[i]->SetMotorTorque(200);
-        trailer.wheels[i]->SetMotorTorque(0.001f);
+        trailer.wheels[i]->SetMotorTorque(0.001F);
     }
     Step(100);
-    EXPECT_NEAR(trailer.body->GetVelocity().z, 1.5f, 0.3f); // 4 x 200 Nm / 0.5 m, for 2 seconds
+    EXPECT_NEAR(trailer.body->GetVelocity().z, 1.5F, 0.3F); // 4 x 200 Nm / 0.5 m, for 2 seconds
 }
 
 /// There are ten frames to a step, and the car rocks.
 TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.002f);
+    GetTimeManager().SetCaptureDeltaTime(0.002F);
     MakeFloor();
     for (const RigidbodyInterpolation interpolation : {kInterpolate, kExtrapolate})
     {
         SCOPED_TRACE(interpolation);
-        const Car car = MakeCar({float(interpolation) * 10, 0.7f, 0});
+        const Car car = MakeCar({float(interpolation) * 10, 0.7F, 0});
         car.body->SetInterpolation(interpolation);
         car.body->SetVelocity({0, 0, 10});
         for (WheelCollider* wheel : car.wheels)
-            wheel->SetRotationSpeed(20 * 57.29578f); // with a radius of 0.5
+            wheel->SetRotationSpeed(20 * 57.29578F); // with a radius of 0.5
         Step(60);
-        const float turn = car.body->GetVelocity().z / 0.5f * 0.002f;
-        car.body->SetVelocity({0, -0.5f, car.body->GetVelocity().z});
+        const float turn = car.body->GetVelocity().z / 0.5F * 0.002F;
+        car.body->SetVelocity({0, -0.5F, car.body->GetVelocity().z});
         Vector3f position, forward = Vector3f::kZero;
         Quaternionf rotation;
         for (int frame = 0; frame < 100; ++frame)
@@ -391,7 +391,7 @@ TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
             }
             InterpolateBodies(GetDefaultPhysicsScene());
             car.wheels[0]->GetWorldPose(position, rotation);
-            EXPECT_NEAR(position.y, 0.5f, 0.004f) << frame;
+            EXPECT_NEAR(position.y, 0.5F, 0.004F) << frame;
             const Vector3f before = std::exchange(forward, RotateVectorByQuat(rotation, Vector3f::kZAxis));
             if (frame > 0)
             {
@@ -403,12 +403,12 @@ TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
 
 TEST_F(WheelColliderTest, WheelsStandInLiftsBetweenSteps)
 {
-    GetTimeManager().SetCaptureDeltaTime(0.004f);
-    GetTimeManager().SetFixedDeltaTime(0.05f); // scripts may simulate in other steps
+    GetTimeManager().SetCaptureDeltaTime(0.004F);
+    GetTimeManager().SetFixedDeltaTime(0.05F); // scripts may simulate in other steps
     auto& lift = Add<Rigidbody>(MakeFloor().GetGameObject());
     lift.SetIsKinematic(true);
     lift.SetInterpolation(kInterpolate);
-    const Car car = MakeCar({0, 0.65f, 0});
+    const Car car = MakeCar({0, 0.65F, 0});
     car.body->SetInterpolation(kInterpolate);
     car.body->SetVelocity({0, 3, 0});
     for (int frame = 0; frame < 200; ++frame)
@@ -417,7 +417,7 @@ TEST_F(WheelColliderTest, WheelsStandInLiftsBetweenSteps)
         if (frame % 5 == 0)
         {
             ResetInterpolationPoses(GetDefaultPhysicsScene());
-            lift.MovePosition(lift.GetPosition() + Vector3f(0, 0.06f, 0));
+            lift.MovePosition(lift.GetPosition() + Vector3f(0, 0.06F, 0));
             Step();
         }
         InterpolateBodies(GetDefaultPhysicsScene());
@@ -426,7 +426,7 @@ TEST_F(WheelColliderTest, WheelsStandInLiftsBetweenSteps)
         car.wheels[0]->GetWorldPose(position, rotation);
         if (frame >= 100)
         {
-            EXPECT_NEAR(position.y - lift.GetTransform().GetPosition().y, 1, 0.005f) << frame;
+            EXPECT_NEAR(position.y - lift.GetTransform().GetPosition().y, 1, 0.005F) << frame;
         }
     }
 }
@@ -443,7 +443,7 @@ TEST_F(WheelColliderTest, WheelsComeAndGo)
     car.wheels[1]->SetEnabled(false);
     EXPECT_EQ(car.wheels[1]->GetMotorTorque(), 0);
     EXPECT_FALSE(car.wheels[1]->GetRigidbody());
-    WheelCollider& spare = AddWheel(*car.body, {0.8f, 0, -1.2f});
+    WheelCollider& spare = AddWheel(*car.body, {0.8F, 0, -1.2F});
     EXPECT_EQ(car.body->m_Vehicle->mWheelsSimData.getNbWheels(), 4u);
     EXPECT_EQ(spare.GetMotorTorque(), 0);
     car.wheels[0]->SetSuspensionExpansionLimited(true);
@@ -452,10 +452,10 @@ TEST_F(WheelColliderTest, WheelsComeAndGo)
     car.wheels[0]->SetSteerAngle(10);
     car.wheels[1]->SetEnabled(true);
     EXPECT_EQ(car.body->m_Vehicle->mWheelsSimData.getNbWheels(), 5u);
-    EXPECT_NEAR(car.wheels[0]->GetRotationSpeed(), 360, 0.01f);
+    EXPECT_NEAR(car.wheels[0]->GetRotationSpeed(), 360, 0.01F);
     EXPECT_EQ(car.wheels[0]->GetMotorTorque(), 50);
     EXPECT_EQ(car.wheels[0]->GetBrakeTorque(), 20);
-    EXPECT_NEAR(car.wheels[0]->GetSteerAngle(), 10, 0.01f);
+    EXPECT_NEAR(car.wheels[0]->GetSteerAngle(), 10, 0.01F);
     car.wheels[0]->SetMotorTorque(0);
     car.wheels[0]->SetBrakeTorque(0);
     car.wheels[0]->SetSteerAngle(0);
@@ -477,7 +477,7 @@ TEST_F(WheelColliderTest, WheelsComeAndGo)
     EXPECT_FALSE(spare.GetRigidbody());
     EXPECT_NE(log.TakeText().find("WheelCollider requires an attached Rigidbody to function."), std::string::npos);
     spare.SetMotorTorque(5);
-    spare.SetRadius(0.3f);
+    spare.SetRadius(0.3F);
     spare.SetSuspensionExpansionLimited(true);
     spare.ResetSprungMasses();
     EXPECT_EQ(spare.GetMotorTorque(), 0);
@@ -488,8 +488,8 @@ TEST_F(WheelColliderTest, WheelsComeAndGo)
 TEST_F(WheelColliderTest, CarsStandOnOthersButNotOnThemselves)
 {
     MakeFloor();
-    const Car gone = MakeCar({10, 0.8f, 0});
-    const Car lower = MakeCar({0, 0.8f, 0});
+    const Car gone = MakeCar({10, 0.8F, 0});
+    const Car lower = MakeCar({0, 0.8F, 0});
     const Car upper = MakeCar({0, 2, 0});
     for (WheelCollider* wheel : gone.wheels)
         wheel->SetEnabled(false);
@@ -497,7 +497,7 @@ TEST_F(WheelColliderTest, CarsStandOnOthersButNotOnThemselves)
     EXPECT_EQ(upper.body->m_VehicleIndex, 0);
     for (const Car& car : {lower, upper})
         for (WheelCollider* wheel : car.wheels)
-            wheel->SetCenter({wheel->GetTransform().GetLocalPosition().x > 0 ? -0.3f : 0.3f, 0, 0});
+            wheel->SetCenter({wheel->GetTransform().GetLocalPosition().x > 0 ? -0.3F : 0.3F, 0, 0});
     Step(100);
     WheelHit hit;
     ASSERT_TRUE(upper.wheels[0]->GetGroundHit(hit));
@@ -517,7 +517,7 @@ TEST_F(WheelColliderTest, CarsStandOnOthersButNotOnThemselves)
 TEST_F(WheelColliderTest, WheelsStandOnWhatTheyCollideWith)
 {
     BoxCollider& floor = MakeFloor();
-    const Car car = MakeCar({0, 0.6f, 0});
+    const Car car = MakeCar({0, 0.6F, 0});
     car.body->SetConstraints(kFreezePosition | kFreezeRotation);
     const WheelCollider& wheel = *car.wheels[0];
     const auto isGrounded = [&]
@@ -551,7 +551,7 @@ TEST_F(WheelColliderTest, WheelsStandOnWhatTheyCollideWith)
     DestroyObjectImmediate(&floor.GetGameObject());
     WheelHit hit;
     EXPECT_FALSE(wheel.IsGrounded() || wheel.GetGroundHit(hit));
-    auto& controller = Add<CharacterController>(MakeGameObject("Somebody", {-0.8f, -1, -1.2f}));
+    auto& controller = Add<CharacterController>(MakeGameObject("Somebody", {-0.8F, -1, -1.2F}));
     EXPECT_TRUE(isGrounded() && wheel.GetGroundHit(hit));
     EXPECT_EQ(hit.collider, &controller);
     DestroyObjectImmediate(&controller.GetGameObject());
@@ -567,12 +567,12 @@ TEST_F(WheelColliderTest, SettingsReachTheVehicle)
     Step();
     EXPECT_EQ(wheels.getWheelData(0).mRadius, 1);
     EXPECT_EQ(wheels.getWheelData(0).mMOI, 10);
-    wheel.SetSuspensionSpring({.spring = 1, .damper = 2, .targetPosition = 0.25f});
-    EXPECT_FLOAT_EQ(wheels.getSuspensionData(0).mMaxDroop, 0.15f);
-    EXPECT_FLOAT_EQ(wheels.getSuspensionData(0).mMaxCompression, 0.45f);
+    wheel.SetSuspensionSpring({.spring = 1, .damper = 2, .targetPosition = 0.25F});
+    EXPECT_FLOAT_EQ(wheels.getSuspensionData(0).mMaxDroop, 0.15F);
+    EXPECT_FLOAT_EQ(wheels.getSuspensionData(0).mMaxCompression, 0.45F);
 
     for (const auto& [angle, stored] :
-         std::initializer_list<std::pair<float, float>>{{400, 360}, {-400, -360}, {kNoNumber, 0}, {1e-6f, 0}})
+         std::initializer_list<std::pair<float, float>>{{400, 360}, {-400, -360}, {kNoNumber, 0}, {1e-6F, 0}})
     {
         wheel.SetSteerAngle(angle);
         EXPECT_FLOAT_EQ(wheel.GetSteerAngle(), stored);
@@ -617,7 +617,7 @@ TEST_F(WheelColliderTest, WheelsShareTheMassOfTheirBody)
         WheelCollider* wheel = nullptr;
         for (const float z : places)
             wheel = &AddWheel(body, {0, 0, z});
-        EXPECT_NEAR(wheel->GetSprungMass(), 60 / float(places.size()), 0.1f);
+        EXPECT_NEAR(wheel->GetSprungMass(), 60 / float(places.size()), 0.1F);
     }
 }
 
@@ -628,17 +628,17 @@ TEST(TireModelTest, ForcesFollowTheCurvesWithinAnEllipse)
     const auto expect = [&](float forwardSlip, float sidewaysSlip, float forward, float sideways)
     {
         const TireForces forces = ComputeTireForces(friction, forwardSlip, sidewaysSlip, 100);
-        EXPECT_NEAR(forces.forward, forward, 0.01f) << forwardSlip;
-        EXPECT_NEAR(forces.sideways, sideways, 0.01f) << sidewaysSlip;
+        EXPECT_NEAR(forces.forward, forward, 0.01F) << forwardSlip;
+        EXPECT_NEAR(forces.sideways, sideways, 0.01F) << sidewaysSlip;
     };
     expect(0, 0, 0, 0);
-    expect(0.2f, 0, 2 * 62.5f, 0);
-    expect(-0.6f, 0, -2 * 75, 0);
+    expect(0.2F, 0, 2 * 62.5F, 0);
+    expect(-0.6F, 0, -2 * 75, 0);
     expect(5, 0, 2 * 50, 0);
-    expect(0, 0.1f, 0, -62.5f);
-    expect(0.4f, -0.2f, 2 * 70.71f, 70.71f);
+    expect(0, 0.1F, 0, -62.5F);
+    expect(0.4F, -0.2F, 2 * 70.71F, 70.71F);
     friction.sideways = {};
-    expect(0.2f, 1, 2 * 62.5f, 0); // ice
+    expect(0.2F, 1, 2 * 62.5F, 0); // ice
 }
 
 TEST_F(WheelColliderTest, ParkedCarsStayWhereTheyAre)
@@ -655,5 +655,5 @@ TEST_F(WheelColliderTest, ParkedCarsStayWhereTheyAre)
     }
     car.body->WakeUp();
     Step(5);
-    EXPECT_NEAR(car.body->GetPosition().y, height, 0.01f);
+    EXPECT_NEAR(car.body->GetPosition().y, height, 0.01F);
 }

@@ -39,20 +39,20 @@ struct Joint2DTest : testing::Test, Physics2DSystem
 
 TEST_F(Joint2DTest, ChainsOfLightLinksCarryLoads)
 {
-    constexpr float kLink = 0.25f;
+    constexpr float kLink = 0.25F;
     constexpr int kLinks = 10;
     std::vector<Rigidbody2D*> bodies;
     for (int i = 0; i <= kLinks; ++i)
     {
-        Rigidbody2D& body = MakeBody({kLink * (float(i) + 0.5f), 0, 0});
-        Add<BoxCollider2D>(body.GetGameObject()).SetSize({kLink, 0.05f});
+        Rigidbody2D& body = MakeBody({kLink * (float(i) + 0.5F), 0, 0});
+        Add<BoxCollider2D>(body.GetGameObject()).SetSize({kLink, 0.05F});
         body.SetMass(i < kLinks ? 1 : 30);
         auto& hinge = Join<HingeJoint2D>(body, i > 0 ? bodies.back() : nullptr);
         hinge.SetAnchor({-kLink / 2, 0});
         bodies.push_back(&body);
     }
     Step(400);
-    EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition()), kLink * (kLinks + 0.5f), 0.5f);
+    EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition()), kLink * (kLinks + 0.5F), 0.5F);
 }
 
 TEST_F(Joint2DTest, WeakMotorsLiftNoHeavyLoads)

@@ -173,7 +173,7 @@ TEST_F(CopyTextureTest, DrawingIntoMultisampledTexturesGoesOnFromWhatWasCopied)
     Texture2D &colored = Make(2, true), &white = Make(2, false);
     const auto drawCorner = [&]
     {
-        Graphics::BlitRegion({.source = &white, .destination = &target, .destinationRect = {0, 0, 0.5f, 0.5f}},
+        Graphics::BlitRegion({.source = &white, .destination = &target, .destinationRect = {0, 0, 0.5F, 0.5F}},
                              kBlitMaterialCopy);
     };
     drawCorner();

@@ -30,7 +30,7 @@ static Field SegmentField(const std::string& name, int id)
 {
     return Struct(
         name, "Segment",
-        {Int("id", id), PointField("from", id + 1, true, {1, 2}), PointField("to", id + 2, false, {3, id + 0.5f})});
+        {Int("id", id), PointField("from", id + 1, true, {1, 2}), PointField("to", id + 2, false, {3, id + 0.5F})});
 }
 
 static Field ItemField(const std::string& name, int price, const std::string& text)
@@ -43,7 +43,7 @@ static std::vector<Field> AllFields()
     std::array<float, 16> matrix;
     std::array<float, 27> harmonics;
     for (int i = 0; i < 27; ++i)
-        harmonics[i] = i < 16 ? matrix[i] = i + 0.5f : -i;
+        harmonics[i] = i < 16 ? matrix[i] = i + 0.5F : -i;
     const auto vector3 = [](int i) { return Vector3("data", {float(i), 1, 2}, 0x200000); };
     const auto matrices = [&](int) { return Matrix4x4("data", matrix); };
     const auto curves = [](int time) { return AnimationCurve("data", {{float(time), 2, 3}}); };
@@ -61,7 +61,7 @@ static std::vector<Field> AllFields()
         UInt("aUInt", 4000000000u),
         SInt64("aLong", -5000000000),
         UInt64("aULong", 1ull << 63),
-        Float("aFloat", 1.5f),
+        Float("aFloat", 1.5F),
         Double("aDouble", 2.25),
         String("text", "grün"),
         SInt16("mood", 1),
@@ -71,7 +71,7 @@ static std::vector<Field> AllFields()
         Vector3Int("vector3Int", {8, 9, 10}),
         Vector4("vector4", {11, 12, 13, 14}, 0x200000),
         Quaternion("quaternion", {15, 16, 17, 18}, 0x200000),
-        Color("color", {0.25f, 0.5f, 0.75f, 1}, 0x200000),
+        Color("color", {0.25F, 0.5F, 0.75F, 1}, 0x200000),
         Color32("color32", 0x40999940),
         LayerMask("layers", 0x80000021),
         Rect("rect", {19, 20, 21, 22}),
@@ -82,8 +82,8 @@ static std::vector<Field> AllFields()
         SphericalHarmonics("harmonics", harmonics),
         Hash("hash", {39, 40, 41, 42}),
         PropertyName("property", -12),
-        AnimationCurve("curve", {{0, 1, 2, 3}, {4, 5, 6, 7, 3, 0.5f, 0.25f}}),
-        Gradient("gradient", {.colors = {{0, {1, 0, 0}}, {1, {0, 1, 0}}}, .alphas = {{0, 1}, {1, 0.5f}}, .mode = 1}),
+        AnimationCurve("curve", {{0, 1, 2, 3}, {4, 5, 6, 7, 3, 0.5F, 0.25F}}),
+        Gradient("gradient", {.colors = {{0, {1, 0, 0}}, {1, {0, 1, 0}}}, .alphas = {{0, 1}, {1, 0.5F}}, .mode = 1}),
         RectOffset("offset", {43, 44, 45, 46}),
         Ints("ints", {1, 2, 3}),
         Vector("floats", std::vector<float>{4, 5}, [](float value) { return Float("data", value); }),

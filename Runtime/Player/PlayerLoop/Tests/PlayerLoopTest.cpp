@@ -122,7 +122,7 @@ struct PlayerLoopTest : testing::Test, ScriptingSystem
         SetGfxDevice(&device);
         SetGfxDeviceThreadLocal(&device);
         SetRealGfxDevice(&device);
-        GetTimeManager().SetCaptureDeltaTime(0.02f);
+        GetTimeManager().SetCaptureDeltaTime(0.02F);
         CancelSplashScreen();
         s_Trace.clear();
     }

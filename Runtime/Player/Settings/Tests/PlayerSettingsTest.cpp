@@ -53,15 +53,15 @@ TEST_F(PlayerSettingsTest, BringsTheOldBackgroundColorUpToDate)
         uint16_t version;
         float red;
         bool isReplaced;
-    } cases[] = {{12, 34 / 255.0f, true}, {12, 35 / 255.0f, false}, {13, 34 / 255.0f, false}};
+    } cases[] = {{12, 34 / 255.0F, true}, {12, 35 / 255.0F, false}, {13, 34 / 255.0F, false}};
     for (const auto& test : cases)
     {
         StoredObject stored = DefaultPlayerSettings();
         stored.version = test.version;
         Field& color = stored["m_SplashScreenBackgroundColor"];
         color["r"] = test.red;
-        color["g"] = 44 / 255.0f;
-        color["b"] = 54 / 255.0f;
+        color["g"] = 44 / 255.0F;
+        color["b"] = 54 / 255.0F;
         ReadStoredWithTypeTree(player, stored);
         EXPECT_EQ(player.splashScreen.m_SplashScreenBackgroundColor == present, test.isReplaced) << test.version;
     }
@@ -140,6 +140,6 @@ TEST_F(PlayerSettingsTest, FindsQualityLevelsByNameOrNumber)
 TEST_F(PlayerSettingsTest, SplashScreenIsNeverLessThanTransparent)
 {
     EXPECT_FALSE(player.splashScreen.IsSplashLogo(nullptr));
-    player.splashScreen.m_SplashScreenOverlayOpacity = -0.5f;
+    player.splashScreen.m_SplashScreenOverlayOpacity = -0.5F;
     EXPECT_EQ(player.splashScreen.GetOverlayOpacity(), 0);
 }

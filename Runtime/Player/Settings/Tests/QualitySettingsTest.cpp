@@ -100,13 +100,13 @@ TEST_F(QualitySettingsTest, KeepsValuesInRange)
         check(&Q::SetAntiAliasing, &L::antiAliasing, samples, expected);
     for (const auto& [bones, expected] : {std::pair(3, 4), {7, 255}, {0, 0}, {2, 2}})
         check(&Q::SetSkinWeights, &L::skinWeights, bones, expected);
-    check(&Q::SetLODBias, &L::lodBias, 0.0f, 0.01f);
+    check(&Q::SetLODBias, &L::lodBias, 0.0F, 0.01F);
     check(&Q::SetMaximumLODLevel, &L::maximumLODLevel, 9, 7);
     check(&Q::SetGlobalTextureMipmapLimit, &L::globalTextureMipmapLimit, 20, 14);
     check(&Q::SetAsyncUploadBufferSize, &L::asyncUploadBufferSize, 4000, 2047);
     check(&Q::SetAsyncUploadTimeSlice, &L::asyncUploadTimeSlice, 0, 1);
-    check(&Q::SetResolutionScalingFixedDPIFactor, &L::resolutionScalingFixedDPIFactor, 20.0f, 10.0f);
-    check(&Q::SetShadowDistance, &L::shadowDistance, -1.0f, 0.0f);
+    check(&Q::SetResolutionScalingFixedDPIFactor, &L::resolutionScalingFixedDPIFactor, 20.0F, 10.0F);
+    check(&Q::SetShadowDistance, &L::shadowDistance, -1.0F, 0.0F);
     quality.SetVSyncCount(9);
     EXPECT_EQ(quality.GetCurrent().vSyncCount, 4);
 }

@@ -28,7 +28,7 @@ F
     EXPECT_EQ(shader.name, "Lamps/Oil lamp");
     EXPECT_EQ(shader.tags, (std::map<std::string, std::string>{{"QUEUE", "Transparent"}}));
     ASSERT_EQ(shader.properties.size(), 2u);
-    EXPECT_EQ(shader.properties[0].value, (std::array<float, 4>{1, 0.5f, 0, 0}));
+    EXPECT_EQ(shader.properties[0].value, (std::array<float, 4>{1, 0.5F, 0, 0}));
     EXPECT_EQ(shader.properties[1].dimension, 4);
 
     ASSERT_EQ(shader.passes.size(), 2u);
