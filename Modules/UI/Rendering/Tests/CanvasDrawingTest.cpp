@@ -364,6 +364,30 @@ TEST_F(CanvasDrawingTest, NothingShowsOfWhatLiesBesideAnIconInItsTexture)
     }
 }
 
+/// Also where they lie in the middle of pixels.
+TEST_F(CanvasDrawingTest, TheEdgesOfAListStayWhereTheyAreWhileItScrolls)
+{
+    Canvas& canvas = MakeOverlay("list");
+    std::vector<CanvasRenderer*> lines;
+    for (int i = 0; i < 8; ++i)
+    {
+        lines.push_back(&MakeImage(canvas, {0, 0}, {60, 14}, kWhite));
+        lines.back()->EnableRectClipping({-20.5F, -19.5F, 40, 40});
+    }
+    Picture first;
+    for (int step = 0; step < 12; ++step)
+    {
+        for (size_t i = 0; i < lines.size(); ++i)
+            lines[i]->GetTransform().SetLocalPosition(
+                {0.21F * float(step) - 2, 14 * (float(i) - 4) + 0.37F * float(step), 0});
+        RenderAll();
+        const Picture seen = window.GetPicture();
+        if (step == 0)
+            first = seen;
+        EXPECT_TRUE(seen.rows == first.rows) << step;
+    }
+}
+
 TEST_F(CanvasDrawingTest, GroupsThatIgnoreAHiddenCanvasStay)
 {
     Canvas& canvas = MakeOverlay("canvas");
