@@ -80,10 +80,10 @@ struct DownloadStoriesTest : testing::Test, AssetBundleSystem
     Transfer& Start(const Edition& edition, bool isKept, uint32_t crc, bool loadsAutomatically)
     {
         const std::string url = "http://server/" + edition.name;
-        Transfer& transfer = transfers.emplace_back(Transfer{
-            Adopt(NewWithLabel<DownloadHandlerAssetBundle>(kMemWebRequest, kMemWebRequest, url, "",
-                                                           isKept ? edition.version : Hash128(), crc)),
-            &edition});
+        Transfer& transfer = transfers.emplace_back(
+            Transfer{Adopt(NewWithLabel<DownloadHandlerAssetBundle>(kMemWebRequest, kMemWebRequest, url, "",
+                                                                    isKept ? edition.version : Hash128(), crc)),
+                     &edition});
         transfer.mayFail = isDiskFull || (crc != 0 && crc != edition.crc);
         transfer.handler->SetLoadsAutomatically(loadsAutomatically);
         if (transfer.handler->OnStartDownload() == kWebErrorNothingToTransfer)
@@ -140,10 +140,10 @@ struct DownloadStoriesTest : testing::Test, AssetBundleSystem
     static std::string CheckText(const AssetBundle& bundle, const Edition& edition)
     {
         const auto range = bundle.GetPathRange("assets/rules.txt");
-        const auto* rules = range.begin() == range.end()
-                                ? nullptr
-                                : dynamic_object_cast<TextAsset>(
-                                      Object::IDToPointer(range.begin()->second.asset.GetInstanceID()));
+        const auto* rules =
+            range.begin() == range.end()
+                ? nullptr
+                : dynamic_object_cast<TextAsset>(Object::IDToPointer(range.begin()->second.asset.GetInstanceID()));
         return rules && rules->GetScriptText() == edition.text.c_str() ? ""
                : rules ? edition.text.substr(0, 7) + " is " + rules->GetScriptText().substr(0, 7).c_str()
                        : edition.text.substr(0, 7) + " has no rules";
