@@ -59,7 +59,7 @@ void AddSliceStrip(MeshBuildBuffer& buffer, const UIRVertex& style, const QuadCo
     buffer.WriteTriangle(base, base + 2, base + 3);
 }
 
-/// The one at the top left: a square, and a strip for what is left of the longer side.
+/// Adds the corner at the top left: a square, and a strip for what is left of the longer side.
 void AddNineSliceCorner(MeshBuildBuffer& buffer, const UIRVertex& style, const SliceCell& cell)
 {
     const Vector2f size = cell.to - cell.from;
