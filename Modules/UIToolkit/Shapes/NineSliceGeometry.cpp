@@ -16,7 +16,7 @@ struct SliceLines
 
 float ClampToOne(float value)
 {
-    return std::min(std::max(0.0F, value), 1.0F); // 0 for what is no number
+    return std::min(std::max(0.0F, value), 1.0F); // 0 for NaN
 }
 
 /// `first` and `last` are the outer slices, which shrink together when the rectangle has no room for them.
