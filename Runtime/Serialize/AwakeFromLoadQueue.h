@@ -3,6 +3,8 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Core/DynamicArray.h"
 
+#include <algorithm>
+
 /// Collects objects that were loaded, cloned or activated together, makes them findable in one step, and awakes them in
 /// the order of their classes: managers and game objects first, scripts last.
 ///
@@ -42,16 +44,18 @@ public:
     void ForEach(Visit visit)
     {
         for (const dynamic_array<Item>& queue : m_Queues)
-            for (const Item& item : queue)
-                visit(*item.object);
+            ForEachItem(queue, [&](const Item& item) { visit(*item.object); });
     }
     /// Visits the objects of one queue that still live.
     template <class Visit>
     void ForEachInQueue(uint32_t queue, Visit visit)
     {
-        for (const Item& item : m_Queues[queue])
-            if (Object* object = Object::IDToPointer(item.instanceID))
-                visit(*object);
+        ForEachItem(m_Queues[queue],
+                    [&](const Item& item)
+                    {
+                        if (Object* object = Object::IDToPointer(item.instanceID))
+                            visit(*object);
+                    });
     }
 
 private:
@@ -60,6 +64,18 @@ private:
         Object* object;
         int32_t instanceID;
     };
+
+    /// Another thread has just read them, and they may be many: the next ones come from memory meanwhile.
+    template <class Visit>
+    static void ForEachItem(const dynamic_array<Item>& queue, Visit visit)
+    {
+        constexpr size_t kAhead = 8;
+        for (size_t i = 0; i < queue.size(); ++i)
+        {
+            __builtin_prefetch(queue[std::min(i + kAhead, queue.size() - 1)].object);
+            visit(queue[i]);
+        }
+    }
 
     void AwakeQueue(uint32_t queue, AwakeFromLoadMode mode);
 

@@ -529,7 +529,9 @@ Object* PersistentManager::TakeCompleted(int32_t instanceID, bool isWhole)
     Object* object = waiting->second.object;
     if (!isWhole && (object->Is<GameObject>() || object->Is<Component>()))
         return nullptr;
-    m_ThreadedObjectActivationQueue.erase(instanceID);
+    m_ThreadedObjectActivationQueue.erase(waiting); // by its ID, the map would shrink while a loading thread fills it
+    if (m_ThreadedObjectActivationQueue.empty())
+        m_ThreadedObjectActivationQueue.clear_dealloc();
     ObjectRegistryLock registryLock(ObjectRegistryLock::kWrite);
     object->RegisterLoadedObject();
     return object;
