@@ -57,7 +57,8 @@ void main()
     vec4 place = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0.xy * FLIP, in_POSITION0.z, 1));
 #ifdef PIXELSNAP_ON
     vec2 pixels = _ScreenParams.xy / 2;
-    place.xy = round(place.xy / place.w * pixels) / pixels * place.w;
+    // Where corners lie between pixels, all go the same way: else a sprite would change its size as it moves.
+    place.xy = floor(place.xy / place.w * pixels + 0.502) / pixels * place.w;
 #endif
     gl_Position = place;
     vertexColor = in_COLOR0 * _Color * RENDERER_COLOR;

@@ -20,6 +20,7 @@ Vector3f SnapToPixelSpacing(const Vector3f& position)
 {
     if (s_Spacing == 0)
         return position;
-    const auto snap = [](float coordinate) { return std::rint(coordinate / s_Spacing) * s_Spacing; };
+    constexpr float kHalf = 0.502F; // rounding must not part two sprites that meet
+    const auto snap = [](float coordinate) { return std::ceil(coordinate / s_Spacing - kHalf) * s_Spacing; };
     return Vector3f(snap(position.x), snap(position.y), snap(position.z));
 }

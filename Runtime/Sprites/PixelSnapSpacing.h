@@ -8,5 +8,5 @@ class Vector3f;
 float GetPixelSnapSpacing();
 void SetPixelSnapSpacing(float spacing);
 
-/// Moves a position to the nearest multiple, and from the middle to the even one.
+/// Moves a position to the nearest multiple, and from the middle to the lower one.
 Vector3f SnapToPixelSpacing(const Vector3f& position);

@@ -5,6 +5,7 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Sprites/PixelSnapSpacing.h"
 #include "Runtime/Sprites/SpriteDataAccess.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
 #include "Tests/Support/GameData/Sprite.h"
@@ -101,6 +102,41 @@ TEST_F(SpritePicturesTest, NothingShowsOfWhatLiesBesideThemInTheTexture)
             redCount += seen.rows[pixel + 1] == 0;
         EXPECT_EQ(redCount, 0U) << i;
     }
+}
+
+/// Their corners often lie between two pixels, when a side has an odd number of them.
+TEST_F(SpritePicturesTest, SpritesKeepTheirSizeWhenTheyAreMovedToWholePixels)
+{
+    constexpr int kSide = 13;
+    constexpr float kPixel = 0.02F;
+    Texture2D& white = AddTexture(kSide, std::string(kSide * kSide, 'w'));
+    Sprite& tile = AddSprite({.texture = &white, .rect = Rectf(0, 0, kSide, kSide), .pixelsToUnits = 50});
+    Material& snapping = *Material::CreateMaterial(*GetShaderNameRegistry().FindShader("Sprites/Default"), 0);
+    snapping.EnableKeyword("PIXELSNAP_ON");
+    for (int i = 0; i < 4; ++i)
+        Show(tile, {(float(i) + 0.5F) * kSide * kPixel, 0.1F}).SetMaterial(snapping.GetInstanceID(), 0);
+    const auto expectOneRow = [&](int step)
+    {
+        const Picture seen = window.GetPicture();
+        size_t whiteCount = 0;
+        for (size_t pixel = 0; pixel < seen.rows.size(); pixel += 4)
+            whiteCount += uint8_t(seen.rows[pixel]) == 255;
+        EXPECT_EQ(whiteCount, size_t(4 * kSide * kSide)) << step;
+    };
+    for (int i = 0; i < 12; ++i)
+    {
+        camera->GetTransform().SetPosition({float(i) * 7 * kPixel, float(i) * 3 * kPixel, -5});
+        RenderFrame();
+        expectOneRow(i);
+    }
+
+    // The same by the sprites' places
+    SeparateSprites();
+    camera->GetTransform().SetPosition({kAside, kAside, -5});
+    SetPixelSnapSpacing(kPixel);
+    RenderFrame();
+    SetPixelSnapSpacing(0);
+    expectOneRow(-1);
 }
 
 /// By rounding, the middle of this one is some millionths of a texel wide.
