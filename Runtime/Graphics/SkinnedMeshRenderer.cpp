@@ -53,6 +53,7 @@ void SkinnedMeshRenderer::InitializeClass()
                          {.update = &UpdateJob,
                           .createUpdateRecord = &CreateUpdateRecord,
                           .applyUpdate = &FinalizeUpdate,
+                          .beforeSingleUpdate = &SkinnedMeshRendererManager::BeforeSingleUpdate,
                           .beginFrame = &SkinnedMeshRendererManager::BeginFrame,
                           .findAssets = &FindAssets<SkinnedMeshRenderer, &SkinnedMeshRenderer::ResolveMesh>});
     SkinnedMeshRendererManager::Initialize();

@@ -45,8 +45,13 @@ uint32_t GetVisibleSkinnedMeshRendererCount()
 void SkinnedMeshRendererManager::BeginFrame(RendererScene&, uint32_t)
 {
     for (SkinnedMeshRenderer* renderer : Get().m_Renderers)
-        if (renderer->FollowsOthers())
-            GetRendererUpdateManager().DirtyRenderer(*renderer);
+        BeforeSingleUpdate(*renderer);
+}
+
+void SkinnedMeshRendererManager::BeforeSingleUpdate(Renderer& renderer)
+{
+    if (static_cast<SkinnedMeshRenderer&>(renderer).FollowsOthers())
+        GetRendererUpdateManager().DirtyRenderer(renderer);
 }
 
 void SkinnedMeshRendererManager::UpdateSkinnedMeshes()

@@ -8,7 +8,7 @@
 class SkinnedMeshRenderer;
 
 /// All skinned renderers in the scene. Their bones and roots move while their own transforms rest, so that the
-/// RendererUpdateManager has to be told of them in each frame. Main thread only.
+/// RendererUpdateManager has to be told of them in each frame, and when a script asks where one is. Main thread only.
 class SkinnedMeshRendererManager
 {
 public:
@@ -27,8 +27,9 @@ public:
     float GetMinBlendShapeWeight() const { return m_MinBlendShapeWeight; }
     float GetMaxBlendShapeWeight() const { return m_MaxBlendShapeWeight; }
 
-    /// The function for RendererTypeRecord::beginFrame.
+    // The functions of these names in RendererTypeRecord.
     static void BeginFrame(RendererScene& scene, uint32_t frameCount);
+    static void BeforeSingleUpdate(Renderer& renderer);
 
 private:
     friend uint32_t GetVisibleSkinnedMeshRendererCount();

@@ -429,6 +429,9 @@ TEST_F(SkinnedMeshTest, BoundsFollowBonesAndPosesAreBaked)
     EXPECT_NEAR(positions[17].x, -2, 1e-5F);
     EXPECT_NEAR(positions[17].y, 2.4F, 1e-5F);
     EXPECT_FALSE(baked.GetSharedMeshData().HasBoneWeights());
+
+    Bend(ribbon, -1.57079633F); // to the right
+    EXPECT_GT(ribbon.GetWorldAABB().GetMax().x, 3.9F) << "at once, for a name above a head";
 }
 
 TEST(BlendShapesTest, WeightsLeadFromFrameToFrame)
