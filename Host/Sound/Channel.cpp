@@ -265,7 +265,7 @@ void Channel::Mix(Mixer& mixer)
     if (isToPause)
     {
         m_IsPaused = true;
-        m_HasGains = false; // it goes on as exactly as it stops
+        m_HasGains = false; // later it begins at once with its gains, just as it has stopped
         std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0F);
         m_Delays[kDSPClockPause] = 0;
     }
@@ -301,7 +301,7 @@ void Channel::Skip(const Mixer& mixer, uint32_t frames)
     if (m_WindowFrames > 0)
         m_Source->SetPosition(position);
     m_WindowFrames = 0;
-    // With the part of a frame that it has come already: else music that comes and goes would fall behind the rest.
+    // The part of a frame that has passed already counts, or music that comes and goes would fall behind the rest.
     const double way = double(std::exchange(m_Place, 0) + GetStep(mixer) * frames) / double(kOneFrame);
     m_IsFadingIn = true; // once it is heard again
     m_Source->Skip(m_Frequency < 0 ? -way : way);

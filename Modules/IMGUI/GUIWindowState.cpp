@@ -35,7 +35,7 @@ struct GUIWindowState::Window
     int32_t depth = -1; // once sorted, the place in the list
     GUIContent title;
     bool releasesFunction = false;
-    bool hasMoved = false; // scripts have not seen yet where it is
+    bool hasMoved = false; // and scripts haven't been told yet
     bool forceRect = false;
     bool isUsed = false; // since the last layout pass
     ScriptingGCHandle function, skin, style;
@@ -386,7 +386,7 @@ void GUIWindowState::BeginWindows(GUIState& state, bool resetClip, bool ignoreMo
 
         if (!ignoreModal && m_ModalWindow)
         {
-            // Nothing behind it hears of the mouse.
+            // Nothing behind the modal window hears of the mouse.
             uint64_t& type = state.event->type;
             const bool isMouse =
                 type == InputEvent::kMouseUp || type == InputEvent::kMouseMove || type == InputEvent::kMouseDrag;
@@ -406,7 +406,7 @@ void GUIWindowState::RemoveUnusedWindows(bool ignoreModal)
     m_HasChanged = m_HasChanged || m_Windows.size() != count;
     if (!ignoreModal && m_ModalWindow && !m_ModalWindow->isUsed)
         m_ModalWindow.reset();
-    if (!FindWindow(m_FocusedWindowID)) // a modal one keeps it, too: else nobody could type into it
+    if (!FindWindow(m_FocusedWindowID)) // a modal window keeps the focus, too, so that one can type into it
         m_FocusedWindowID = kNoWindow;
     if (m_HasChanged)
         Sort();

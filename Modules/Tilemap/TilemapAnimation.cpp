@@ -129,7 +129,7 @@ void Tilemap::SetAnimationFrame(const int3_storage& cell, int32_t frame)
     animation->lastUpdateTime = GetNow();
     const double rate = m_Settings.animationFrameRate;
     animation->time = rate > 0 ? frame / rate : 0;
-    while (rate > 0 && animation->time * rate < frame) // else it would soon fall back to the frame before
+    while (rate > 0 && animation->time * rate < frame) // rounded down, the time would belong to the frame before
         animation->time = std::nextafter(animation->time, __builtin_inf());
     ShowFrame(cell, *animation, frame);
 }

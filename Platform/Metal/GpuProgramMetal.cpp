@@ -224,7 +224,7 @@ bool GpuProgramMetal::FindTessellationKernels(Gpu::Library& library, const Gpu::
             return false;
         m_Tessellation.prePatchVertexKernel = GetLibraryFunction(*vertexLibrary, "prePatchVertexKernel");
     }
-    // Without one the factors are the same for all patches.
+    // Without a kernel for patches, all of them have the same factors.
     m_Tessellation.patchKernel =
         GetLibraryFunction(*patchLibrary, "patchKernel", nullptr, !HasFlag(kProgramFlagSplitHullKernels));
     if (m_Tessellation.patchKernel)

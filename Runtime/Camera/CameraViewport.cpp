@@ -105,11 +105,11 @@ void Camera::SetNormalizedViewportRect(const Rectf& rect)
         ApplyPhysicalProperties();
 }
 
-/// Whether the eyes' pictures lie at their places in the texture. They fill any other texture on the way to the eyes'.
+/// Whether both eyes' pictures lie in the texture, each at its own place. Any other texture is filled by one picture.
 static bool HoldsWholeEyes(const RenderTexture& texture)
 {
     const StereoView view = GetStereoView();
-    const bool isFlagged = texture.GetDescriptor().HasFlag(kRTFlagEyeTexture); // as those are that scripts make alike
+    const bool isFlagged = texture.GetDescriptor().HasFlag(kRTFlagEyeTexture); // scripts may make others like it
     if (isFlagged && (!view.eyeTextures[0] || view.IsEyeTexture(&texture)))
         return true;
     const RenderManager* const manager = GetRenderManagerPtr();

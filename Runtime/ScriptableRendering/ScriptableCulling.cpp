@@ -192,7 +192,7 @@ static void RenumberEntries(PerObjectList<Entry>& lists, const dynamic_array<int
     SyncFence(lists.fence);
     constexpr uint32_t kFlag = PerObjectList<Entry>::kFlag;
     uint32_t kept = 0, next = 0;
-    for (uint32_t& offset : lists.offsets) // the end of the lists before it
+    for (uint32_t& offset : lists.offsets) // each offset is where the lists before it end
     {
         for (const uint32_t end = offset & ~kFlag; next < end; ++next)
         {

@@ -12,7 +12,7 @@ bool TransformBatchWriter::MarkChanges()
 {
     if (m_ChangedCount == 0)
         return false;
-    // If some aren't below the top any more, they are looked for in the whole hierarchy.
+    // Others may have moved some of them away from below the top.
     if (m_Hierarchy.combinedInterestedMask != 0 && MarkSubtree(m_Top) != m_ChangedCount)
         MarkSubtree(0);
     return true;

@@ -170,8 +170,8 @@ void TransformChangeDispatch::OnTransformInterestsChanged(Transform& transform)
 
 // --- Changed hierarchies ---
 
-/// Returns null when it is not listed: then the place that it remembers is another one's, or past the end. So entries
-/// can go without a word to their hierarchies, at which jobs are at work.
+/// Returns null if the hierarchy isn't listed. It may still remember a place, which then belongs to another one or lies
+/// past the end: entries are removed while jobs work on their hierarchies, which can't be told.
 TransformChangeDispatch::ChangedHierarchyEntry* TransformChangeDispatch::FindEntry(const TransformHierarchy& hierarchy)
 {
     const auto place = uint32_t(hierarchy.dispatchListIndex);

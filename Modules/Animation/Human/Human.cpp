@@ -83,7 +83,7 @@ void HumanAdjustMass(Human& human)
 
 namespace
 {
-/// The bone to which another one leads, and how much longer that one counts.
+/// Where a bone ends: at which other bone, and by which factor it counts as longer than the way there.
 struct BoneEnd
 {
     int32_t bone;

@@ -4,7 +4,7 @@
 
 namespace
 {
-/// A bone that moves, and in whose frame it does.
+/// A bone that can be moved, and the bone in whose frame its translation is given.
 struct MovingBone
 {
     MovingBone(const Human& human, int32_t index) : node(human.GetNode(TDoFBone(index)))

@@ -196,7 +196,7 @@ void LayerBlend::BlendAnimation(AnimationNodeOutput& layer, AnimationNodeOutput&
 {
     if (mask)
         ValueArrayMaskAnd(*mask, layer.mask);
-    // Ints that keep what is below count as not written then, which is not meant here.
+    // ValueArrayBlendLayer marks ints as not written if they keep the value from below. Here they stay marked.
     dynamic_array<bool> writtenInts(output.mask.m_IntValues.begin(), output.mask.m_IntValues.end(), kMemTempAlloc);
     ValueArrayBlendLayer(input.GetDefaults(context), layer.values, layer.mask, input.isAdditive, output.values,
                          output.mask, weight);

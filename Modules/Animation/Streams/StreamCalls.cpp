@@ -57,7 +57,7 @@ static void BindStream()
                      [](const AnimationStream& self, int32_t index) { return self.GetInputStream(index); });
     BindInternalCall(STREAM "InternalGetInputWeight_Injected",
                      [](const AnimationStream& self, int32_t index) { return self.GetInputWeight(index); });
-    // Handles see the scene as it is.
+    // These have nothing to do: handles read and write the scene's transforms at once.
     for (const char* name :
          {STREAM "InternalReadSceneTransforms_Injected", STREAM "InternalWriteSceneTransforms_Injected"})
         BindInternalCall(name, [](AnimationStream&) {});

@@ -7,8 +7,8 @@
 
 namespace
 {
-/// Bursts come so much later, in seconds. Steps often end just when one is due, but for rounding: then it is the next
-/// step that has it, and the particles of the last burst are still there.
+/// Bursts come late by so many seconds. Steps often end just when one is due: then rounding must not decide which step
+/// has it. It is always the next one, in which the last burst's particles are still there.
 constexpr float kBurstDelay = 0.0001F;
 
 /// Adds what is due, and returns how many whole particles that makes.

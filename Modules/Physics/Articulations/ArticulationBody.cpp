@@ -62,7 +62,7 @@ void ArticulationBody::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(ArticulationBody)
 
-/// A clone's joint is as far open as the original's, as if that had left its scene for a moment.
+/// Clones take over how far the original's joint is open.
 template <class TransferFunction>
 void ArticulationBody::TransferLastJoint(TransferFunction& transfer)
 {

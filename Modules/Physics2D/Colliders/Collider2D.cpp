@@ -114,7 +114,7 @@ void Collider2D::AwakeFromLoad(AwakeFromLoadMode mode)
     if (!m_Shapes.empty())
         DestroyShapes(kDestroyToRebuild);
     CreateShapes();
-    // A fist that is put out must hit, even if neither fighter has moved for a while.
+    // The body wakes up to meet what the new shape touches: a fist must hit, even if both fighters have stood still.
     PhysicsBody2D* body = GetShapeBody();
     if (body && !(body->flags & PhysicsBody2D::kCreatedAsleep))
         body->WakeUp();
@@ -135,7 +135,7 @@ void Collider2D::Deactivate(DeactivateOperation operation)
 
 void Collider2D::SetEnabled(bool enabled)
 {
-    if (enabled == Super::GetEnabled()) // composites always say that they are
+    if (enabled == Super::GetEnabled()) // not the override: composites always answer true
         return;
     Super::SetEnabled(enabled);
     if (!enabled)

@@ -80,7 +80,7 @@ void CoveringPaths::AddRoundedPolygon(const Vector2f* points, int32_t count, flo
     AddPath(points, count);
 }
 
-/// Lines have no area. Loops do: those of a composite as they are, others as if wrapped.
+/// An open chain covers its line, a closed one all that is inside: a composite's as it is, others by their convex hull.
 void CoveringPaths::AddChain(const ChainShape2D& chain, float radius, bool isComposite)
 {
     constexpr float kClosedSquared = 2.5e-05F;

@@ -293,7 +293,7 @@ static bool UpdateCulling(VFXRenderer* renderer, uint32_t frame, bool cullsSimul
     return isCulled;
 }
 
-/// `hasCommands`: that can't wait until somebody sees it.
+/// With `hasCommands`, the effect has to be updated even if nobody sees it.
 static uint32_t GetStepTasks(bool isCulled, bool hasCommands, int32_t cullingFlags)
 {
     const bool simulates = !isCulled || !(cullingFlags & kVFXCullSimulation);

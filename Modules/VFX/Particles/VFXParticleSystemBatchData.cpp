@@ -174,7 +174,7 @@ void VFXParticleSystemBatchData::AddToStep(Step& step, uint32_t slot, VFXParticl
     step.spawnParameters.insert(step.spawnParameters.end(), std::begin(spawnParameters), std::end(spawnParameters));
     AddToGroups(step, *m_Effect, record.particleBound, record.spawnSums.empty() ? 0 : record.spawnSums.back());
 
-    // The next effect's attributes begin where they would if they were this one's.
+    // Attributes get all the room that this effect has asked for, since the next effect's begin behind it.
     if (record.attributes.size() < size_t(record.requestCount) * m_Info.sourceRecordWords)
         record.attributes.resize(size_t(record.requestCount) * m_Info.sourceRecordWords, 0);
     Append(step.attributes, record.attributes);
@@ -290,7 +290,7 @@ void VFXParticleSystemBatchData::RecordSort(VFXTaskCommandList& list, uint32_t k
     uint32_t buffers[3] = {kVFXNoIndex, kVFXNoIndex, kVFXNoIndex}; // from, meanwhile, to
     if (!desc.params.empty() && desc.params[0].index != 0)
     {
-        // The shader writes by what is sorted.
+        // The shader writes the keys by which particles are sorted.
         Add<&VFXParticleSystemBatchData::UpdateParticles>(list, key - kSort + kUpdate, task);
         buffers[0] = m_Info.sortBufferA;
         buffers[1] = m_Info.sortBufferB;

@@ -319,7 +319,7 @@ void VideoPlayer::RenderForPhotograph(Camera& camera)
 {
     if (!IsOnCamera() || m_TargetCamera != PPtr<Camera>(&camera) || !HasPicture())
         return;
-    // It hangs there already when the frame's own picture is yet to be drawn.
+    // The camera has the film's picture already, unless it has drawn this frame before.
     const IntermediateRenderers* draws = CameraDataMap::FindIntermediateRenderers(camera.GetInstanceID());
     const SceneNodeList list = draws ? draws->GetNodes() : SceneNodeList();
     const int32_t material = m_CameraMaterial.GetInstanceID();

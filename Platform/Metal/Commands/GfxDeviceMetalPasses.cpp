@@ -183,8 +183,8 @@ void GfxDeviceMetalBase::ForgetTarget(const RenderSurfaceBase* surface)
 
 void GfxDeviceMetalBase::SetRenderSurfaceFlags(RenderSurfaceBase* surface, uint32_t flags)
 {
-    // Devices that can keep both lose nothing by it. Others have to draw into another texture, which the present pass
-    // can't any more.
+    // Some devices keep both the samples and the resolved pixels. On others, the pass has to draw into another texture,
+    // which is too late for the present one.
     auto& metalSurface = static_cast<RenderSurfaceMetal&>(*surface);
     const RenderTargetSetup& targets = m_Context.state.targets;
     const auto isActive = [&](const RenderSurfaceBase* target)

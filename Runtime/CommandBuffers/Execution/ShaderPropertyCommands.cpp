@@ -17,7 +17,7 @@ void CommandBufferExecution::Execute(const SetGlobalFloat& command)
     m_Globals.sheet.SetFloat(command.name, command.value);
 }
 
-// Those that the engine itself sets lie in the device, where alone shaders look for them.
+// Properties of the engine's own lie in the device, and not in the global sheet: shaders only look for them there.
 
 void CommandBufferExecution::Execute(const SetGlobalVector& command)
 {

@@ -68,7 +68,7 @@ TextureFormat CombineFormats(TextureFormat atlas, TextureFormat texture)
 {
     const auto isAnyOf = [](TextureFormat format, std::initializer_list<TextureFormat> formats)
     { return contains(formats, format); };
-    // From each format, those that come later can take what is in it.
+    // In each family, a format can hold whatever those before it hold.
     for (const std::initializer_list<TextureFormat> family :
          {std::initializer_list<TextureFormat>{kTextureFormatDXT1, kTextureFormatDXT5},
           {kTextureFormatETC_RGB4, kTextureFormatETC2_RGB, kTextureFormatETC2_RGBA8},

@@ -11,7 +11,7 @@ bool IsOver(const AsyncGPUReadbackRecord& record)
     return record.data.GetStatus() != kAsyncReadbackPending;
 }
 
-/// The callback may set another one, or ask for news of the same request.
+/// Calls the callback once. It may set another one, or ask about the same request.
 void TellCallback(AsyncGPUReadbackRecord& record)
 {
     if (const std::unique_ptr<AsyncGPUReadbackCallback> callback = std::move(record.callback))

@@ -47,7 +47,7 @@ static void SetupSplitPlanes(ShadowCullData& view, std::span<const ShadowSplit> 
     std::copy(std::begin(view.shadowViewPlanes), std::end(view.shadowViewPlanes), part);
     part[kNear].distance -= splits[index].zNear - view.nearPlane;
     part[kFar].distance += splits[index].zFar - view.shadowDistance;
-    // All casters are within the planes of the whole view already.
+    // Casters were tested against the planes of the whole view before: those needn't be tested again.
     const uint32_t known = kSides | (index == 0 ? 1 << kNear : 0) | (index + 1 == splits.size() ? 1 << kFar : 0);
     Plane planes[kMaximumCasterPlanes];
     const int count = ComputeShadowCasterCullingPlanes(part, known, lightDirection, true, planes);
@@ -88,7 +88,7 @@ static uint8_t ComputeSphereMask(const AABB& caster, std::span<const SplitRecord
         const auto isInside = [&](const Vector3f& point)
         { return SqrMagnitude(point - record.sphere.center) < room * room; };
         if (room > 0 && isInside(center) && isInside(end))
-            break; // nobody looks at the next ones there
+            break; // the shadow lies within this sphere, and later splits aren't looked at there
     }
     return mask;
 }

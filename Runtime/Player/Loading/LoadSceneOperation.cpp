@@ -58,7 +58,7 @@ void LoadSceneOperation::CollectPreloadList(dynamic_array<int32_t>& instanceIDs)
         return;
     const int32_t preloadDataID = GetPersistentManager()->GetInstanceIDFromPathAndFileID(path, 1);
     dynamic_array<core::string> bundleNames(kMemTempAlloc);
-    AddAssetGCRoot(preloadDataID); // from when it is taken over
+    AddAssetGCRoot(preloadDataID); // it must not be unloaded once it is read
     const bool isThere = [&]
     {
         Mutex::AutoLock lock(GetAssetGCMutex());

@@ -78,7 +78,7 @@ const ComputeShaderPlatformVariant* ComputeShader::FindPlatformVariant(GfxDevice
             continue;
         if (!isOpenGL || variant.targetLevel == level)
             return &variant;
-        // An older one will do.
+        // Otherwise, the newest variant for an older version of OpenGL will do.
         if (isPresentDevice && variant.targetLevel < level &&
             IsESLevel(uint32_t(variant.targetLevel)) == IsESLevel(uint32_t(level)) &&
             (!found || variant.targetLevel > found->targetLevel))

@@ -99,7 +99,7 @@ GfxStencilState GetStencilState(const ShaderState& state, CullMode cullMode, con
         face.failOp = read.Number(values.failOp, kStencilOpDecrementWrap);
         face.depthFailOp = read.Number(values.depthFailOp, kStencilOpDecrementWrap);
     };
-    // The operations for both faces hold for those that can be seen.
+    // The operations for both faces replace those of each face that isn't culled.
     const bool hasCommon = !(state.m_Stencil == inactive);
     setFace(result.front, hasCommon && cullMode != kCullFront ? state.m_Stencil : state.m_StencilFront);
     setFace(result.back, hasCommon && cullMode != kCullBack ? state.m_Stencil : state.m_StencilBack);
@@ -149,7 +149,7 @@ void ShaderState::Init(const SerializedShaderState& source)
     m_StencilBack = convertStencil(source.stencilOpBack);
     m_GpuProgramID = source.gpuProgramID;
 
-    // Old shadow casters ask for an offset that the lights have by now.
+    // Old shadow casters set an offset of their own. Today the bias of lights does that.
     const ShaderStateValue one{1.0F};
     if (m_OffsetUnits == one && m_OffsetFactor == one &&
         source.m_Tags.tags.Get(kShaderTagLightMode) == kShaderTagShadowCaster)

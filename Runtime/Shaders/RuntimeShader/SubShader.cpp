@@ -151,7 +151,7 @@ bool SubShader::RemoveUnsupportedPasses(const char* shaderName)
         RemovePass(i);
     }
 
-    // A way of rendering that lacks a pass is of no use.
+    // If a rendering path lacks one of its passes, the others go as well.
     for (uint32_t i = 0; removedModes != 0 && i < GetPassCount();)
     {
         const ShaderLightMode mode = GetPass(i).GetLightMode();

@@ -22,9 +22,8 @@ Vector2f PhysicsRelativeJoint2D::GetAnchorB() const
     return bodyB.transform.position;
 }
 
-/// Has the bodies pull at the centre of mass of the one that turns more easily. A small force at the end of a long
-/// lever would only turn it. Without torque, body A alone says what is beside it: it needn't go round with a ball that
-/// rolls.
+/// Has the bodies pull at the centre of mass of the one that turns more easily: a small force at the end of a long
+/// lever would only turn it. Without torque that is body B, so that body A doesn't go round with a ball that rolls.
 void PhysicsRelativeJoint2D::ChooseAnchors()
 {
     const Rotation2D turn(m_AngularOffset);

@@ -32,7 +32,7 @@ void PhysicsSliderJoint2D::SetLimits(float lower, float upper)
         m_Impulse.z = 0;
 }
 
-/// As for hinges: what the motor and a limit do to each other ends here.
+/// As for hinges: the motor and a limit may have pushed against each other. That part of their impulses ends here.
 void PhysicsSliderJoint2D::SetMotorSpeed(float speed)
 {
     if (!Change(m_MotorSpeed, speed))
