@@ -46,7 +46,7 @@ QuarnWebRequest* QuarnWebRequest::MakeUpload(Method method, std::string_view url
 std::string QuarnWebRequest::GetError()
 {
     const Result result = GetResult();
-    if (result == kSuccess) // whoever aborts it afterwards
+    if (result == kSuccess) // even if it was aborted afterwards
         return {};
     if (result == kProtocolError)
         return "HTTP/1.1 " + std::to_string(GetResponseCode()) + " " +

@@ -32,7 +32,7 @@ static Float4 MakeSphere(const Vector3f& center, float radius)
     return Float4{center.x, center.y, center.z, std::max(radius, 0.0F)};
 }
 
-/// Bones have moved since it was seen, and it along with them. `before`: where they had the particles.
+/// Takes cloth along that nobody saw while its bones moved. `before` is where the bones had the particles at that time.
 static void BringAlong(ClothSimulation& simulation, std::span<const Float4> before)
 {
     dynamic_array<Float4> ways(kMemTempAlloc);

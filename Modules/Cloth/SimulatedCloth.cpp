@@ -259,13 +259,13 @@ void SimulatedCloth::FollowRoot(const Transform& root)
     if (m_RootID == root.GetInstanceID())
         return;
     m_RootID = root.GetInstanceID();
-    m_Colliders.clear(); // they were seen from the old one
+    m_Colliders.clear(); // their places are relative to the old root
     m_HasJumped = true;
     if (!GetMesh()->GetSharedMeshData().HasBoneWeights())
         return;
     m_Scale = root.GetWorldScaleLossy();
     m_Simulation->ReplaceFrame(root.GetPosition(), root.GetRotation());
-    m_MustReset |= m_WasHidden; // what it knows of its bones was seen from the old one
+    m_MustReset |= m_WasHidden; // so are the places of its bones
 }
 
 /// Links don't see the scale: they would pull a grown cloth back to the size that it had.
@@ -278,7 +278,7 @@ void SimulatedCloth::FollowScale(const Transform& root)
         return;
     m_Simulation->Scale(ratio);
     m_Scale = scale;
-    m_Colliders.clear(); // limbs of a mirrored figure didn't sweep through it
+    m_Colliders.clear(); // or limbs would seem to sweep through the cloth as their figure is mirrored
 }
 
 ClothConstrainCoefficients SimulatedCloth::GetCoefficients(uint32_t particle) const
@@ -367,8 +367,8 @@ void SimulatedCloth::UpdateAcceleration(XorshiftRandom& random)
 
 // --- Vertices ---
 
-/// A root that moves with the steps stands now where it is when the last of them ends. So PrepareFrame has to look only
-/// at what moves it afterwards, in the course of the frame.
+/// Remembers where the root is as a step of the physics ends. PrepareFrame then counts only what moves it afterwards,
+/// in the course of the frame.
 void SimulatedCloth::EndStep()
 {
     const SkinnedMeshRenderer* renderer = FindRenderer();
@@ -378,7 +378,7 @@ void SimulatedCloth::EndStep()
     const auto* body =
         static_cast<const Rigidbody*>(GetComponentInParent(root.GetGameObject(), Rigidbody::GetClassType()));
     if (body && body->GetInterpolation() != kDontInterpolate)
-        return; // it is shown on its way between the steps
+        return; // the root is shown on its way between two steps
     m_RootPosition = root.GetPosition();
     m_RootRotation = root.GetRotation();
 }

@@ -5,6 +5,8 @@
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Graphics/CollisionMeshBaking.h"
+#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -329,6 +331,8 @@ void ContentFileLoader::QueueObjects()
     {
         if (!object)
             continue;
+        if (const auto* mesh = dynamic_object_cast<Mesh>(object); mesh && mesh->GetBaking())
+            mesh->GetBaking()->Finish(); // else the main thread would have to
         const NativeTypeRecord& type = object->GetType();
         if (scene && IsPlainAssetType(type))
             scene->GetLoadedObjectIDs().push_back(object->GetInstanceID());

@@ -175,8 +175,9 @@ bool GetBodyVelocity(const EmitterBody& body, Vector3f& velocity)
 void ParticleSystem::UpdateEmitterBodyVelocity()
 {
     const bool hadPosition = std::exchange(m_State.hasPreviousBodyPosition, false);
+    // In a space of its own, the emitter moves otherwise than the body does in the world.
     if (m_MainSettings.emitterVelocityMode != ParticleSystemEmitterVelocityMode::kRigidbody ||
-        m_State.bodyKind == ParticleSystemBodyKind::kNone)
+        m_State.bodyKind == ParticleSystemBodyKind::kNone || GetTransformSource() == TransformSource::kCustomSpace)
         return;
     EmitterBody body = {dynamic_object_cast<Component>(Object::FindLoaded(m_State.bodyInstanceID)), m_State.bodyKind};
     if (!body.component)

@@ -181,7 +181,7 @@ static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
         function(*entry);
 }
 
-/// Hands on a lift, say: what joints hang from them is pulled to where they are in the step, not to where one saw them.
+/// Joints pull a body to where its holder is in this step, not to where it was last seen: say, to hands on a lift.
 static void TakeHeldBodiesAlong(PhysicsSceneRecord& scene)
 {
     if (scene.GetInterpolatedBodies().empty())

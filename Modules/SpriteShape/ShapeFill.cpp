@@ -37,7 +37,7 @@ void SpriteShapeBuilder::WriteFill()
         if ((i + 1) % m_Settings.detail != 0)
             line.push_back(m_Samples[i]);
 
-    constexpr float kFarthest = 1e15F; // the tesselator does not survive products that are no numbers
+    constexpr float kFarthest = 1e15F; // products that overflow would crash the tesselator
     dynamic_array<Vector2f> contour(kMemTempJobAlloc);
     for (size_t i = 0; i < line.size(); ++i)
     {

@@ -149,7 +149,8 @@ bool FontImpl::CacheFontForText(const uint16_t* text, size_t length, int32_t siz
     bool success = true;
     for (AddResult result; success && (result = AddCharactersToTexture(needed)) != kAdded;)
     {
-        // What did not fit still doesn't: each text would only take the letters of all others.
+        // The texture was full before in this frame. To start it over would only take the letters of the other texts
+        // away.
         if (result != kTextureMissing && m_FullFrame == frame)
         {
             success = false;
@@ -162,7 +163,8 @@ bool FontImpl::CacheFontForText(const uint16_t* text, size_t length, int32_t siz
         didReset = didReset || success;
         m_FullFrame = success ? m_FullFrame : frame;
     }
-    // A text that is too long must not ask all others for ever: it may be one of those that are being told.
+    // A text that doesn't fit may be one of those that are rebuilt here: it must not have all rebuilt again, without
+    // end.
     if (didReset && (success || m_RebuildNotifyDepth == 0))
     {
         ++m_RebuildNotifyDepth;

@@ -73,7 +73,8 @@ static void ForEachObject(Visit visit)
 
 namespace
 {
-/// While it lives, scripts may destroy or unload no font, and nothing that shows one: a text may be under way.
+/// While it lives, scripts can't destroy or unload fonts, nor what shows their letters: the engine may be in the middle
+/// of a text.
 class TextsInUse
 {
 public:

@@ -41,8 +41,8 @@ Assets ToNative(std::span<const ScriptingObjectPtr> wrappers)
     return assets;
 }
 
-/// Tiles in the order of their cells, between two that belong to it. Backwards when the second doesn't lie behind the
-/// first.
+/// The tiles from one cell to another, both included, in the order of the cells: backwards if the first doesn't come
+/// before the second.
 struct TileRange
 {
     TileRange(const Tilemap& tilemap, const Cell& start, const Cell& end)

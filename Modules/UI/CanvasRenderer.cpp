@@ -23,7 +23,7 @@ void CanvasRenderer::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaReference);
     if constexpr (TransferFunction::kIsRemapping)
-        if (transfer.HasFlag(kTransferForUnusedAssets)) // nobody else may know what is seen here
+        if (transfer.HasFlag(kTransferForUnusedAssets)) // the canvas may be the only one that uses them
         {
             for (const dynamic_array<int32_t>& materials : m_Materials)
                 for (int32_t material : materials)

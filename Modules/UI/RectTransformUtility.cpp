@@ -83,8 +83,9 @@ public:
     bool IsActive() const { return m_IsActive; }
     Vector2f Snap(const Vector2f& point) const
     {
+        constexpr float kHalf = 0.502F; // where two edges meet between pixels, both go up
         const auto snap = [&](float value, float origin)
-        { return std::floor((value - origin) * m_Scale + 0.5F) / m_Scale + origin; };
+        { return std::floor((value - origin) * m_Scale + kHalf) / m_Scale + origin; };
         const Vector3f onCanvas = m_ToCanvas.MultiplyPoint3(Vector3f(point.x, point.y, 0));
         const Vector3f snapped = m_ToElement.MultiplyPoint3(
             Vector3f(snap(onCanvas.x, m_Origin.x), snap(onCanvas.y, m_Origin.y), onCanvas.z));

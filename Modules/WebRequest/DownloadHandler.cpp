@@ -71,7 +71,7 @@ size_t DownloadHandlerBuffer::OnReceiveData(const uint8_t* data, size_t length)
     const uint64_t needed = m_Data.size() + length;
     if (needed > m_Data.capacity())
     {
-        // What is announced counts as soon as a part of it is there: an announcement alone gets no memory.
+        // The length that the server has announced only counts once a part of it is there: announcing costs nothing.
         const uint64_t credible = std::max<uint64_t>(needed * 16, kFirstCapacity);
         const uint64_t expected = m_ExpectedLength;
         const uint64_t capacity = expected >= needed ? std::min(expected, credible) : needed * 2;

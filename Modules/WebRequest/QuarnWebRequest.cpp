@@ -18,7 +18,7 @@
 
 QuarnWebRequest::~QuarnWebRequest()
 {
-    Abort(); // the handler of a request that was never sent
+    Abort(); // also tells the handler of a request that was never sent
     delete m_Transport.load();
 }
 
@@ -189,7 +189,7 @@ void QuarnWebRequest::TransferStep()
     const WebError error = SendHop();
     SetError(error);
     if (!IsFailure(error) && !m_Transport.load()->IsSynchronous())
-        m_Steps.push_back(nullptr); // OnTransferDone goes on
+        m_Steps.push_back(nullptr); // the steps end here; OnTransferDone goes on
     else
         StoreResponseCode();
 }

@@ -138,7 +138,7 @@ static void UpdateModifierKeys(const Host::Event& event)
         for (const ModifierKey& key : kModifierKeys)
             if (flags & key.eitherFlag)
                 flags |= key.leftFlag;
-    // The event tells of all, of which one has changed. Others are held, but perhaps the manager has forgotten them.
+    // The event tells of all modifiers that are held. One has changed; the manager may have forgotten the others.
     const uint16_t changed =
         event.keyCode < kPhysicalKeyTable.size() ? kPhysicalKeyTable[event.keyCode] : uint16_t(kKeyNone);
     InputManager& input = GetInputManager();

@@ -63,7 +63,9 @@ void main()
 #endif
     color *= vertexColor;
 #ifdef QUARN_UI_CLIP_RECT
-    vec2 inside = min(place - _ClipRect.xy, _ClipRect.zw - place) / max(vec2(_UIMaskSoftnessX, _UIMaskSoftnessY), 0.0001);
+    vec2 hair = fwidth(place) / 256; // edges often lie in the middle of pixels, where rounding shall not decide
+    vec2 inside = min(place + hair - _ClipRect.xy, _ClipRect.zw - place - hair);
+    inside /= max(vec2(_UIMaskSoftnessX, _UIMaskSoftnessY), 0.0001);
     color.a *= clamp(inside.x, 0, 1) * clamp(inside.y, 0, 1);
 #endif
     if (color.a < 0.001)

@@ -254,17 +254,21 @@ void Camera::ReenterManager()
 void Camera::MainThreadCleanup()
 {
     m_RenderEvents.RemoveAllCommandBuffers();
-    if (RenderTexture* target = m_TargetTexture)
-        target->Release();
-    ReleaseTemporaryRenderTextures();
-    LODGroupManager::RemoveCameraLODData(GetInstanceID());
+    bool isAloneOnTarget = true;
     {
         ReadWriteSpinLock::AutoWriteLock lock(s_AllCamerasLock);
         dynamic_array<Camera*>& cameras = GetAllCamerasList();
         const auto found = std::find(cameras.begin(), cameras.end(), this);
         if (found != cameras.end())
             cameras.erase_swap_back(found);
+        isAloneOnTarget = std::none_of(cameras.begin(), cameras.end(),
+                                       [this](const Camera* camera)
+                                       { return camera->m_IsAwake && camera->m_TargetTexture == m_TargetTexture; });
     }
+    if (RenderTexture* target = m_TargetTexture; target && isAloneOnTarget)
+        target->Release();
+    ReleaseTemporaryRenderTextures();
+    LODGroupManager::RemoveCameraLODData(GetInstanceID());
     if (GetInstanceID() != 0)
         CameraDataMap::EraseCamera(GetInstanceID());
     Super::MainThreadCleanup();

@@ -119,7 +119,7 @@ void BindCulling()
                      { self.SetLayerCullDistances(distances.data(), distances.size()); });
     BindProperty<&Camera::GetCullingMatrix, &Camera::SetCullingMatrix>(CAMERA, "cullingMatrix");
     BindInternalCall<&Camera::ResetCullingMatrix>(CAMERA "::ResetCullingMatrix");
-    // Only editors have cameras that see some scenes of several. Also without a camera.
+    // Only editors have cameras that see some of several scenes. The answer is 0, even without a camera.
     BindProperty<[](Camera*) { return uint64_t(0); }, [](Camera*, uint64_t) {}>(CAMERA, "overrideSceneCullingMask");
     BindProperty<[](Camera*) { return uint64_t(0); }>(CAMERA, "sceneCullingMask");
     BindProperty<[](Camera& self) { return SceneHandle{self.GetScene() ? self.m_Scene : 0}; },
@@ -127,7 +127,7 @@ void BindCulling()
                  { self.SetScene(GetSceneManager().GetSceneByHandle(scene.handle)); }>(CAMERA, "scene");
 }
 
-/// A display's surface is taken as it is: the camera knows it.
+/// The surface of a display is passed on as it is: the camera recognises it.
 RenderSurfaceHandle FindTarget(const ScriptingRenderBuffer& color)
 {
     return color.renderTexture == 0 ? color.surface : GetColorTarget(color);

@@ -76,7 +76,7 @@ CameraStackTargetMode CameraStackState::ComputeTargetMode() const
     {
         const bool fitsColors = !hdr || texture->IsDepthOnly() || IsIEEE754Format(texture->GetColorFormat());
         const bool fitsSamples = !deferred || texture->GetDescriptor().antiAliasing < 2;
-        // G-buffers are as large as the camera's image, and effects work on all that there is.
+        // G-buffers and effects fill a whole texture: they can't draw into a part of one.
         const bool fitsPlace = (!deferred && !forceIntermediate) || targetBuffers.IsWholeTarget();
         return !usesCommandBufferEffects && fitsColors && fitsSamples && fitsPlace ? kTargetExplicit
                                                                                    : kTargetIntermediate;
@@ -136,8 +136,8 @@ void CameraStackState::FitToPicture(RenderTextureDesc& desc, const RenderTexture
     desc.height = picture.height;
 }
 
-/// Whether the intermediate texture is one for each eye, even if the eyes' own textures are one. Shaders only know of
-/// halves and slices while both eyes are drawn at once.
+/// Whether each eye has an intermediate texture of its own, even if both share one target. Shaders can only find an
+/// eye's part of a shared texture while both eyes are drawn at once.
 bool CameraStackState::HasTextureForEachEye() const
 {
     return targetMode == kTargetStereoIntermediate && currentCamera &&

@@ -32,8 +32,7 @@ bool IsDynamicallyScaled(RenderSurfaceHandle surface)
     return surface && (surface->flags & kSurfaceCreateDynamicallyScaled);
 }
 
-/// Places a part, given from 0 to 1, in the target's rectangle, and cuts it off at the edges. What is no number counts
-/// as nothing.
+/// Places a part, given from 0 to 1, in the target's rectangle, and cuts it off at the edges. NaN counts as 0.
 Rectf PlaceInTarget(const Rectf& normalized, const Rectf& target)
 {
     const float x = target.x + normalized.x * target.width;

@@ -121,7 +121,7 @@ void StoreCameraMotion(Camera& camera, const CameraMotion& motion)
         camera.SetLastViewProjectionMatrix(motion.present[0]);
 }
 
-/// A shader's first pass for motion vectors; none has no pass.
+/// A shader's first pass for motion vectors. `pass` is null if there is none.
 struct MotionPass
 {
     explicit MotionPass(const Shader& from) : shader(const_cast<Shader*>(&from))
@@ -283,7 +283,8 @@ void RenderMotionVectors(RenderLoopContext& context)
     if (!pass.pass)
         return;
 
-    // Samples can't be shared with a texture that has one for each pixel, nor slices with one that has none.
+    // The target's depth doesn't go with this texture if the target has several samples for each pixel, or other
+    // slices.
     RenderTexture* const target = camera.GetCurrentTargetTexture();
     const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1 ||
                              target->GetDimension() != camera.GetPictureDesc().dimension;

@@ -125,7 +125,8 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             object.isLightmapped = node.HasLightmap(kStaticLightmap);
 
             constexpr uint32_t kPropertiesMask = 0xFFFFF;
-            // The material's own: its data may lie elsewhere in each frame, and what covers what must not change.
+            // The material's own ID, and not where its data lie, since that may change with each frame: the order must
+            // not.
             const uint32_t materialKey = uint32_t(material.data->ownerInstanceID) >> 1; // all are even
             const bool usesInstancing = material.data->usesInstancing;
             object.batchKey = materialKey << 20 | (usesInstancing ? 0 : node.propertiesKey >> 1 & kPropertiesMask);

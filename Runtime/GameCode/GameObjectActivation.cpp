@@ -77,13 +77,13 @@ void GameObject::SetActiveRecursively(bool active)
 
 void GameObject::ReevaluateActiveState()
 {
-    if (m_IsActiveCached != kUnknown && !IsActivating()) // else it has yet to awake, or looks again at the end
+    if (m_IsActiveCached != kUnknown && !IsActivating()) // else it has yet to awake, or will look again when it is done
         BringHierarchyIntoLine(kNormalDeactivate);
 }
 
 void GameObject::SetSelfActive(bool active)
 {
-    if (m_IsActive == active || (active && IsActivating())) // it goes to sleep, which nobody can turn round
+    if (m_IsActive == active || (active && IsActivating())) // nobody can switch it on while it is being switched off
         return;
     m_IsActive = active;
     ReportObjectChanged(this);
@@ -94,7 +94,7 @@ void GameObject::BringHierarchyIntoLine(DeactivateOperation operation)
 {
     AwakeFromLoadQueue queue;
     ActivateAwakeRecursively(operation, queue);
-    if (!IsActivating() && IsActive() != ShouldBeActive()) // a script that went to sleep has moved it
+    if (!IsActivating() && IsActive() != ShouldBeActive()) // a script has moved it while it was switched off
         ActivateAwakeRecursively(operation, queue);
     queue.AwakeFromLoad(kAwakeActivated);
 }
@@ -105,7 +105,7 @@ void GameObject::ActivateAwakeRecursively(DeactivateOperation operation, AwakeFr
     struct Level
     {
         GameObject* gameObject;
-        uint32_t outerState; // it may be being destroyed
+        uint32_t outerState; // to come back to: it may be in the middle of its destruction
         uint32_t nextChild;
         bool isActive;
         bool hasChanged;

@@ -99,7 +99,7 @@ size_t ComputeMipChainSize(int width, int height, int depth, GraphicsFormat form
 {
     if (mipCount == -1)
         mipCount = ComputeMipmapCountForFormat(width, height, depth, format);
-    constexpr int kSmallestMip = 31; // whatever the size of the first; all further ones are alike
+    constexpr int kSmallestMip = 31; // from here on all are equally small, whatever the size of the first
     size_t size = 0;
     for (int mip = 0; mip < std::min(mipCount, kSmallestMip); ++mip)
         size += ComputeMipLevelSize3D(width, height, depth, format, mip);

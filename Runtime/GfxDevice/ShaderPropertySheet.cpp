@@ -361,7 +361,7 @@ void ShaderPropertySheet::SetArray(FastPropertyName name, ShaderPropertyType typ
 void ShaderPropertySheet::SetArraysInterleaved(std::span<const InterleavedArray> arrays, const void* source,
                                                size_t stride, uint32_t count)
 {
-    // Adding one may move the others.
+    // All are added before any is written, since each one may move the others.
     for (const InterleavedArray& array : arrays)
     {
         uint32_t room = count;

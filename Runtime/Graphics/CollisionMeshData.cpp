@@ -83,12 +83,7 @@ void CollisionMeshData::BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags
 {
     constexpr uint32_t kDefaultOptions = 30;
     const uint32_t storedOptions = m_CookingOptions;
-    const auto bake = [&](UsageFlags kind, bool convex)
-    {
-        const bool isStored = m_StoredUsageFlags & kind;
-        if ((isStored || usageFlags & kind) && !GetSlot(convex).mesh)
-            Cook(mesh, convex, isStored ? storedOptions : kDefaultOptions);
-    };
-    bake(kNeedsTriangleMesh, false);
-    bake(kNeedsConvexMesh, true);
+    for (const UsageFlags kind : {kNeedsTriangleMesh, kNeedsConvexMesh})
+        if (IsMissing(kind, usageFlags))
+            Cook(mesh, kind == kNeedsConvexMesh, m_StoredUsageFlags & kind ? storedOptions : kDefaultOptions);
 }

@@ -60,6 +60,11 @@ public:
     /// something hits it.
     void SetStored(uint32_t options, uint32_t usageFlags);
     uint32_t GetStoredUsageFlags() const { return m_StoredUsageFlags; }
+    /// Whether BakeFromUsageFlags has anything to do.
+    bool IsAnyMissing(uint32_t usageFlags) const
+    {
+        return IsMissing(kNeedsTriangleMesh, usageFlags) || IsMissing(kNeedsConvexMesh, usageFlags);
+    }
     /// Makes what is asked for, or was stored, and isn't there.
     void BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags);
 
@@ -71,6 +76,11 @@ private:
         bool isDirty = false;
     };
     Slot& GetSlot(bool convex) { return convex ? m_Convex : m_Triangles; }
+    bool IsMissing(UsageFlags kind, uint32_t usageFlags) const
+    {
+        const Slot& slot = kind == kNeedsConvexMesh ? m_Convex : m_Triangles;
+        return (m_StoredUsageFlags | usageFlags) & kind && !slot.mesh;
+    }
     CollisionMesh* Cook(const Mesh& mesh, bool convex, uint32_t options);
     void Release(bool convex);
 

@@ -8,6 +8,7 @@
 #include "Runtime/Core/GenerationalIndexList.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/Component.h"
+#include "Runtime/Graphics/CollisionMeshBaking.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectCopy.h"
 #include "Runtime/Threads/CurrentThread.h"
@@ -58,6 +59,8 @@ Mesh* Mesh::Create()
 
 Mesh::~Mesh()
 {
+    if (m_Baking)
+        m_Baking->Finish();
     DropStreamedUpload();
     if (m_RenderingData) // never registered
         m_RenderingData->Release();

@@ -10,9 +10,11 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Mono/ScriptingException.h"
 
+#include <memory>
 #include <span>
 
 struct CombinedGeometry;
+class CollisionMeshBaking;
 class VertexFormat;
 class ColorRGBA32;
 class ColorRGBAf;
@@ -117,6 +119,9 @@ public:
     /// The number is the same for all who draw this mesh, and for no other. 0 before it has awoken.
     uint32_t GetMeshID() const { return m_MeshID; }
     CollisionMeshData& GetCollisionMeshData() { return m_CollisionMeshData; }
+    /// What still makes the collision meshes, after a large mesh was read. To awake, the mesh waits for it. May be
+    /// null.
+    const std::shared_ptr<CollisionMeshBaking>& GetBaking() const { return m_Baking; }
 
     // --- Who hears of changes ---
 
@@ -393,6 +398,7 @@ private:
     MeshUploadRecord* m_Upload = nullptr;
     StreamingInfo m_StreamData; ///< where the vertices are, if not here
     float m_MeshMetrics[2] = {1, 1};
+    std::shared_ptr<CollisionMeshBaking> m_Baking; ///< stays, since a loading thread may look at it at any time
 
     friend Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner);
 };

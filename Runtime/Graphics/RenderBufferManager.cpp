@@ -57,7 +57,8 @@ void RenderBufferManager::Shutdown()
 
 // --- Render textures ---
 
-/// Sizes below 1 stand for a part of the present camera's.
+/// Replaces sizes below 1 by a part of the present camera's: -2 is half of it, -4 a quarter. Returns false without a
+/// camera.
 static bool ResolveCameraSize(RenderTextureDesc& desc)
 {
     if (desc.width >= 1 && desc.height >= 1)
@@ -71,7 +72,8 @@ static bool ResolveCameraSize(RenderTextureDesc& desc)
     return true;
 }
 
-/// Scripts want textures like the eyes'. While a camera draws one eye after the other, shaders read no slices.
+/// Makes one slice of two in textures that are like the eyes'. While a camera draws one eye after the other, shaders
+/// read no slices.
 static void FitToSingleEye(RenderTextureDesc& desc)
 {
     if (!desc.HasFlag(kRTFlagEyeTexture) || desc.dimension != kTexDim2DArray)
@@ -95,7 +97,7 @@ RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc
     FitToSingleEye(desc);
     if (desc.dimension == kTexDimCube && (desc.width != desc.height || !std::has_single_bit(uint32_t(desc.width))))
         return nullptr;
-    // The texture will have the same, or it would never be found again.
+    // Textures are found again by their descriptions, which have these flags set in this way.
     setFlag(kRTFlagSRGB, IsSRGBFormat(desc.colorFormat));
     setFlag(kRTFlagDynamicallyScalable,
             desc.HasFlag(kRTFlagDynamicallyScalable) && GetGraphicsCaps().m_HasDynamicResolution);
@@ -105,7 +107,8 @@ RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc
     RenderTexture* texture = TakeFreeTexture(desc);
     if (!texture)
         texture = MakeTexture(desc);
-    // Scripts may still change theirs. A free one may have lost its surfaces with the device's memory.
+    // What a script has asked for gets its surfaces later, since the script may still change it. Even a texture that
+    // was used before may need new ones, after the device has lost its memory.
     if (isValid && !desc.HasFlag(kRTFlagCreatedFromScript))
         texture->CreateSurfaces(nullptr, nullptr, false);
     texture->m_TemporaryState = RenderTexture::kLentTemporary;

@@ -112,7 +112,7 @@ namespace
 {
 /// Watches the parents of renderers, which may bring them under another sorting group.
 TransformHierarchySystemHandle s_SystemParentHierarchy = -1;
-/// Stands where the root of a static batch is missing.
+/// Serves as the root of static batches whose own is missing.
 PPtr<Transform> s_IdentityTransform;
 
 void OnParentsChanged(const TransformAccess* transforms, uint32_t count)
@@ -250,7 +250,7 @@ void Renderer::AddToScene()
 {
     m_SceneHandle = GetRendererScene().AddRenderer(*this);
     if (!IsInScene())
-        return; // scripts run in the middle of a cull: the scene comes back to us
+        return; // a script has come in the middle of a cull: the scene calls this again later
     SceneNode& node = GetRendererScene().GetNode(m_SceneHandle);
     uint32_t group;
     GetLODInfo(group, node.lodMask);
@@ -258,7 +258,7 @@ void Renderer::AddToScene()
     node.wantsWillRenderObject = WantsWillRenderObject(GetGameObject().GetSupportedMessages());
     node.shadowCastingMode = m_Data.flags.shadowCastingMode;
     node.isDynamicOccludee = m_Data.flags.isDynamicOccludee;
-    m_Data.previousMatrixFrame = RendererData::kNeverUpdated; // where it was before it went is no motion
+    m_Data.previousMatrixFrame = RendererData::kNeverUpdated; // its way here from where it was last seen is no motion
 
     GetTextureStreamingManager().AddRenderer(*this);
     GetRendererUpdateManager().AddRenderer(*this);
@@ -325,7 +325,7 @@ void Renderer::Deactivate(DeactivateOperation operation)
         GetRendererScene().CancelPendingAdd(*this);
     if (operation != kWillDestroyComponentDeactivate || Object::FindLoaded(instanceID) != this || !IsInScene())
         return;
-    m_Enabled = false; // scripts that heard of it have switched it off and on: it mustn't come back
+    m_Enabled = false; // a script that heard of it has switched the renderer on again
     RemoveFromScene();
 }
 
@@ -508,7 +508,7 @@ int32_t Renderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArg
 void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, RenderNodeMemory& memory,
                               const LightProbeContext& lightProbes, bool onJobThread, const RenderNode* sameMaterials)
 {
-    // The scene has the layer at hand.
+    // The scene tells the layer without a look at the game object.
     node.InitFromRenderer(*this, lodFade, IsInScene() ? GetRendererScene().GetNode(m_SceneHandle).layer : GetLayer());
     node.lodMask = lodMask;
     node.rendererID = GetInstanceID();

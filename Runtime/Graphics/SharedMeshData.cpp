@@ -181,7 +181,7 @@ void SharedMeshData::SetSubMeshCount(uint32_t count)
 {
     if (count < subMeshes.size())
     {
-        // Those that stay may share indices with those that go. What a script has said of their place may not be so.
+        // Sub-meshes that stay may share indices with those that go, and scripts may have set any first index.
         size_t end = count == 0 ? 0 : subMeshes[count].firstIndexByte;
         for (uint32_t i = 0; i < count; ++i)
             end = std::max(end, subMeshes[i].firstIndexByte + size_t(subMeshes[i].indexCount) * GetIndexSize());

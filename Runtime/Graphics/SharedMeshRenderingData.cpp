@@ -28,7 +28,7 @@ void Recreate(GfxDevice& device, GfxBuffer*& slot, MeshBufferSource source, cons
     GfxBuffer* buffer = nullptr;
     if (source.desc.target != 0)
     {
-        source.desc.id = AllocateGfxResourceID(); // the number of the old one is given back with it
+        source.desc.id = AllocateGfxResourceID(); // ReleaseSlot gives the old buffer's number back
         buffer = device.CreateAndInitBuffer(source.desc, source.data, source.flags);
         device.SetBufferName(buffer, name);
     }

@@ -218,7 +218,7 @@ JobFence JobQueue::CreateBatchedJob(const JobDescription& job, const JobFence& p
     const uint32_t index = m_NextBatchedJob.fetch_add(1);
     const uint64_t displaced = m_BatchedJobs[index % kBatchedJobCount].exchange(group);
     if (displaced != 0)
-        m_Scheduler->KickJob(displaced); // or it would be held for ever
+        m_Scheduler->KickJob(displaced); // nobody would start it any more
     if (int32_t(m_FirstHeldJob.load() - index) > 0)
         KickBatchedJob(index); // a kick has passed the index before the job was there
     return {group, 0};

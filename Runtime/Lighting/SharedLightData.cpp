@@ -68,7 +68,7 @@ static ColorRGBAf GetFinalColor(const LightState& light)
             linear.a * filter.a * intensity};
 }
 
-/// Shaders would make no number of what is endless, and black of all that the light reaches.
+/// Infinite values would become NaN in shaders, and black wherever the light reaches.
 static ColorRGBAf KeepFinite(const ColorRGBAf& color)
 {
     constexpr float kBrightest = 1e15F;

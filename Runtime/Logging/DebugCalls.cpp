@@ -111,7 +111,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall<&GetReportData>("QuarnEngine.CrashReport::GetReportData");
         BindInternalCall("QuarnEngine.CrashReport::RemoveReport", [](ScriptingStringPtr id) { return false; });
 
-        // This build has no switches, so that none of these gets past the check of its receiver.
+        // There are no switches in this build, and so no receiver for these calls: each of them fails.
         for (const char* name : {
                  "QuarnEngine.DiagnosticSwitch::get_name",
                  "QuarnEngine.DiagnosticSwitch::get_description",

@@ -119,7 +119,7 @@ T AnimationCurveTpl<T>::EvaluateOutside(float time, int32_t wrapMode, EvalCache&
         wrapped = last.time - std::abs(sinceFirst - std::floor(sinceFirst / (2 * length)) * (2 * length) - length);
     else
         wrapped = sinceFirst - std::floor(sinceFirst / length) * length + first.time;
-    // Rounding may lead out of the keys. What is no number goes to the first.
+    // Rounding may lead beyond the keys. NaN becomes the time of the first one.
     wrapped = wrapped >= first.time ? std::min(wrapped, last.time) : first.time;
 
     const Segment segment = FindSegment(cache, wrapped);

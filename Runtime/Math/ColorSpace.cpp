@@ -54,7 +54,7 @@ uint8_t LinearToSRGB8(float linear)
 {
     constexpr float kLeast = 0x1p-13F;
     constexpr float kMost = 0x1.fffffep-1F;
-    const float clamped = linear > kLeast ? std::min(linear, kMost) : kLeast; // this also for what is no number
+    const float clamped = linear > kLeast ? std::min(linear, kMost) : kLeast; // also for NaN
     const uint32_t bits = __builtin_bit_cast(uint32_t, clamped);
     const uint32_t entry = kLinearToSRGB8[(bits - __builtin_bit_cast(uint32_t, kLeast)) >> 20];
     return uint8_t(((entry >> 16) * 512 + (entry & 0xFFFF) * (bits >> 12 & 0xFF)) >> 16);

@@ -26,7 +26,7 @@ void VisitSegments(const uint16_t* keyTimes, int count, Float4 times, Visit visi
 {
     const float first = keyTimes[0], last = keyTimes[count - 1];
     const Float4 t = times < first ? Splat(first) : times > last ? Splat(last) : times;
-    Int4 waiting = t == t; // those that are no number stay as they are
+    Int4 waiting = t == t; // NaN stays as it is
     for (int key = 0; key < count && IsAny(waiting); ++key)
     {
         const float end = keyTimes[key];

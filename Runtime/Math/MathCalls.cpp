@@ -17,7 +17,7 @@ namespace
 {
 float Clamp01(float t)
 {
-    return t < 0 ? 0 : t > 1 ? 1 : t; // what is no number stays so
+    return t < 0 ? 0 : t > 1 ? 1 : t; // NaN stays NaN
 }
 
 /// A matrix that one of its setters makes.

@@ -41,7 +41,7 @@ T* GetChunk(T* first, size_t stride, size_t index)
     return reinterpret_cast<T*>(reinterpret_cast<Byte*>(first) + index * stride);
 }
 
-/// A value that is no number counts as 0.
+/// NaN counts as 0.
 float Clamp01(float value)
 {
     return value > 0 ? std::min(value, 1.0F) : 0;

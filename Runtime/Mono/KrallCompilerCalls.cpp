@@ -18,7 +18,7 @@ const CoreInternalCalls s_Calls(
     []
     {
         using namespace KrallCompilerService;
-        // There is no compiler to start: it always succeeds, and never is.
+        // Players have no compiler. Starting it succeeds all the same, and it never counts as started.
         BindInternalCall(SERVICE "InitializeInternal", [](core::string_ref, int32_t) { return ""; });
         BindInternalCall(SERVICE "get_IsInitialized", [] { return false; });
         BindInternalCall(SERVICE "GetDisassembly",

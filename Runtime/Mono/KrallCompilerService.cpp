@@ -35,7 +35,7 @@ public:
     void* FindFunction(core::string_ref name);
 
     bool LoadCompiledLibrary(const char* path);
-    /// Looks for the game's own at the first call.
+    /// Whether there are libraries of compiled code. The first call loads the game's own.
     bool HasCompiledLibraries();
     void* FindCompiledFunction(const char* symbol);
     /// Returns null, with an error, when it cannot be loaded.

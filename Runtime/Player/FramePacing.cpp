@@ -137,8 +137,8 @@ double TimeManager::GetVSyncInterval() const
 /// Waits until the frame is due, or only so much time is left.
 void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
 {
-    constexpr double kCollectorMargin = 0.001; // its steps end late
-    constexpr double kSleepMargin = 0.0001;    // and so does sleep: the rest is waited for awake
+    constexpr double kCollectorMargin = 0.001; // the collector's steps end late
+    constexpr double kSleepMargin = 0.0001;    // and so does sleep: the thread stays awake for the rest
 
     s_WaitForTargetFPS.BeginSample(); // until StampFrame
     const bool hasWaited = std::exchange(m_HasWaited, false);

@@ -33,7 +33,7 @@ bool LoadManager(core::string_ref file, ManagerSlot slot)
     return fits;
 }
 
-/// The manager has its defaults.
+/// Makes a manager with default settings.
 void MakeManager(ManagerSlot slot)
 {
     const NativeTypeRecord& type = *GetManagerType(slot);
@@ -63,9 +63,9 @@ core::string LoadGlobalManagers(core::string_ref managersFile, core::string_ref 
     for (const ManagerSlot slot : {kTagManager, kAudioManager, kMonoManager, kTimeManager, kDelayedCallManager,
                                    kPhysicsManager, kResourceManager, kNavMeshProjectSettings})
         if (!HasManagerInContext(slot) && GetManagerType(slot))
-            MakeManager(slot); // everybody counts on it
+            MakeManager(slot); // the engine can't do without it
 
-    GetPersistentManager()->OpenFile(assetsFile); // names it when it is missing
+    GetPersistentManager()->OpenFile(assetsFile); // the log names the file if it is missing
     const PreloadData* preloadData = Load<PreloadData>(assetsFile, 1);
     if (!preloadData)
         return "PreloadData is missing. It should always be there.";

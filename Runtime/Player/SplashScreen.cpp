@@ -80,7 +80,7 @@ void CreateMaterial(PPtr<Material>& material, const char* name, const char* shad
 
 float GetDuration(const SplashScreenLogo& logo)
 {
-    return std::min(std::max(kShortestLogo, logo.duration), kLongestLogo); // no number counts as the shortest
+    return std::min(std::max(kShortestLogo, logo.duration), kLongestLogo); // the shortest for NaN
 }
 
 /// Returns false when there are no more.

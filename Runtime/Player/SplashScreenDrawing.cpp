@@ -152,7 +152,7 @@ void DrawLogo(GfxDevice& device, Material& material, Sprite* logo, const LogoPla
 ColorRGBAf GetSplashScreenBackgroundColor(const Texture2D* image)
 {
     constexpr int32_t kLightLogos = 1;
-    constexpr float kEnough = 0.5F; // from the logos' own brightness
+    constexpr float kEnough = 0.5F; // light logos get no background that is brighter, dark ones none that is darker
     VRDeviceInterface* headset = GetVRDeviceInterface();
     if (image && !(headset && headset->IsDeviceActive()))
         return ColorRGBAf::kWhite;

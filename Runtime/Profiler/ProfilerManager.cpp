@@ -275,7 +275,7 @@ void ProfilerManager::SetMarkerMetadata(ProfilerMarker& marker, int32_t index, c
                 link->store(create());
             link = &link->load()->next;
         }
-        // A new one even where one is: listeners may be reading that.
+        // Takes the place of one that is there, which isn't changed itself: listeners may be reading it.
         ProfilerMetadataDescriptor* descriptor = create();
         if (const ProfilerMetadataDescriptor* previous = link->load())
             descriptor->next = previous->next.load();

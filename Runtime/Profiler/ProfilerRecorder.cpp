@@ -56,7 +56,7 @@ void ProfilerRecorder::Listen(ProfilerMarker&, uint16_t event, uint16_t count, c
             recorder.RecordValue(*data);
         return;
     }
-    // The graphics device brings its own times.
+    // The graphics device sends the time along.
     uint64_t now = 0;
     if (!recorder.HasOption(kRecorderGpu))
         now = Now();

@@ -15,7 +15,7 @@ void SetTimeShaderParameters(float time)
     const float delta = std::clamp(manager.GetDeltaTime(), 0.005F, 0.2F);
     const float smoothDelta = std::clamp(manager.GetActiveTime().m_SmoothDeltaTime, 0.005F, 0.2F);
 
-    // After days, a single number no longer tells one frame's time from the next one's. What sways still does so
+    // After days, a float can't tell the times of two frames apart. What sways with these values still does so
     // smoothly.
     const auto sine = [t](double speed) { return float(std::sin(t * speed)); };
     const auto cosine = [t](double speed) { return float(std::cos(t * speed)); };

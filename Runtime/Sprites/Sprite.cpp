@@ -227,15 +227,26 @@ static Vector4f GetCornerUVs(const SpriteRenderData& data, const Vector2f& min, 
 
 Vector4f Sprite::GetOuterUVs() const
 {
+    const Texture2D* texture = m_RD.texture;
+    const Vector2f inset = texture ? GetUVInset(*texture) : Vector2f::kZero;
     const Rectf& rect = m_RD.textureRect;
-    return GetCornerUVs(m_RD, rect.GetPosition(), rect.GetPosition() + rect.GetSize());
+    return GetCornerUVs(m_RD, rect.GetPosition(), rect.GetPosition() + rect.GetSize()) +
+           Vector4f(inset.x, inset.y, -inset.x, -inset.y);
 }
 
 Vector4f Sprite::GetInnerUVs() const
 {
     const Vector2f origin = m_RD.textureRect.GetPosition() - m_RD.textureRectOffset;
-    return GetCornerUVs(m_RD, origin + Vector2f(m_Border.x, m_Border.y),
-                        origin + m_Rect.GetSize() - Vector2f(m_Border.z, m_Border.w));
+    Vector4f uvs = GetCornerUVs(m_RD, origin + Vector2f(m_Border.x, m_Border.y),
+                                origin + m_Rect.GetSize() - Vector2f(m_Border.z, m_Border.w));
+    // Edges without a border are those of the picture. A whole texture may be repeated by its own coordinates.
+    const Rectf& rect = m_RD.textureRect;
+    const Vector4f edges = GetCornerUVs(m_RD, rect.GetPosition(), rect.GetPosition() + rect.GetSize());
+    const Vector4f outer = GetOuterUVs();
+    for (int i = 0; i < 4; ++i)
+        if (uvs[i] == edges[i] && edges[i] != 0 && edges[i] != 1)
+            uvs[i] = outer[i];
+    return uvs;
 }
 
 // --- Its triangles ---

@@ -112,6 +112,7 @@ public:
     /// The distance between the rectangle and what the mesh covers, in pixels: left, bottom, right, top.
     Vector4f GetPadding() const;
     // These are texture coordinates of two corners: of all that is covered, and of what lies inside the borders.
+    // Scripts draw with them: see GetUVInset.
     Vector4f GetOuterUVs() const;
     Vector4f GetInnerUVs() const;
 

@@ -170,7 +170,7 @@ void Transform::MendLinks()
     }
     while (Transform* father = root->m_Father)
     {
-        // One that has been seen would have led to this one, or is below it.
+        // If the father was visited before, it doesn't have this child, or it lies below the child in a ring.
         if (father->m_LinksFit || !father->IsTransformOfGameObject() || !contains(father->m_Children, root))
         {
             root->m_Father = nullptr;
@@ -206,7 +206,7 @@ void Transform::DropUnmatchedChildren()
              {
                  if (!child || child->m_Father != this || !child->IsTransformOfGameObject())
                      return true;
-                 child->m_Father = nullptr; // a second entry does not match any more
+                 child->m_Father = nullptr; // so that a second entry of the child goes
                  return false;
              });
     for (Transform* child : m_Children)
@@ -259,7 +259,8 @@ void Transform::EnterNewHierarchy(const TransformAccess& place)
     m_Hierarchy->SetChangedBits(place.index, GetHasChangedMask(), true);
 }
 
-/// Nobody in it belongs to anybody any more: one of them was deleted by itself, as unused assets are.
+/// Ends the hierarchy, and leaves each of its transforms alone: one was deleted without the others, as unused assets
+/// are.
 void Transform::DissolveTree()
 {
     TransformHierarchy* hierarchy = GetTransformAccess().hierarchy;

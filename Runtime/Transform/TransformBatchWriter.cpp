@@ -12,7 +12,7 @@ bool TransformBatchWriter::MarkChanges()
 {
     if (m_ChangedCount == 0)
         return false;
-    // Some may lie elsewhere, when others have put them there.
+    // If some aren't below the top any more, they are looked for in the whole hierarchy.
     if (m_Hierarchy.combinedInterestedMask != 0 && MarkSubtree(m_Top) != m_ChangedCount)
         MarkSubtree(0);
     return true;

@@ -305,7 +305,7 @@ void Transform::DetachChildren()
     while (self && !m_Children.empty())
     {
         Transform& child = *m_Children.front();
-        if (!child.m_Father) // it would never leave
+        if (!child.m_Father) // it could never be taken out, and the loop would not end
         {
             LogErrorObject(child.GetInstanceID(),
                            "Transform is in the children lists, but its parent is null. Are you trying to access scene "

@@ -26,7 +26,7 @@ constexpr float HalfToFloat(uint16_t half)
     const uint32_t sign = uint32_t(half & 0x8000) << 16;
     const uint32_t bits = uint32_t(half & 0x7fff) << 13;
     constexpr uint32_t kExponent = (127 - 15) << 23;
-    if (bits >= 0x0f800000) // infinite, or no number
+    if (bits >= 0x0f800000) // infinite, or NaN
         return std::bit_cast<float>(sign | (bits + 2 * kExponent));
     if (bits < 0x00800000) // without the mantissa's first bit
         return std::bit_cast<float>(sign | std::bit_cast<uint32_t>(float(bits >> 13) * 0x1p-24f));

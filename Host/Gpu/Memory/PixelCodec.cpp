@@ -195,7 +195,7 @@ static uint32_t EncodeSmallFloat(double value, int bits)
 {
     if (bits == 16)
         return FloatToHalf(float(value));
-    if (!(value > 0)) // there is no sign; no number becomes 0
+    if (!(value > 0)) // these floats have no sign; NaN becomes 0, too
         return 0;
     const int dropped = 15 - bits;
     const uint32_t half = FloatToHalf(float(value));

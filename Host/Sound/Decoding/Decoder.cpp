@@ -115,7 +115,7 @@ public:
         return lead == 0 || sf_readf_float(m_Handle, skipped.data(), lead) == lead;
     }
     bool IsReady() override { return m_File->HasNextPart(); }
-    /// About there: all formats spread their frames more or less evenly.
+    /// An estimate: all formats spread their frames more or less evenly.
     bool IsReadyAt(uint32_t frame) override
     {
         const double part = m_Frames > 0 ? std::min(double(frame) / m_Frames, 1.0) : 1;
@@ -132,8 +132,8 @@ private:
         return channels <= kMaxChannels && frequency > 0 && frequency <= kMaxFrequency;
     }
 
-    /// Vorbis has a library of its own, which opens files faster and goes to the very frame. It looks at the end first:
-    /// false while that still arrives, and for all other sounds.
+    /// Opens a Vorbis file with the library of its own, which is faster and finds the exact frame. Returns false for
+    /// all other sounds, and while the file's end, where the library looks first, has yet to arrive.
     bool OpenVorbis()
     {
         constexpr char kOggHead[] = {'O', 'g', 'g', 'S'};

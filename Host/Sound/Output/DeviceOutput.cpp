@@ -93,7 +93,7 @@ private:
         return true;
     }
 
-    /// The one that is lost still takes samples in time, to no end.
+    /// A lost device still takes samples at its pace, though nobody hears them.
     void LookForDevice()
     {
         const Clock::time_point now = Clock::now();

@@ -250,7 +250,7 @@ void NavMeshBuildState::SetUpVoxels(const MinMaxAABB& bounds)
     if (std::ceil(depth / voxels.cellHeight) > kMaxVoxels)
         voxels.cellHeight = depth / (kMaxVoxels + 1);
 
-    constexpr float kRounding = 0.001F; // of ramps that are just as steep
+    constexpr float kRounding = 0.001F; // so that agents climb ramps that are exactly as steep as allowed
     voxels.walkableSlope = std::clamp(m_Settings.agentSlope + kRounding, 0.1F, 90.0F);
     voxels.walkableRadius =
         std::max(0, int32_t(std::ceil(m_Settings.agentRadius / voxels.cellSize - 0.01F * voxels.cellSize)));
@@ -289,7 +289,7 @@ bool NavMeshBuildState::ChooseTiles(const MinMaxAABB& bounds)
     const float width = float(m_Voxels.tileSize) * m_Voxels.cellSize;
     const auto getRange = [&](float min, float max, int32_t& first, int32_t& last)
     {
-        // Those that are kept are kept whole.
+        // If tiles outside the bounds are kept, so are those that lie there in part.
         const float low = m_KeepsOthers ? std::ceil(min / width) : std::floor(min / width);
         const float high = m_KeepsOthers ? std::floor(max / width) - 1 : std::floor(max / width);
         if (!(low >= -kLastTile && high <= kLastTile && low <= high && high - low < kMaxTilesPerAxis))
@@ -356,8 +356,8 @@ void NavMeshBuildState::HashTile(uint32_t index)
         return;
 
     Hash128 hash;
-    NavMeshBuildSettings settings = m_Settings; // also the bytes behind the last field are hashed
-    uint8_t bytes[sizeof(settings)] = {};
+    NavMeshBuildSettings settings = m_Settings;
+    uint8_t bytes[sizeof(settings)] = {}; // hashed with the padding behind the last field
     settings.maxJobWorkers = 0;
     settings.preserveTilesOutsideBounds = 0;
     memcpy(bytes, static_cast<const void*>(&settings), offsetof(NavMeshBuildSettings, debug) + 1);
@@ -392,7 +392,7 @@ void NavMeshBuildState::HashTile(uint32_t index)
     const Vector3f min = Max(filled.m_Min, range.bounds.m_Min), max = Min(filled.m_Max, range.bounds.m_Max);
     hash.Append(&min, sizeof(min));
     hash.Append(&max, sizeof(max));
-    // Where sources end just outside the bounds, that doesn't tell how much of them is cut off.
+    // Sources that reach a little beyond the bounds are cut off there: the range of voxels tells where.
     const MinMaxAABB &bounds = m_Voxels.bounds, &reach = range.bounds;
     if ((filled.m_Min.x >= reach.m_Min.x && filled.m_Min.x < bounds.m_Min.x) ||
         (filled.m_Min.z >= reach.m_Min.z && filled.m_Min.z < bounds.m_Min.z) ||

@@ -51,7 +51,7 @@ void OffMeshLinkGenerator::SetTile(BuildTileCoord tile, Heightfield solid, PolyM
 
 // --- One tile after the other ---
 
-/// The links of a tile need all tiles around it. Behind those, voxels go.
+/// The links of a tile need the voxels of all tiles around it. Those of tiles farther back are freed.
 void OffMeshLinkGenerator::Generate(dynamic_array<AutoOffMeshLinkData>& links)
 {
     m_SurfaceId = m_NavMesh.AddSurface(m_Width * m_Height, m_Settings, Vector3f::kZero, Quaternionf::kIdentity);

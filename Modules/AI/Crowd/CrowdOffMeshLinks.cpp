@@ -137,7 +137,7 @@ void CrowdManager::MoveOverOffMeshLinks(float deltaTime)
             continue;
         link.m_Progress += 2 * agent.m_Params.m_MaxSpeed * deltaTime;
 
-        // First from where it stood to the start of the link, then over.
+        // The agent first goes to the start of the link, and then over it.
         const float blend = std::min(0.15F * link.m_Length, kReach * agent.m_Params.m_Radius);
         const auto getPart = [](float done, float all) { return all > 0 ? done / all : 1; };
         Vector3f direction;

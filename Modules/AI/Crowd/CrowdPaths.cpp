@@ -228,8 +228,17 @@ struct StraightWay
     }
 
     bool IsFree() const { return hit.m_T > 0.99F; }
-    bool LeadsOn() const { return count >= 2; } ///< to other polygons
-    void Take(PathCorridor& corridor) const { MergePathStart(corridor.m_Path, crossed, count); }
+    /// Returns false when that changes nothing: the corridor has none of the other polygons.
+    bool Take(PathCorridor& corridor) const
+    {
+        if (std::equal(crossed, crossed + std::min<size_t>(count, corridor.m_Path.size()), corridor.m_Path.begin()))
+            return false; // it goes that way, as most do
+        dynamic_array<NavMeshPolyRef> path(corridor.m_Path);
+        if (!MergePathStart(path, crossed, count) || path == corridor.m_Path)
+            return false;
+        corridor.m_Path.swap(path);
+        return true;
+    }
 
     static constexpr int32_t kMaxCrossed = 32;
     NavMeshPolyRef crossed[kMaxCrossed];
@@ -237,6 +246,26 @@ struct StraightWay
     NavMeshRaycastHit hit;
 };
 } // namespace
+
+/// Searches a shorter way to a corner, from which the corridor goes on as before. `poly` begins there.
+static void TakeWayToCorner(PathCorridor& corridor, const Vector3f& corner, NavMeshPolyRef poly,
+                            const QueryFilter& filter, NavMeshQuery& query)
+{
+    const dynamic_array<NavMeshPolyRef>& path = corridor.m_Path;
+    const NavMeshPolyRef* rejoin = std::find(path.begin(), path.end(), poly);
+    if (rejoin == path.end())
+        return;
+    if (IsOffMeshRef(poly) && rejoin != path.begin())
+        --rejoin;
+    dynamic_array<NavMeshPolyRef> way(1, corridor.GetFirstPoly());
+    if (!AppendWay(way, corridor.m_Position, corner, *rejoin, filter, query))
+        return;
+    way.insert(way.end(), rejoin + 1, path.end());
+    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& polys)
+    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, polys.data(), polys.size(), filter); };
+    if (getCost(way) < getCost(path))
+        corridor.m_Path.swap(way);
+}
 
 void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
 {
@@ -256,8 +285,7 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     constexpr float kNearSqr = 0.0001F;
     const auto isAway = [&](const Vector3f& corner) { return SqrMagnitude(corner - agent.m_Position) >= kNearSqr; };
     if (corners.count == 1 && isAway(corners.points[0]))
-        if (const StraightWay straight(agent, corners.points[0], filter, query);
-            straight.IsFree() && straight.LeadsOn())
+        if (const StraightWay straight(agent, corners.points[0], filter, query); straight.IsFree())
             straight.Take(corridor);
     if (corners.count < 2 || !isAway(corners.points[1]))
         return;
@@ -274,10 +302,9 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
         straight.hit.m_PathCost >=
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
         return;
-    if (straight.LeadsOn())
-        straight.Take(corridor);
-    else // it walks along the edge of its path, but on the wrong side, and would go back for that
-        corridor.OptimizePathTopology(query, filter);
+    // Along the edge of its path, it may walk on the wrong side. It would go back for that.
+    if (!straight.Take(corridor))
+        TakeWayToCorner(corridor, second, corners.polys[1], filter, query);
 }
 
 // --- Where the manager sends its agents ---

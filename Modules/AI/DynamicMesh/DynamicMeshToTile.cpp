@@ -81,8 +81,8 @@ struct DetailWriter
     uint32_t triCount = 0;
 };
 
-/// Whether a polygon is that of the source. One that was left whole may still have lost a corner, where a neighbour has
-/// shrunk to nothing.
+/// Whether a polygon is still the one of the source tile. Even if no hole has clipped it, it may have lost a corner to
+/// a neighbour that has shrunk to nothing.
 bool IsCopy(const DynamicMesh& mesh, const NavMeshTileLayout& source, size_t poly)
 {
     return !mesh.m_Polys[poly].m_Clipped &&

@@ -132,7 +132,7 @@ void NavMesh::QueryPolygons(int32_t agentTypeId, const Vector3f& center, const V
 {
     const MinMaxAABB box(center - extents, center + extents);
     if (box.IsEmpty())
-        return; // also where something is no number
+        return; // also when something is NaN
     for (const NavMeshSurfaceData& surface : m_Surfaces)
     {
         MinMaxAABB shared;

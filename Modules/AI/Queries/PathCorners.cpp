@@ -166,7 +166,14 @@ float NavMeshQuery::GetPathCost(const Vector3f& start, const Vector3f& end, cons
         {
             Vector3f next = turn.point, left, right;
             if (i + 1 < turn.index && NavMeshSucceeded(GetPortalPoints(path[i], path[i + 1], left, right)))
+            {
                 next = GetCrossing(left, right, last.point, turn.point);
+                // Who walks along an edge may cross it anywhere, but doesn't go back for that.
+                const Vector3f ahead = turn.point - position;
+                const float distance = Dot(next - position, ahead);
+                if (distance <= 0 || distance >= SqrMagnitude(ahead))
+                    next = distance <= 0 ? position : turn.point;
+            }
             cost += Magnitude(next - position) * GetPolyCost(m_NavMesh->FindPoly(path[i]), filter);
             position = next;
         }

@@ -126,7 +126,7 @@ bool NavMeshQuery::PlaceNode(NavMeshNode& node, const NavMeshFoundPoly& poly, co
     if (ref == m_EndRef)
         cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(m_NavMesh->FindPoly(ref), *m_FindPathFilter);
     const float total = cost + node->m_Heuristic;
-    if (state && !(total < node->m_Total)) // also where it is no number
+    if (state && !(total < node->m_Total)) // also when it is NaN
         return;
     node->m_Cost = cost;
     node->m_Total = total;

@@ -30,7 +30,7 @@ struct Contact
 {
     float enter = kNever, exit = -kNever;
 
-    /// When they touch, from now on. Those that overlap already count as close, the more so the longer they will.
+    /// The time until they touch. Those that overlap already count as near: the longer they still will, the nearer.
     float GetTime() const { return enter < 0 && exit > 0 ? -2 * enter / exit : enter >= 0 ? enter : kNever; }
 };
 
@@ -103,7 +103,7 @@ void ObstacleAvoidanceQuery::AddWall(const Vector3f& start, const Vector3f& end)
     const Vector2f d = q - p;
     if (DistanceSqr(p, q) < kTouchSqr)
     {
-        // It stands in the wall, or almost: the wall steps back.
+        // The agent stands in the wall, or almost: the wall is moved out of its way.
         const Vector2f direction = NormalizeSafe(d);
         const float shift = std::max(0.0F, Cross(direction, -q) + 0.025F);
         const Vector2f offset = Vector2f(-direction.y, direction.x) * shift;

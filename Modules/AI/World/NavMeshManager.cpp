@@ -291,7 +291,7 @@ void NavMeshManager::UpdateLinks(int32_t surfaceId, const dynamic_array<AutoOffM
             m_World->navMesh.RemoveOffMeshConnection(gone.ref);
 }
 
-/// Takes all out of the mesh that came with it.
+/// Takes everything out of the mesh that came with the instance.
 void NavMeshManager::UnloadInstance(NavMeshDataInstance& instance)
 {
     m_World->heights.RemoveSurface(instance.m_SurfaceId);

@@ -13,7 +13,8 @@
 
 static constexpr uint64_t kIDsPerSecond = 100000;
 
-/// Over what is there. A container only grows: when that is cut short, what was there stays.
+/// Writes over what is in the file, without emptying it first. A container only grows, so that its old content survives
+/// when writing breaks off.
 static bool WriteFileOver(const core::string& path, core::string_ref content)
 {
     File file;

@@ -49,7 +49,7 @@ private:
         bool mustWait = false;  ///< another animator has what it plays
         bool needsIK = false;
     };
-    /// True for the animator as long as it lives and this does.
+    /// Sets a flag of the animator, and clears it in the end, unless the animator has been destroyed by then.
     class Flag
     {
     public:
@@ -274,7 +274,7 @@ void AnimatorUpdate::EvaluateMotion(Job& job)
         rig.ReadRoot();
     rig.ProcessRootMotion(animator.m_Sources, job.input);
     rig.avatar.ApplyFeetPivot();
-    if (!animator.IsPlayingBack()) // what is recorded has got there already
+    if (!animator.IsPlayingBack()) // a recording has the matched motion in it
         animator.m_TargetMatch.Apply(animator.GetOwnControllerPlayable(), rig.avatar);
     MeasureMotion(animator);
     if (!animator.m_IsFiringEvents)
@@ -305,8 +305,7 @@ void AnimatorUpdate::MeasureMotion(Animator& animator)
     motion.targetRotation = ToQuaternion(QuatNormalizeSafe(target.q));
 }
 
-/// A script that heard of the step, or an object that carries this one, may have put it elsewhere: it goes on from
-/// there.
+/// A script, or whatever carries the object, may have moved it during the step: the motion goes on from there.
 void AnimatorUpdate::FollowTransform(Animator& animator)
 {
     AnimatorRig& rig = *animator.m_Rig;
@@ -426,7 +425,8 @@ void AnimatorUpdate::RunSecondPass()
 
     const DestructionBan ban;
     ForEachValid(&WriteProperties);
-    // Or else what scripts do in the next step would pass for the animation's. The next frame begins with it anyway.
+    // Otherwise, what scripts move in the next step would seem to be moved by the animation. Frames begin with this
+    // anyway.
     if (m_AnimatesPhysics && GetTimeManager().HasFixedStepThisFrame())
         SyncPhysics();
 }
@@ -595,7 +595,7 @@ void Animator::OnVisibilityChanged(bool isVisible)
         return;
     AvatarMemory& memory = m_Rig->avatar.memory;
     const bool isFirst = std::exchange(memory.isFirstEvaluation, true);
-    bool standsStill = false; // controllers catch up with what they were told meanwhile, but no time passes
+    bool standsStill = false; // no time passes while controllers catch up with what they were told
     if (isFirst || m_CullingMode == kAnimatorCullsCompletely)
         ForEachController(
             [&](AnimatorControllerPlayable& playable)

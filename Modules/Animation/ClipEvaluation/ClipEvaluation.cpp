@@ -45,7 +45,7 @@ void DestroyClipMemory(ClipMemory* memory, RuntimeAllocator& allocator)
 
 static void SeekStreamedClip(const StreamedClip& clip, ClipMemory& memory, float time)
 {
-    if (!(time >= memory.time)) // back, or the last time was no number
+    if (!(time >= memory.time)) // time goes backwards, or was NaN
         memory.cursor = 0;
     memory.time = time;
 

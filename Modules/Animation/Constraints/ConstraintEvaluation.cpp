@@ -318,7 +318,7 @@ uint32_t EvaluateConstraint(const ConstraintComponentData& c, std::span<const Co
     float weightSum = 0;
     for (const ConstraintSourceData& source : list)
         weightSum += source.weight;
-    if (!(std::abs(weightSum) > 0)) // nor is it when a weight is no number
+    if (!(std::abs(weightSum) > 0)) // 0, or NaN as one of the weights
         return ComputeRest(c, result);
 
     const Sources sources = {list, weightSum};

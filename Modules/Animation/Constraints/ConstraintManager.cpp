@@ -83,7 +83,7 @@ void ConstraintManager::WatchTransforms() const
         const GameObject* gameObject = constraint.GetGameObjectPtr();
         if (constraint.IsAddedToManager() || !gameObject)
             continue;
-        // Others may depend on each other through it.
+        // Other constraints may depend on each other through this one's transform.
         watch(gameObject->GetTransform()->GetTransformAccess());
         for (const ConstraintSource& source : constraint.GetSources())
             if (const Transform* transform = source.sourceTransform)

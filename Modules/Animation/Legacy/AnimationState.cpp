@@ -168,7 +168,7 @@ void AnimationState::SetLayer(int32_t layer)
     m_DirtyMask |= kOrderDirty;
 }
 
-/// Returns -1, 0 or 1. What is no number counts as negative.
+/// Returns -1, 0 or 1. NaN counts as negative.
 static int32_t GetDirection(float speed)
 {
     return speed > 0 ? 1 : speed == 0 ? 0 : -1;
@@ -384,7 +384,7 @@ bool AnimationState::UpdateFading(float deltaTime)
         if (late > 0)
         {
             // Fades go by the game's time, and slow clips take longer: both have to end together.
-            const float pace = std::min(std::max(0.01F, std::abs(m_SyncedSpeed)), 1.0F); // 0.01 if it is no number
+            const float pace = std::min(std::max(0.01F, std::abs(m_SyncedSpeed)), 1.0F); // 0.01 if it is NaN
             StartFade(0, m_FadeOutLength / pace);
             m_StopsWhenFaded = m_IsFadingOut = true;
             m_Weight += late / pace * m_FadeSpeed;

@@ -88,8 +88,8 @@ public:
     // --- Weight ---
 
     float GetWeight() const { return m_Weight; }
-    /// A fade goes on from here. A weight that is endless or no number, as by a script that divides by 0, is none: else
-    /// the state would take all others along.
+    /// A fade goes on from here. A weight that is infinite or NaN, as after a division by 0, counts as 0: it would
+    /// spoil the weights of all other states.
     void SetWeight(float weight) { m_Weight = std::isfinite(weight) ? weight : 0; }
     void SetWeightTarget(bool stopWhenFaded, float target, float length);
     void SetWeightImmediate(float weight); ///< ends a fade that is under way

@@ -214,7 +214,7 @@ void Evaluation::UpdateAutoWeights()
 
 // --- States ---
 
-/// Returns the state's speed with all that counts.
+/// Returns the state's speed, with its parameter and the animator's own speed.
 float Evaluation::UpdateSpeed(StateProgress& progress, const StateConstant& state, float motionDuration) const
 {
     progress.speedMultiplier =
@@ -309,7 +309,7 @@ void Evaluation::EvaluateFrozenState()
 {
     StateProgress& progress = m_Memory.Current();
     UpdateSpeed(progress, GetCurrentState(), m_Memory.nextMotionDuration);
-    progress.previousTime = progress.time; // it passes no exit times any more
+    progress.previousTime = progress.time; // so that it passes no exit times any more
     m_Output.currentMessages = kOnStateUpdate | kOnStateMove | kOnStateIK;
 }
 
@@ -428,7 +428,7 @@ bool Evaluation::StartTransition(int32_t source, uint32_t index, const TimeWindo
     return true;
 }
 
-/// Follows the selectors up to a state. The first one when they lead nowhere.
+/// Follows the selectors up to a state. Returns the first state if they lead nowhere.
 uint32_t Evaluation::ResolveDestination(uint32_t destination)
 {
     const auto& selectors = m_Machine.m_SelectorStateConstantArray;
@@ -511,7 +511,7 @@ void Evaluation::FadeLayers()
         const bool showsSource =
             !layer.mixer->IsFrozenSourceEmpty() && (m_Memory.hasFrozenSource || layer.mixer->HasMotion(kCurrentPlayer));
         const bool showsNext = layer.mixer->HasMotion(kNextPlayer);
-        // A state without motion fades the whole layer, not the other state.
+        // If one of the two states has no motion, the whole layer fades instead of that state.
         const bool hasSource = isFrozen ? layer.memory->wasShown : showsSource;
         const float nextWeight = !showsNext ? 0 : hasSource ? progress : 1;
         layer.mixer->SetWeights(1 - nextWeight, nextWeight);
@@ -524,7 +524,7 @@ void Evaluation::FadeLayers()
 void Evaluation::CompleteTransition()
 {
     m_Output.isFinished = true;
-    // Who is left in the very first frame hears that it was entered, too.
+    // A state that is left in its first frame still hears that it was entered.
     m_Output.currentMessages = (m_Output.currentMessages & kOnStateEnter) | kOnStateExit | kOnStateMove | kOnStateIK;
     m_Memory.states[kPreviousState] = m_Memory.Current();
     m_Memory.Current() = m_Memory.Next();

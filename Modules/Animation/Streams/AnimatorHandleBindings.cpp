@@ -286,7 +286,7 @@ void AnimatorHandleBindings::ReadScene()
             property.intValue = TruncateToInt(property.value);
             continue;
         }
-        // A float cannot hold them all.
+        // Taken over as integers: a float can't hold all of them.
         property.intValue =
             property.key.isPPtrCurve ? GetObjectValue(curve) : std::bit_cast<int32_t>(GetFloatValue(curve));
         property.value = float(property.intValue);

@@ -20,8 +20,14 @@ namespace
 {
 constexpr int kPlaces = 4;
 
+/// Ends after the device, whose render thread waits for them.
+struct Uploads
+{
+    ~Uploads() { CleanupAsyncUploadManager(); }
+};
+
 /// A bundle is closed and opened again while sprites from it are seen.
-struct ShownAssetsTest : testing::Test, SpriteScene
+struct ShownAssetsTest : testing::Test, Uploads, SpriteScene
 {
     enum Look
     {
@@ -49,7 +55,6 @@ struct ShownAssetsTest : testing::Test, SpriteScene
     {
         DestroyGameObjects();
         ModuleCallbacks::Get().cleanup.Invoke();
-        CleanupAsyncUploadManager();
     }
 
     static AssetBundle* OpenFile(const char* name)

@@ -40,7 +40,7 @@ struct AudioPluginEffectState : AudioEffectState
         dspBufferSize = mixClock->dspBufferSize;
     }
 
-    /// The plug-in's answer for distances stays.
+    /// Takes over where the sound is, but keeps what the plug-in has answered about distances.
     void TakeNewPlace()
     {
         const SimpleLock::AutoLock lock(newPlaceLock);

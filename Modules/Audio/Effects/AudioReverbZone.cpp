@@ -61,7 +61,7 @@ void AudioReverbZone::CheckConsistency()
     Super::CheckConsistency();
     SoundKit::ReverbProperties& p = m_Properties;
     const auto clamp = [](auto& value, auto minimum, auto maximum)
-    { value = value >= minimum ? std::min(value, maximum) : minimum; }; // also what is no number
+    { value = value >= minimum ? std::min(value, maximum) : minimum; }; // also for NaN
     clamp(m_MinDistance, 0.0F, m_MinDistance);
     clamp(m_MaxDistance, m_MinDistance, m_MaxDistance);
     for (int32_t* level : {&p.room, &p.roomHF, &p.roomLF})

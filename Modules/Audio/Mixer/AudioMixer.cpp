@@ -37,7 +37,7 @@ void AudioMixer::Transfer(TransferFunction& transfer)
 
     if (TransferFunction::kIsReading)
     {
-        ReleaseRuntime(); // it works with the old one
+        ReleaseRuntime(); // it uses the old data
         m_KeptSettings.reset();
     }
     if (TransferFunction::kIsWriting && m_MixerConstant.groups.empty())

@@ -242,7 +242,7 @@ void AudioClipPlayable::Update(const AudioPlayableUpdate& update)
         update.source->AddPlayableChannel(m_Channel);
         return;
     }
-    // Nothing stays of a source that it played through.
+    // Takes back what an audio source may have set: the clip no longer plays through one.
     constexpr int32_t kSilent = -10000;
     m_Channel->m_PanLevel = m_Channel->m_Pan = 0;
     m_Channel->ApplyPanLevel();

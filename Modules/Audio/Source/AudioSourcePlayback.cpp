@@ -42,7 +42,7 @@ void AudioSource::Play(double playTime)
     if (clip)
         clip->EnsureLoaded();
     const bool isInClip = m_MainChannel && (m_MainChannel->IsPlaying() || m_MainChannel->IsWaitingForSound());
-    if (isInClip && m_MainChannel->m_IsPaused) // and not paused at its very end
+    if (isInClip && m_MainChannel->m_IsPaused) // one that was paused at its very end begins anew
     {
         Connect(m_MainChannel);
         UnPause();
@@ -58,7 +58,7 @@ void AudioSource::Play(double playTime)
     Connect(m_MainChannel);
     m_IsPaused = false;
     const uint32_t length = clip ? clip->GetSampleCount() : 0;
-    const bool isPastEnd = length > 0 && m_TimeSamples >= length && m_Pitch >= 0; // set for a longer clip
+    const bool isPastEnd = length > 0 && m_TimeSamples >= length && m_Pitch >= 0; // the time was set for a longer clip
     if (m_TimeSamples != 0 && !isPastEnd)
         m_MainChannel->SetPositionPCM(m_TimeSamples);
     m_PlayTime = playTime;
@@ -314,7 +314,7 @@ void AudioSource::SetScheduledClock(SoundChannelInstance::DelayType type, uint64
     if (!m_MainChannel)
         return;
     if (type == SoundChannelInstance::kDSPClockStart)
-        m_PlayTime = 0; // in place of what Play was told
+        m_PlayTime = 0; // this time takes the place of the one that Play got
     m_ScheduledClocks[type - SoundChannelInstance::kDSPClockStart] = clock;
     m_MainChannel->SetDelay(type, clock);
 }

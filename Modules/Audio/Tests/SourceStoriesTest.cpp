@@ -268,46 +268,60 @@ std::string Compare(const char* what, const std::array<float, 4>& heard, const s
     return "";
 }
 
-TEST_F(SourceStoriesTest, SoundsAsOneMadeAnew)
+/// Compares a source with its copy, and with one that is made with the same settings.
+std::string FindDifference(World& world, AudioSource& source, const Choices& choices)
 {
-    TellStories({.count = 40, .length = 14},
+    GameObject& copied = *CloneObject(source.GetGameObject());
+    AudioSource& copy = *copied.GetComponent<AudioSource>();
+    copy.Stop();
+    copy.SetIgnoreListenerVolume(source.GetIgnoreListenerVolume()); // which isn't stored
+
+    AudioSource& fresh = world.MakeSource();
+    for (size_t i = 0; i < choices.size(); ++i)
+        if (choices[i] >= 0)
+            kSettings[i].set(fresh, world, choices[i]);
+
+    const auto wanted = Listen(world, fresh, choices);
+    std::string difference = Compare("changed", Listen(world, source, choices), wanted);
+    if (difference.empty())
+        difference = Compare("copied", Listen(world, copy, choices), wanted);
+    for (AudioSource* each : {&copy, &fresh})
+        DestroyObjectImmediate(&each->GetGameObject());
+    return difference;
+}
+
+TEST_F(SourceStoriesTest, SoundAsThoseMadeAnew)
+{
+    TellStories({.count = 30, .length = 20},
                 [&](ToldStory& story) -> std::string
                 {
-                    AudioSource& source = MakeSource();
-                    Choices choices;
-                    choices.fill(-1);
+                    AudioSource* const sources[] = {&MakeSource(), &MakeSource()};
+                    Choices choices[2];
+                    for (Choices& each : choices)
+                        each.fill(-1);
                     while (story.NextStep())
                     {
+                        const int who = story.Pick(2);
                         if (story.Toss())
                         {
                             const auto& event = story.Pick(kEvents);
-                            story.Tell("%s", event.name);
-                            event.happen(source, *this);
+                            story.Tell("%d: %s", who, event.name);
+                            event.happen(*sources[who], *this);
                             continue;
                         }
                         const int i = story.Pick(int(std::size(kSettings)));
-                        choices[size_t(i)] = story.Pick(4);
-                        story.Tell("%s %d", kSettings[i].name, choices[size_t(i)]);
-                        kSettings[i].set(source, *this, choices[size_t(i)]);
+                        const int choice = choices[who][size_t(i)] = story.Pick(4);
+                        story.Tell("%d: %s %d", who, kSettings[i].name, choice);
+                        kSettings[i].set(*sources[who], *this, choice);
                     }
-                    source.Stop();
+                    for (AudioSource* source : sources)
+                        source->Stop();
                     PlayFrames(12);
-                    GameObject& copied = *CloneObject(source.GetGameObject());
-                    AudioSource& copy = *copied.GetComponent<AudioSource>();
-                    copy.Stop();
-                    copy.SetIgnoreListenerVolume(source.GetIgnoreListenerVolume()); // which isn't stored
-
-                    AudioSource& fresh = MakeSource();
-                    for (size_t i = 0; i < choices.size(); ++i)
-                        if (choices[i] >= 0)
-                            kSettings[i].set(fresh, *this, choices[i]);
-
-                    const auto wanted = Listen(*this, fresh, choices);
-                    std::string difference = Compare("changed", Listen(*this, source, choices), wanted);
-                    if (difference.empty())
-                        difference = Compare("copied", Listen(*this, copy, choices), wanted);
-                    for (AudioSource* each : {&source, &copy, &fresh})
-                        DestroyObjectImmediate(&each->GetGameObject());
+                    std::string difference;
+                    for (int who = 0; who < 2 && difference.empty(); ++who)
+                        difference = FindDifference(*this, *sources[who], choices[who]);
+                    for (AudioSource* source : sources)
+                        DestroyObjectImmediate(&source->GetGameObject());
                     log.TakeText();
                     return difference;
                 });

@@ -140,8 +140,8 @@ private:
     float GetLongestWay(const dynamic_array<Float4>& before) const;
     /// Returns how much of a value from 0 to 1 takes effect in such a time.
     float GetShare(float value, float time) const;
-    /// Particles that are pushed out of something have the whole step for the way. They would get the speed of one that
-    /// is gone in a part, so that this share of the way must not count.
+    /// Returns how much of a push out of an obstacle must not count as speed: particles are pushed within one part of a
+    /// step, as if they had the whole step for the way.
     float GetUncounted() const { return 1 - 1 / float(m_PartCount); }
 
     void Step(int step, int count, const dynamic_array<Float4>& before);

@@ -117,7 +117,7 @@ void GILightSet::Update(LightDataGI& data)
 {
     if (data.mode == LightDataGI::kMixed || data.mode == LightDataGI::kBaked || data.mode == LightDataGI::kUnknown)
         return Remove(data.instanceID);
-    data.cookieID = 0; // what it shines through doesn't count
+    data.cookieID = 0; // the solver knows no cookies
     data.cookieScale = 1;
     const auto [found, isNew] = m_LightsByID.insert(data.instanceID, data);
     if (!isNew && ComputeLightDataHash(found->second) == ComputeLightDataHash(data))

@@ -151,7 +151,7 @@ void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
 
 void ParticlePrepass::WriteParticleStreamRecords(const ParticleSystemGeometryJob& geometry)
 {
-    records.resize(std::max<size_t>(colors.size() * m_RecordSize, 1)); // there are some even if they hold nothing
+    records.resize(std::max<size_t>(colors.size() * m_RecordSize, 1)); // never empty, even if the records hold nothing
     int offset = 0;
     // A stream that is there twice is written twice: the place of each follows from those before it.
     for (const uint8_t stream : geometry.layout.GetStreams())

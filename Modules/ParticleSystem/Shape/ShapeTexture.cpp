@@ -43,7 +43,7 @@ static ColorRGBA32 Blend(ColorRGBA32 a, ColorRGBA32 b, int amount)
 ColorRGBA32 ShapeTexture::Sample(float u, float v, bool isBilinear) const
 {
     constexpr float kEnd = 0.9999F;
-    // What is no number counts as the end.
+    // NaN counts as the end.
     float x = std::max(std::min(kEnd, u), 0.0F) * float(m_Width);
     float y = std::max(std::min(kEnd, v), 0.0F) * float(m_Height);
     const auto getTexel = [this](int column, int row) { return m_Texels[size_t(row) * m_Width + column]; };

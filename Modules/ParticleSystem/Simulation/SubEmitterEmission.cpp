@@ -15,7 +15,7 @@ void PrepareSubEmitters(ParticleSystemUpdateContext& context)
         ParticleSystem& system = *entry.emitter;
         if (&system == &context.system)
             continue;
-        system.AwaitJob(); // it may play by itself, while a script has the other emit
+        system.AwaitJob(); // it may be playing by itself, while a script makes its parent emit
         ParticleSystemRuntimeState& state = system.GetState();
         state.stopEmitting = state.modifiedAtRuntime = true;
         state.drivenFrame = ParticleSystemManager::Get().GetFrameNumber();
@@ -98,7 +98,7 @@ void EmitInto(ParticleSystemUpdateContext& child, const Origin& origin, const Pa
               uint64_t rateCount, uint64_t count, const SubEmitterEvent& event, float pendingTime)
 {
     constexpr float kLeastSpeed = 0.00001F;
-    // They would not see the end of the parent's update.
+    // The particles would be dead before the parent's update ends.
     if (count == 0 || pendingTime >= child.modules.initial.startLifetime.GetScalar())
         return;
     const float speed = Magnitude(origin.velocity);
@@ -115,7 +115,7 @@ void EmitInto(ParticleSystemUpdateContext& child, const Origin& origin, const Pa
         velocity = child.state.worldToLocal.MultiplyVector3(velocity);
     }
     emitter.Scale(child.state.emitterScale);
-    const Vector3f way = velocity * child.settings.simulationSpeed; // the event's seconds aren't the child's
+    const Vector3f way = velocity * child.settings.simulationSpeed; // the child's time may pass at another speed
 
     child.modules.initial.emissionOverrides = origin.overrides;
     ParticleBuffer& particles = child.particles;
@@ -132,7 +132,7 @@ void EmitInto(ParticleSystemUpdateContext& child, const Origin& origin, const Pa
                                                .setsAxisOfRotation = !isMoving});
     child.modules.initial.emissionOverrides = {};
 
-    // Their own system will not do it.
+    // The new particles' own system won't make up for the time since their birth.
     if (child.flags & (ParticleSystemUpdateContext::kFixedTimeStep | ParticleSystemUpdateContext::kNoLargeSteps))
         for (float step = child.fixedTimeStep; pendingTime >= step && particles.GetCount() > first; pendingTime -= step)
         {

@@ -286,3 +286,22 @@ TEST_F(ParticlePhysicsTest, SparksInheritTheSpeedOfWhoeverCarriesThem)
         EXPECT_NEAR(system.GetState().emitterVelocity.x, speed, 0.001F);
     }
 }
+
+// Its transform rests between steps, but has a velocity all the same.
+TEST_F(ParticlePhysicsTest, SparksInTheSpaceOfTheirBodyStayAtTheirEmitter)
+{
+    GameObject& car = MakeGameObject("car", {0, 0, 0});
+    Add<Rigidbody>(car).SetVelocity({30, 0, 0});
+    ParticleSystem& system = MakeSystem();
+    system.GetTransform().SetParent(car.GetTransform());
+    system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kCustom;
+    system.GetMainSettings().customSimulationSpace = PPtr<Transform>(car.GetTransform());
+    system.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 200);
+    Restart(system);
+    RunFrames(2);
+    const ParticleBuffer& particles = system.GetParticles();
+    ASSERT_GT(particles.GetCount(), 4U);
+    for (size_t i = 0; i < particles.GetCount(); ++i)
+        EXPECT_NEAR(particles.position.Get(i).x, 0, 0.001F);
+}

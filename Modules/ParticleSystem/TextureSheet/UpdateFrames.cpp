@@ -107,7 +107,7 @@ void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, 
                        (cycles * kJustBelowOne);
             break;
         default:
-            // What lives for ever has no age.
+            // Particles that live for ever count as just born.
             position = Max(age / Load4(particles.invStartLifetime, i), Splat(0)) * framesPerSecond;
             break;
         }

@@ -8,8 +8,8 @@
 #include <cmath>
 #include <utility>
 
-// An articulation as the ways that its joints can go. PhysX hands them out, and takes them, in caches; these have no
-// values for the root, and lists for scripts have six.
+// The state of an articulation's joints, as lists of numbers. PhysX gives and takes them in caches, which have no
+// values for the root. The lists that scripts see have six for it.
 
 namespace
 {

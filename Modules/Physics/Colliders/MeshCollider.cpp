@@ -79,7 +79,7 @@ void MeshCollider::SetSharedMesh(PPtr<Mesh> mesh)
     ReportObjectChanged(this);
     RecreateIfActive(nullptr);
     if (m_Shape)
-        WakeBodiesNear(); // who sleeps where ground is built
+        WakeBodiesNear(); // they may sleep where the ground has changed
 }
 
 void MeshCollider::SetConvex(bool convex)
@@ -116,8 +116,8 @@ void MeshCollider::SetCookingOptions(uint32_t options)
 
 // --- The mesh ---
 
-/// PhysX scales along any three axes at right angles, and hulls only without mirroring them. Returns false for what
-/// else the transforms above have made of the mesh: it has to be cooked that way.
+/// PhysX scales along any three axes at right angles, and hulls only without mirroring them. Returns false if the
+/// transforms above deform the mesh in any other way: then it has to be cooked in that form.
 bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
 {
     constexpr float kMaxShear = 0.01F;

@@ -36,7 +36,8 @@ void PhysicsSceneCallbacks::onTrigger(PxTriggerPair* pairs, uint32_t count)
 
 namespace
 {
-/// While scripts modify contacts, all have their true separation. Those that they leave alone go on to stop nobody.
+/// Gives all contacts their true separation while scripts may modify them. Afterwards, those that weren't modified stop
+/// nobody, as before.
 class TrueSeparationScope
 {
 public:

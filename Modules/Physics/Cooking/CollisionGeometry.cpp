@@ -41,7 +41,7 @@ bool HasSameBits(const Vector3f& a, const Vector3f& b)
 }
 } // namespace
 
-/// The first of each place stays. What is nowhere goes, with its triangles: bodies that touch it would follow.
+/// Of several vertices in one place the first stays. Vertices that are infinite or NaN go, with their triangles.
 void CollisionGeometry::WeldVertices()
 {
     const size_t count = vertices.size();

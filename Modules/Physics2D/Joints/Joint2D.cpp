@@ -41,7 +41,7 @@ void Joint2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
 
-/// The place at which one sees the component, where a clone begins, too.
+/// The pose that the component's transform shows. Clones begin there, wherever the original's body is.
 static Transform2D GetPose2D(const Component* component)
 {
     if (!component)
@@ -85,7 +85,7 @@ void Joint2D::CheckConsistency()
 void Joint2D::Reset()
 {
     Super::Reset();
-    DestroyJoint(true); // what it has found out by itself is gone, too
+    DestroyJoint(true); // forgets what it has measured
     m_ConnectedRigidBody = m_LastConnectedRigidBody = {};
     m_EnableCollision = !HasConnectedBody();
     m_BreakForce = m_BreakTorque = __builtin_inff();
@@ -197,7 +197,7 @@ void Joint2D::TryToBuild()
     }
     const JointBodies2D bodies{*own, *connected};
     if (std::exchange(m_IsNewClone, false) && GetGrowth(bodies) == Vector2f::kZero)
-        DestroyJoint(true); // it stands elsewhere than the original
+        DestroyJoint(true); // what the original has measured doesn't hold here
     Build(bodies);
     UpdateBreakList();
 }
@@ -237,10 +237,10 @@ static bool IsSame(const Vector2f& now, const Vector2f& last)
     return Magnitude(now - last) < kSmallestMove;
 }
 
-/// Whether both bodies are where they were to each other, apart from having grown or been mirrored together.
+/// Whether the two bodies still lie to each other as they did, though both may have grown or been mirrored.
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
-    constexpr float kSmallestTurn = 1e-5F; // a quarter of a degree
+    constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
     const Transform2D place = GetRelativeTransform(bodies.own.transform, bodies.connected.transform);
     const float sine = growth.x * growth.y < 0 ? -m_LastPlace.rotation.s : m_LastPlace.rotation.s;
     const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * sine;

@@ -14,7 +14,7 @@ constexpr float kSampleHeight = 1.0F / Heightmap::kMaxHeight;
 /// A place on the grid, along one side: a sample, and the way to the next.
 struct GridPlace
 {
-    /// Outside it lies on the border, and so does what is no number.
+    /// Outside it lies on the border, and so does NaN.
     GridPlace(float place, int32_t resolution)
     {
         const float last = float(resolution - 1), onGrid = place > 0 ? std::min(place * last, last) : 0;

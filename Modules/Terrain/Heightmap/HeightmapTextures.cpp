@@ -155,7 +155,7 @@ void Heightmap::DirtyHeightmapRegion(const RectInt& samples, SyncControl sync)
     const bool reads = sync == kSyncHeightsOnly || sync == kSyncHeightsAndLOD;
     if (reads)
     {
-        if (m_AreHeightsAwaitingReadback) // what was painted before, too: these patches may not wait any longer
+        if (m_AreHeightsAwaitingReadback) // these patches can't wait any longer for what was painted before
             ReadPendingHeights(GetPatchesWithoutError().area);
         ReadbackHeightmapRegion(samples);
         UpdatePhysicsRegion(samples);
@@ -251,7 +251,7 @@ Texture2D* Heightmap::GetCompressedHolesTexture()
         return texture;
     ProfilerMarker::AutoSample sample(s_UpdateCompressedHolesTexture);
     m_CompressedHolesTexture.Reset();
-    if (m_AreHolesAwaitingReadback) // the other texture goes, and with it what was painted there
+    if (m_AreHolesAwaitingReadback) // what was painted into the other texture would go with it
         ReadPendingHoles(GetPatchesWithStaleHoles().area);
     texture = CreateHolesImage(size, GetHolesFormat());
     texture->SetFilterMode(kTexFilterPoint);
@@ -280,7 +280,7 @@ void Heightmap::RequestCompressedHoles(bool report)
 {
     if (GetGraphicsCaps().IsFormatSupported(GetCompressedHolesFormat(), kUsageSample))
     {
-        if (m_AreHolesAwaitingReadback) // the texture goes, and with it what was painted there
+        if (m_AreHolesAwaitingReadback) // what was painted into the texture would go with it
             ReadPendingHoles(GetPatchesWithStaleHoles().area);
         m_IsHolesTextureCompressed = true;
         m_HolesTexture.Reset();

@@ -44,7 +44,7 @@ TerrainCulling::TerrainCulling(const SceneCullingParameters& parameters, const d
 TerrainCulling::~TerrainCulling()
 {
     for (const SeenTerrain& seen : m_Terrains)
-        seen.ground->SetNeighbors({});
+        seen.ground->ForgetNeighbors();
 }
 
 void TerrainCulling::AddTerrain(Terrain& terrain, const SceneCullingParameters& parameters)

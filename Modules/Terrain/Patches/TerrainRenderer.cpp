@@ -116,6 +116,14 @@ void TerrainRenderer::RefreshPatchErrorsAndHoles()
     }
 }
 
+void TerrainRenderer::SetNeighbors(const Neighbors& neighbors)
+{
+    m_Neighbors = neighbors;
+    if (m_LastNeighbors != neighbors)
+        RefreshBorder();
+    m_LastNeighbors = neighbors;
+}
+
 void TerrainRenderer::RefreshBorder()
 {
     for (QuadTreeNode& patch : m_Patches)

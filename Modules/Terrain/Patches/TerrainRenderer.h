@@ -109,8 +109,11 @@ public:
         TerrainRenderer* right = nullptr;
         TerrainRenderer* top = nullptr; ///< along z
         TerrainRenderer* bottom = nullptr;
+        bool operator==(const Neighbors&) const = default;
     };
-    void SetNeighbors(const Neighbors& neighbors) { m_Neighbors = neighbors; }
+    void SetNeighbors(const Neighbors& neighbors);
+    /// Call this once all is drawn: they may go.
+    void ForgetNeighbors() { m_Neighbors = {}; }
     const Neighbors& GetNeighbors() const { return m_Neighbors; }
     /// Splits patches that are more than twice as large as those next to them, including those of neighbours.
     void EnforceLevelRestriction();
@@ -183,6 +186,7 @@ private:
     TerrainPatchGeometry* const m_SharedGeometry;
     Vector3f m_Position;
     Neighbors m_Neighbors;
+    Neighbors m_LastNeighbors; // by which the border was made. They may be gone
     int32_t m_Levels = 0;
     dynamic_array<QuadTreeNode> m_Patches;
 

@@ -97,8 +97,8 @@ void SplatDatabase::AwakeFromLoad()
     MarkAllSplatMaterialsDirty();
 }
 
-/// Damaged files may name thousands at the end of the list that there are neither as layers nor in any alphamap. For
-/// each four of them a new alphamap would take up to 64 MB.
+/// Drops layers at the end of the list that don't exist and have no alphamap. Damaged files may list thousands, and
+/// every four of them would get an alphamap of up to 64 MB.
 void SplatDatabase::ForgetMissingLayers()
 {
     const auto isPainted = [&](size_t layer)

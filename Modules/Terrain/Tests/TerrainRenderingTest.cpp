@@ -287,11 +287,20 @@ TEST_F(TerrainRenderingTest, ChangesLookAsIfTheyHadAlwaysBeenThere)
         {"a hole", [&] { dig(20); }},
         {"another hole", [&] { dig(35); }},
         {"a third one", [&] { dig(50); }},
-        {"gone and back", [&]
+        {"gone and back",
+         [&]
          {
              left.SetEnabled(false);
              TakePixels();
              left.SetEnabled(true);
+         }},
+        {"heights while those beside it are hidden", [&]
+         {
+             const std::vector<float> heights(7 * 20, 0.3F);
+             right.GetSettings().drawHeightmap = false;
+             ground.SetHeights({122, 60, 7, 20}, heights.data(), false);
+             TakePixels();
+             right.GetSettings().drawHeightmap = true;
          }}};
     for (const bool isInstanced : {false, true})
     {

@@ -37,7 +37,7 @@ static float GetPictureAspect(const PreparedTreePrototype& prototype)
     return prototype.treeAspect < 1 ? prototype.treeAspect : 1; // empty meshes have none
 }
 
-/// The power of two that is nearest, and the larger of two.
+/// Returns the nearest power of two: the larger one, if two are equally near.
 static int32_t GetTextureWidth(uint32_t texels)
 {
     constexpr uint32_t kWidest = 2048;
@@ -207,7 +207,7 @@ void TreeImposter::DrawTrees(RenderTexture& texture, const TerrainData& data, co
     RenderTexture::SetActive(&texture);
     device.SetSRGBWrite(false);
     device.SetViewport({0, 0, m_Width, kHeight});
-    device.Clear(kGfxClearAll, GammaToActiveColorSpace({0.2F, 0.2F, 0.2F, 0}), 1, 0); // their edges have some of it
+    device.Clear(kGfxClearAll, GammaToActiveColorSpace({0.2F, 0.2F, 0.2F, 0}), 1, 0); // seen at the trees' edges
     const bool isMirrored = device.GetUserBackfaceMode(); // of the view; the trees themselves aren't mirrored
     device.SetUserBackfaceMode(false);
     for (size_t i = 0; i < m_Pictures.size(); ++i)

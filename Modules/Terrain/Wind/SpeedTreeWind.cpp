@@ -6,7 +6,7 @@
 WindCurve::Place::Place(float strength)
 {
     constexpr int32_t kLast = 9;
-    const float position = strength > 0 ? std::min(strength, 1.0F) * float(kLast) : 0; // also for what is no number
+    const float position = strength > 0 ? std::min(strength, 1.0F) * float(kLast) : 0; // also for NaN
     low = int32_t(position);
     high = std::min(low + 1, kLast);
     fraction = position - float(low);

@@ -33,7 +33,7 @@ void SpeedTreeWindManager::UpdateGlobalWind()
     m_GlobalWindTime = m_Time;
 }
 
-/// Calm keeps the last direction, and so does what is no wind any more.
+/// Without wind, or with one that is infinite or NaN, the last direction stays.
 void SpeedTreeWindManager::SetWind(SpeedTreeWind& wind, const Vector3f& force)
 {
     constexpr float kCalm = 1e-6F;

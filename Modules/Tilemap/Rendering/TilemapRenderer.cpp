@@ -90,12 +90,12 @@ const Tilemap* TilemapRenderer::GetTilemap() const
     return GetGameObjectPtr() ? GetGameObject().GetComponent<Tilemap>() : nullptr;
 }
 
-// Its place among the renderers of the scene: only then scripts tell it of atlases.
+// Called when the renderer enters and leaves the scene. Only while it is there, scripts tell it of new atlases.
 
 void TilemapRenderer::RegisterProbeAnchor()
 {
     Super::RegisterProbeAnchor();
-    m_AreChunksStale = true; // atlases may have come meanwhile
+    m_AreChunksStale = true; // it may have missed an atlas
     if (m_AreBoundsStale)
         ForgetTileMeasure();
     TilemapScripting::RegisterSpriteAtlasRegistered(*this);

@@ -48,7 +48,7 @@ void CanvasDepthGrid::Reset(const dynamic_array<SplitInstruction>& parts, const 
     for (int axis = 0; axis < 2; ++axis)
     {
         const float extent = bounds.m_Max[axis] - bounds.m_Min[axis];
-        counts[axis] = std::min(most, std::max(1.0F, CountCells(parts, axis, extent))); // which may be no number
+        counts[axis] = std::min(most, std::max(1.0F, CountCells(parts, axis, extent))); // which may be NaN
     }
     const float excess = std::sqrt(std::max(counts[0] * counts[1] / most, 1.0F));
     for (int axis = 0; axis < 2; ++axis)
@@ -72,7 +72,7 @@ bool CanvasDepthGrid::HasGoodCellsFor(const MinMaxAABB& bounds) const
     return true;
 }
 
-/// Games produce boxes that are infinite, or no numbers.
+/// Games produce boxes that are infinite or NaN.
 int32_t CanvasDepthGrid::GetCell(float place, int axis) const
 {
     const float cell = (place - m_Origin[axis]) * m_CellsPerUnit[axis];

@@ -156,7 +156,7 @@ void CanvasManager::EmitGeometryForDisplay(int32_t display)
 
 void CanvasManager::EmitGeometryForCamera(Camera& camera)
 {
-    // From when the frame's canvases are given to its cameras, it has them until it draws.
+    // A camera that was given this frame's canvases already keeps them until it draws.
     if (!CameraDataMap::HasIntermediateRenderers<CanvasBatchIntermediateRenderer>(camera.GetInstanceID()))
     {
         SetInterfaceDepthTest(kInterfaceInWorld);

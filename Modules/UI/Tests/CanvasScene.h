@@ -51,17 +51,17 @@ struct CanvasScene : RenderingSystem
         Paint(renderer, size, color, texture);
         return renderer;
     }
-    /// Paints a rectangle as scripts do it.
+    /// Paints a rectangle as scripts do it. `uvs` has two corners of the part of the texture that it shows.
     static void Paint(CanvasRenderer& renderer, const Vector2f& size, const ColorRGBAf& color,
-                      Texture2D* texture = nullptr)
+                      Texture2D* texture = nullptr, const Vector4f& uvs = {0, 0, 1, 1})
     {
         Mesh* const mesh = Mesh::Create();
         const float x = size.x / 2, y = size.y / 2;
         const Vector3f corners[] = {{-x, -y, 0}, {-x, y, 0}, {x, y, 0}, {x, -y, 0}};
-        constexpr float kTexCoords[] = {0, 0, 0, 1, 1, 1, 1, 0};
+        const float texCoords[] = {uvs.x, uvs.y, uvs.x, uvs.w, uvs.z, uvs.w, uvs.z, uvs.y};
         constexpr uint16_t kIndices[] = {0, 1, 2, 0, 2, 3};
         mesh->SetVertices(corners, 4);
-        mesh->SetUv(0, kTexCoords, 2, 4);
+        mesh->SetUv(0, texCoords, 2, 4);
         mesh->SetIndices(kIndices, 6, 0, kPrimitiveTriangles);
         renderer.SetMesh(mesh);
         DestroyObjectHighLevel(mesh); // which the renderer no longer needs

@@ -263,6 +263,33 @@ TEST_F(CanvasTest, PointsAndPixels)
     }
 }
 
+TEST_F(CanvasTest, NoGapIsLeftBetweenImagesInWholePixels)
+{
+    Canvas& canvas = MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+    canvas.SetPixelPerfect(true);
+    canvas.SetScaleFactor(1.5F);
+    GetCanvasManager()->UpdateCanvasesForRendering(false);
+    RectTransform& row = *Make("row", {"RectTransform"}, &canvas).GetComponent<RectTransform>();
+    row.SetPivot({0, 0});
+    row.SetAnchorMin({0, 0});
+    row.SetAnchorMax({0, 0});
+    row.SetAnchoredPosition({3, 5});
+    row.SetSizeDelta({301, 77});
+    float end = 3 * 1.5F + 0.5F;
+    for (int i = 0; i < 9; ++i)
+    {
+        RectTransform& image = *Make("image", {"RectTransform"}, &row).GetComponent<RectTransform>();
+        image.SetAnchorMin({0, 0});
+        image.SetAnchorMax({0, 1});
+        image.SetSizeDelta({10, 0});
+        image.SetAnchoredPosition({10 * float(i) + 5, 0});
+        const Rectf rect = RectTransformUtility::PixelAdjustRect(&image, &canvas);
+        EXPECT_NEAR(image.TransformPoint({rect.x, rect.y, 0}).x, end, 0.01F) << i;
+        end = image.TransformPoint({rect.GetRight(), rect.y, 0}).x;
+    }
+}
+
 TEST_F(CanvasTest, OutlivesTheCallbacksItMakes)
 {
     for (const char* component : {"Canvas", "CanvasGroup"})

@@ -7,7 +7,6 @@
 #include "Runtime/Math/ColorRGBAf.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstddef>
 
 #define TEXT "QuarnEngine.UIElements.TextNative"
@@ -52,7 +51,7 @@ CachedText* GetText(const TextNativeSettings& settings)
                                   .fontSize = settings.fontSize,
                                   .fontStyle = settings.fontStyle,
                                   .keepFrames = 5,
-                                  .width = settings.wraps ? std::trunc(settings.wrapWidth) : 0.0F,
+                                  .width = settings.wraps ? settings.wrapWidth : 0.0F,
                                   .tabSize = 16.0F,
                                   .pixelDensity = settings.scaling});
 }

@@ -209,7 +209,7 @@ void UIPainter2D::Tessellate(int32_t fillRule)
     outline.vertices.clear();
     outline.vertexPoints.clear();
     outline.triangles.clear();
-    constexpr float kFarthest = 1e15F; // the tesselator does not survive products that are no numbers
+    constexpr float kFarthest = 1e15F; // products that overflow would crash the tesselator
     if (!std::ranges::all_of(outline.points, [](const Vector2f& point)
                              { return std::abs(point.x) <= kFarthest && std::abs(point.y) <= kFarthest; }))
         return;

@@ -16,7 +16,7 @@ struct SliceLines
 
 float ClampToOne(float value)
 {
-    return std::min(std::max(0.0F, value), 1.0F); // 0 for what is no number
+    return std::min(std::max(0.0F, value), 1.0F); // 0 for NaN
 }
 
 /// `first` and `last` are the outer slices, which shrink together when the rectangle has no room for them.
@@ -59,7 +59,7 @@ void AddSliceStrip(MeshBuildBuffer& buffer, const UIRVertex& style, const QuadCo
     buffer.WriteTriangle(base, base + 2, base + 3);
 }
 
-/// The one at the top left: a square, and a strip for what is left of the longer side.
+/// Adds the corner at the top left: a square, and a strip for what is left of the longer side.
 void AddNineSliceCorner(MeshBuildBuffer& buffer, const UIRVertex& style, const SliceCell& cell)
 {
     const Vector2f size = cell.to - cell.from;

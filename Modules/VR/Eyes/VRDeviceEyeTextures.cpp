@@ -247,7 +247,7 @@ void VRDevice::SetRenderViewportScale(float scale)
         LogError(kNoViewportScale);
         return;
     }
-    scale = scale <= 1 ? std::max(scale, 0.0F) : 1; // 1 for what is no number
+    scale = scale <= 1 ? std::max(scale, 0.0F) : 1; // 1 for NaN
     if (IsSameVRScale(scale, m_RenderViewportScale))
         return;
     if (m_Running && m_EyeTextures)

@@ -159,7 +159,7 @@ void VideoMediaPlayback::SetLoop(bool loop)
     if (std::exchange(m_Loop, loop) == loop || !m_IsOpen)
         return;
     const double clockTime = m_Clock.GetTime();
-    if (loop) // one that has ended is at its end, however far the clock went beyond it
+    if (loop) // a film that has ended goes on from its end, however late it is by the clock
         return m_Clock.Shift(std::min(GetDuration() - clockTime, 0.0));
     if (m_Seek && !m_Seek->isNear)
         return m_Clock.Shift(time - clockTime); // the output restarts
@@ -168,12 +168,12 @@ void VideoMediaPlayback::SetLoop(bool loop)
         m_Seek->clockTime -= loops;
     const bool waitsForFrames = !m_SkipOnDrop && !IsSeeking();
     m_Clock.Shift((waitsForFrames ? GetLastFrameTime() : std::max(clockTime - loops, 0.0)) - clockTime);
-    m_LastCheckTime = -1; // what was the end of a loop may be the film's now
+    m_LastCheckTime = -1; // the film may end where only a loop ended before
 }
 
 void VideoMediaPlayback::SetPlaybackSpeed(float speed)
 {
-    constexpr float kFastest = 1000; // no film comes back from an endless time, as after a script that divides by 0
+    constexpr float kFastest = 1000; // more would put the film at an endless time, from which it can't come back
     speed = std::isfinite(speed) ? std::min(speed, kFastest) : 0;
     m_Clock.SetRate(speed);
     m_AudioOutputs.SetSpeed(float(speed * m_SourceRate));
@@ -188,7 +188,7 @@ void VideoMediaPlayback::UpdateSourceRate()
 
 void VideoMediaPlayback::Step()
 {
-    // A film that leaves out no frames may be far behind its clock, by less than a loop.
+    // A film that leaves out no frames may be far behind its clock: the next step goes on from the frame on show.
     if (!m_SkipOnDrop && !IsSeeking() && !m_TakesTimeFromOutput)
     {
         const double behind = GetTime() - GetLastFrameTime();
@@ -218,29 +218,29 @@ void VideoMediaPlayback::OnStop()
 
 // --- Seeking ---
 
-/// Whether the frame is shown now or next, and there: a seek has nothing to read again. `loopTime` is the clock's at
-/// the film's beginning.
+/// Whether the frame is the one on show or the next one, and still there: then a seek need not read anything.
+/// `loopTime` is the clock's time at which the present loop began.
 bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
 {
-    // Those that are ready may be of a later loop.
+    // The next frame that is ready may belong to a later loop.
     double next = 0;
     const bool isNextReady = m_Output->GetNextFrameTime(next);
     if (isNextReady && next > loopTime + m_Media->FrameToTime(frame + 2) + kVideoTimeTolerance)
         return false;
-    // It was never shown, and decoding is past it, since it couldn't keep up.
+    // The frame was never shown, since decoding couldn't keep up, and those that are ready lie behind it.
     if (frame != m_LastFrameIndex && HasFrameAfter(loopTime + m_Media->FrameToTime(frame)))
         return false;
     const int64_t present = m_Media->TimeToFrame(GetTime());
-    // Where none is left out, one that was never shown comes before those behind it.
+    // If frames may not be left out, those before it have to be shown first.
     const double coming = isNextReady ? next - loopTime : m_Media->FrameToTime(present);
     if (!m_SkipOnDrop && coming + kVideoTimeTolerance < m_Media->FrameToTime(frame) &&
         m_Media->TimeToFrame(coming) != m_LastFrameIndex)
         return false;
     const int64_t last = int64_t(GetFrameCount()) - 1;
-    // Of the last frame nothing is left once it was shown, and no other follows.
+    // The film's last frame is not kept once it was shown.
     if (frame == last && frame == m_LastFrameIndex && !isNextReady)
         return false;
-    // A film that has ended is at its beginning once it loops, but nobody may be reading that yet.
+    // When a film loops, its clock is at the beginning at once, but nobody may have read the first frames yet.
     const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == last;
     return !hasBegunAnew && (frame == present || frame == present + 1);
 }
@@ -254,7 +254,7 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
     const int64_t frame = m_IsOpen ? m_Media->TimeToFrame(seconds) : 0;
     if (m_IsOpen && !m_Seek && IsFrameNear(frame, loopTime))
     {
-        const bool isSeeking = m_Clock.m_IsSeeking; // until it is completed, though a step ends it
+        const bool isSeeking = m_Clock.m_IsSeeking; // GoToNextFrame would end that, before the seek is completed
         const bool isPresent = frame == m_Media->TimeToFrame(GetTime());
         if (!isPresent)
             GoToNextFrame(); // drops as much sound as it skips
@@ -309,9 +309,9 @@ struct VideoMediaPlayback::ReadJob
 void VideoMediaPlayback::ScheduleSeek(JobBatchDispatcher& dispatcher)
 {
     m_Output->FlushFrames(m_Jobs, dispatcher);
-    m_IsRewindWanted = false; // it goes elsewhere
+    m_IsRewindWanted = false; // the seek leads elsewhere
     const double last = m_Media->FrameToTime(int64_t(GetFrameCount()) - 1);
-    m_Seek->time = std::max(0.0, std::min(last, m_Seek->time)); // in this order, what is no number goes, too
+    m_Seek->time = std::max(0.0, std::min(last, m_Seek->time)); // in this order, NaN becomes the last frame's time
     m_Seek->clockTime = std::max(0.0, std::min(last, m_Seek->clockTime));
     ReadJob::Schedule(m_Jobs, dispatcher,
                       {.jobs = &m_Jobs,
@@ -337,7 +337,7 @@ void VideoMediaPlayback::CompleteSeek()
     if (seek.isCatchUp)
     {
         m_Clock.m_IsSeeking = false;
-        m_Clock.Shift(GetTime() - m_Clock.GetTime()); // the output restarts, without the loops
+        m_Clock.Shift(GetTime() - m_Clock.GetTime()); // the output restarts with the first loop
     }
     else
     {
@@ -411,7 +411,7 @@ void VideoMediaPlayback::Update()
 bool VideoMediaPlayback::TakeEnd()
 {
     if (IsSeeking() || (!m_SkipOnDrop && m_LastFrameIndex < 0))
-        return false; // what was seen last tells nothing, or nothing has been seen yet
+        return false; // the film is about to jump, or has not shown anything yet
     const double frameRate = GetFrameRate();
     const double time = m_SkipOnDrop ? GetTime() : GetLastFrameTime();
     double end = GetDuration() - 0.0001;

@@ -80,7 +80,7 @@ void VideoPlayer::CheckConsistency()
     Super::CheckConsistency();
     const VideoClip* clip = GetPlayedClip();
     ResizeAudioTrackArrays(clip ? clip->GetAudioTrackCount() : m_ControlledAudioTrackCount);
-    m_PlaybackSpeed = std::max(0.0F, m_PlaybackSpeed); // also when it is no number
+    m_PlaybackSpeed = std::max(0.0F, m_PlaybackSpeed); // also when it is NaN
     m_Url = Trim(m_Url);
 }
 

@@ -295,14 +295,13 @@ void VideoPlayer::FetchFrame(bool& shouldWait)
     RenderTexture* output = m_Output;
     if (!output || !m_Playback->IsPlayingOrPaused())
         return;
+    CheckMaterialOverride();
     const int64_t lastFrame = m_Playback->GetLastFrameIndex();
     int64_t frame = -1;
     if (!m_Playback->GetTexture(output, frame, &shouldWait))
         return;
     if (!std::exchange(m_HasShownFrame, true))
         ApplyMaterialOverride();
-    else
-        CheckMaterialOverride();
     if (frame != lastFrame && m_FrameReadyEventEnabled)
         Queue({&Classes::VideoPlayer_InvokeFrameReadyCallback_Internal, frame});
 }

@@ -437,9 +437,13 @@ void VideoPlayer::ApplyMaterialOverride()
     m_Override = {renderer, property, HashShaders(*renderer)};
 }
 
+/// Hangs the film up again where nothing is shown any more: another film is over, or a script has set other properties.
 void VideoPlayer::CheckMaterialOverride()
 {
     const Renderer* renderer = m_Override.renderer;
-    if (renderer && HashShaders(*renderer) != m_Override.shaderHash)
+    if (!renderer)
+        return;
+    const ShaderPropertySheet* sheet = renderer->GetCustomProperties();
+    if (!sheet || !sheet->GetTexture(m_Override.property) || HashShaders(*renderer) != m_Override.shaderHash)
         ApplyMaterialOverride();
 }

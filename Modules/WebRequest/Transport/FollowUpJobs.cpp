@@ -16,13 +16,13 @@ struct FollowUp
 thread_local dynamic_array<FollowUp>* s_FollowUps; // of the job that runs on this thread
 } // namespace
 
-/// The first one and what follows it.
+/// Runs a job, and then those that were to follow it.
 static void RunInRow(void* first)
 {
     dynamic_array<FollowUp> followUps(kMemWebRequest);
     followUps.push_back(*static_cast<FollowUp*>(first));
     DeleteWithLabel(static_cast<FollowUp*>(first), kMemWebRequest);
-    auto* const outer = std::exchange(s_FollowUps, &followUps); // of a job that waits, and helps meanwhile
+    auto* const outer = std::exchange(s_FollowUps, &followUps); // of a job that runs this one while it waits
     while (!followUps.empty())
     {
         const FollowUp next = followUps.back();

@@ -61,7 +61,7 @@ static XRResult DescribeDevice(void* handle, void* provider, uint32_t deviceId, 
     return kXRSuccess; // the answer had no meaning
 }
 
-// What has a function of its own by now came as an event.
+// Older providers got these calls as events, all through one function.
 
 static XRResult SendEvent(void* handle, void* provider, XREventCode code, uint32_t deviceId, void* buffer = nullptr,
                           uint32_t size = 0)

@@ -69,7 +69,7 @@ void XRMeshGenerationRequest::Run()
 {
     const ProfilerMarker::AutoSample sample(s_ProcessMeshJob);
     Acquire();
-    m_CurrentData = {}; // else the mesh would have to copy it before it is written
+    m_CurrentData = {}; // the mesh would copy its data before writing, if anybody else held them
     Cook();
     GetBackgroundJobQueue()->ScheduleTask(
         [](void* request) { static_cast<XRMeshGenerationRequest*>(request)->Finish(); }, this);

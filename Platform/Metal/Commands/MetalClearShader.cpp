@@ -80,7 +80,7 @@ void MetalClearShader::DrawClearQuad(GfxDeviceMetalBase& device, const MetalClea
     while (waitingTargets || flags)
     {
         // All targets of one colour at once, and the depth with the first of them
-        uint32_t mask = waitingTargets & -waitingTargets; // the first: what is no number doesn't equal itself
+        uint32_t mask = waitingTargets & -waitingTargets; // always counts the first, though NaN doesn't equal itself
         const ColorRGBAf color = clear.colors[mask ? std::countr_zero(mask) : 0];
         for (uint32_t i = 0; i < before.targets.colorCount; ++i)
             if ((waitingTargets >> i & 1) && clear.colors[i] == color)

@@ -317,7 +317,7 @@ Gpu::PixelFormat GetMetalStencilViewFormat(GraphicsFormat format)
 
 GraphicsFormat GetGraphicsFormatFromMetal(Gpu::PixelFormat format)
 {
-    if (format == Depth24Unorm_Stencil8) // nobody but others makes such textures
+    if (format == Depth24Unorm_Stencil8) // only plug-ins make such textures
         return kFormatD24_UNorm_S8_UInt;
     const auto find = [format](std::span<const FormatRow> rows)
     {

@@ -35,7 +35,7 @@ uint64_t GetCurrentStep()
     return GetCurrentMetalDevice()->GetCommandSequence().value;
 }
 
-/// Also finds a deleted one, or that of another texture in the same place.
+/// The record at the texture's place, as it is at this step. It may be deleted, or belong to another texture by then.
 MetalTextureRecord* FindVersion(TextureID id, uint64_t step)
 {
     auto* version = reinterpret_cast<NativeResourceVersion*>(s_PendingNativeLists.GetResource(GetResourcePlace(id)));
@@ -71,12 +71,12 @@ MetalTextureRecord* AcquireTextureRecord(TextureID id, bool keepsTextures)
     const uint32_t place = GetResourcePlace(id);
     if (place == 0 || place > kMaxGfxResourceID)
     {
-        s_PendingNativeLists.SetResource(place, 0); // tells of the number
+        s_PendingNativeLists.SetResource(place, 0); // logs that the number is wrong
         return nullptr;
     }
     const uint64_t step = GetCurrentStep();
     if (const MetalTextureRecord* const last = FindVersion(id, step); last && last->id > id)
-        return nullptr; // its own texture has gone
+        return nullptr; // a newer texture has taken its place
     MetalTextureRecord* const current = GetTextureRecord(id);
     if (current && current->frame == step)
         return current;

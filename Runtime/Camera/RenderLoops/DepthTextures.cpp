@@ -34,7 +34,7 @@ struct CameraTexture
     GraphicsFormat colorFormat;
     ColorRGBAf background;
     CameraEvent before, after;
-    // Shaders know it by both.
+    // Shaders know the texture by both names.
     const char* property;
     const char* lastProperty;
 };
@@ -81,7 +81,7 @@ static void UpdateTexture(Camera& camera, RenderTexture*& texture, const CameraT
     camera.ExecuteCommandBuffers(kind.after);
 }
 
-/// Cascades are collected for the whole image, which must be known by then.
+/// Whether shadows of cascades are worked out for the whole picture before it is drawn. That takes its depth texture.
 static bool NeedsScreenSpaceShadows(const CullResults& cull)
 {
     const GraphicsSettings& settings = GetGraphicsSettings();
@@ -95,7 +95,7 @@ void Camera::UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shad
     const bool hasSoftParticles = !m_Orthographic && GetQualitySettings().GetCurrent().softParticles;
     uint32_t mode = m_DepthTextureMode;
     if (CalculateRenderingPath() == kRenderPathDeferred)
-        mode = (mode | kDepthTextureDepth) & ~uint32_t(kDepthTextureDepthNormals); // the normals come by themselves
+        mode = (mode | kDepthTextureDepth) & ~uint32_t(kDepthTextureDepthNormals); // the G-buffer has the normals
     else if (NeedsScreenSpaceShadows(cull))
         mode |= kDepthTextureDepth;
     if (!(mode & (kDepthTextureDepth | kDepthTextureDepthNormals)) || !GetGraphicsCaps().m_HasDepthTextures ||

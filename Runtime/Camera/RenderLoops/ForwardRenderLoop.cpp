@@ -25,7 +25,7 @@ namespace
 ProfilerMarker s_RenderOpaque("RenderForwardOpaque.Render", kProfilerRender);
 ProfilerMarker s_RenderAlpha("RenderForwardAlpha.Render", kProfilerRender);
 
-/// Where shadows are no longer drawn, baked ones take over: how many of them count as drawn.
+/// Baked shadows take over where drawn ones end. Returns how much of the baked ones is still left out, from 0 to 1.
 float GetMissingOcclusion(const RenderNode& node, const RenderLoopContext& context, bool hasDistantShadowMask)
 {
     if (node.proxyVolume != RenderNode::kNoProbe)
@@ -41,7 +41,7 @@ float GetMissingOcclusion(const RenderNode& node, const RenderLoopContext& conte
     return std::clamp((end - distance) / fading, 0.0F, 1.0F);
 }
 
-/// The values that the lighting of an object follows from. If its place counts, nobody shares them.
+/// What an object's lighting is worked out from. Objects for which it is equal share the result, unless places matter.
 class LightingSource
 {
 public:
@@ -255,7 +255,7 @@ void ForwardRenderLoop::SortPasses()
                                           : GetTransparentOrder(draw));
         nodes.push_back(pass.node);
     }
-    // The array itself stays: the main thread may divide the passes meanwhile, by their count.
+    // Sorted in its place: the main thread may divide the passes among jobs meanwhile, by their count.
     const dynamic_array<ForwardPass> unsorted(m_Passes, kMemTempAlloc);
     const dynamic_array<uint32_t> order =
         m_Options.isOpaque ? DrawOrderKey::Sort(keys)

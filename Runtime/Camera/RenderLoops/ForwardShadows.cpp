@@ -104,7 +104,7 @@ void ForwardShadows::Prepare(const CullResults& cull)
     }
 }
 
-/// The other eye will find the light's map again, but not what is collected for this one.
+/// Whether the light's map is used again for the other eye, which is drawn next. What is collected on the screen isn't.
 static bool IsSharedByEyes(const Camera& camera)
 {
     return camera.IsSinglePassStereoCullable() && camera.GetSinglePassStereoMode() == kSinglePassStereoNone;

@@ -31,8 +31,8 @@ bool IntermediateRenderers::Add(IntermediateRenderer* renderer)
     return true;
 }
 
-/// While a cull reads the list, nobody goes: a script may switch the camera off just then. The list is emptied after
-/// they were drawn.
+/// Does nothing while a cull reads the list, since a script may switch the camera off just then. The list is emptied
+/// once its renderers are drawn.
 void IntermediateRenderers::Resize(size_t count)
 {
     if (m_LockCount > 0 || count >= m_Nodes.size())
@@ -138,7 +138,7 @@ void CameraDataMap::EraseCamera(int32_t cameraID)
     if (!data)
         return;
     data->draws.Resize(0);
-    if (data->draws.GetCount() > 0) // a cull still reads them: their maker comes back here
+    if (data->draws.GetCount() > 0) // a cull still reads them, and this is called again afterwards
         return;
     s_Cameras->map.erase(cameraID);
     DeleteWithLabel(data, kMemRenderer);

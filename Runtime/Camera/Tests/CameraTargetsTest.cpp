@@ -75,6 +75,19 @@ TEST_F(CameraTargetsTest, NobodyDrawsIntoWhatIsGone)
     EXPECT_EQ(camera.GetPixelRect(), Rectf(0, 0, 800, 600));
 }
 
+TEST_F(CameraTargetsTest, TheLastCameraReleasesTheTexture)
+{
+    RenderTexture& texture = AddTexture(16, 16);
+    camera.SetTargetTexture(&texture);
+    Camera& other = Add("other");
+    other.SetTargetTexture(&texture);
+    EXPECT_TRUE(texture.Create());
+    DestroyObjectHighLevel(&other.GetGameObject());
+    EXPECT_TRUE(texture.IsCreated());
+    DestroyObjectHighLevel(&camera.GetGameObject());
+    EXPECT_FALSE(texture.IsCreated());
+}
+
 TEST_F(CameraTargetsTest, CamerasMayBeLoadedMeanwhile)
 {
     std::thread loading(

@@ -38,7 +38,7 @@ LineParameters::LineParameters(const LineParameters& other, MemLabelId label)
 
 void LineParameters::CheckConsistency()
 {
-    const auto keepPositive = [](float& value) { value = value > 0 ? value : 0; }; // also when it is no number
+    const auto keepPositive = [](float& value) { value = value > 0 ? value : 0; }; // also when it is NaN
     keepPositive(widthMultiplier);
     keepPositive(shadowBias);
     numCornerVertices = std::clamp(numCornerVertices, 0, kMostExtraVertices);

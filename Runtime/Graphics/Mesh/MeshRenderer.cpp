@@ -29,7 +29,7 @@ REGISTER_NATIVE_CLASS(MeshRenderer, "Core", {.initialize = &MeshRenderer::Initia
 
 namespace
 {
-/// Renderers whose place follows another hierarchy than their own wait for the main thread: that one may be in use.
+/// Jobs leave renderers whose place depends on another hierarchy to the main thread: that hierarchy may be in use.
 struct MeshRendererUpdate : RendererUpdateRecord
 {
     SimpleLock lock; // guards `deferred`
@@ -106,7 +106,7 @@ void MeshRenderer::MainThreadCleanup()
     Super::MainThreadCleanup();
 }
 
-/// Somebody beside the renderer gives it its mesh.
+/// Whether a component beside the renderer gives it its mesh.
 static bool HasMeshSource(const GameObject* gameObject)
 {
     static const NativeTypeRecord* const s_TextMeshType = TypeRegistry::FindTypeByName("TextMesh");

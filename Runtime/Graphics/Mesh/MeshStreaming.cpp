@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
+#include "Runtime/Graphics/CollisionMeshBaking.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
@@ -162,7 +163,10 @@ void Mesh::AwakeFromLoadThreaded()
 {
     Super::AwakeFromLoadThreaded();
     if (m_StreamData.path.empty())
-        return m_CollisionMeshData.BakeFromUsageFlags(*this, m_MeshUsageFlags);
+    {
+        m_Baking = CollisionMeshBaking::Begin(*this, m_MeshUsageFlags);
+        return;
+    }
 
     VertexData& vertices = m_SharedData->vertices;
     if (m_StreamData.size < vertices.GetDataSize())
@@ -198,6 +202,8 @@ void Mesh::AwakeFromLoadThreaded()
 void Mesh::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     const ProfilerMarker::AutoSample sample(s_AwakeFromLoad);
+    if (m_Baking)
+        m_Baking->Finish();
     Super::AwakeFromLoad(mode);
     if (mode & kAwakeInstantiated && !m_IsReadable && m_StreamData.path.empty() && !m_SharedData->vertices.GetData())
         LogErrorObject(GetInstanceID(),

@@ -50,7 +50,7 @@ bool AtlasPage::Insert(Vector2f& size, const Options& options, Rectf& place)
                 return true;
             }
         }
-        // First children have odd numbers. Behind them comes the other one, then what follows their parent.
+        // First children have odd numbers. Next comes the second child, and after it whatever follows the parent.
         while (part != 0 && part % 2 == 0)
             part = m_Parts[part].parent;
         if (part == 0)

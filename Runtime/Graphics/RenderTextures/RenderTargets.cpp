@@ -21,7 +21,7 @@ constexpr int32_t kNoFace = -1;
 
 // --- The setup ---
 
-/// The owner's word on a surface's contents holds once.
+/// Takes what the surface's owner has said of its contents. That holds for one use.
 static void TakeActions(RenderSurfaceBase& surface, bool isDropped, GfxLoadAction& load, GfxStoreAction& store)
 {
     load = isDropped ? kGfxLoadDontCare : surface.loadAction;
@@ -234,7 +234,7 @@ bool RenderTexture::IsFlippedWhenActive() const
 
 void RenderTexture::SetTexelHeightSign(bool isPositive)
 {
-    // Jobs of the last camera may still read a texture that is lent again: what stays the same is not written.
+    // Only written when it changes: jobs of the last camera may still read a texture that is lent again.
     if (!GetGraphicsCaps().m_UVStartsAtBottom && (m_TexelSizeY > 0) != isPositive)
         m_TexelSizeY = -m_TexelSizeY;
 }

@@ -174,7 +174,7 @@ void RenderTexture::UpgradeAutoDepthFormats(RenderTextureDesc& desc, const Rende
 
 namespace
 {
-/// Says why a description is refused, or nothing when it says so itself.
+/// These say what is wrong with a description. The text is empty if all is well.
 core::string CheckSize(RenderTextureDesc& desc)
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
@@ -312,6 +312,6 @@ bool RenderTexture::ValidateDesc(RenderTextureDesc& desc, const RenderTexture* t
                          "RenderTexture.Create: enableRandomWrite and RenderTextureMemoryless.Color are not "
                          "compatible, excluding RenderTextureMemoryles.Color.");
     if (desc.HasFlag(kRTFlagBindMS) && desc.antiAliasing < 2)
-        return false; // nothing is wrong with it but that it has no samples to read
+        return false; // there are no samples to read; that isn't worth an error
     return passes(CheckSamples(desc, color, depth));
 }

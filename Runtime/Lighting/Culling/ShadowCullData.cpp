@@ -39,8 +39,8 @@ static Matrix4x4f CalculateShadowClipToWorld(const ShadowCullData& view, const M
     return clipToWorld;
 }
 
-/// Large screenshots and smooth edges are put together of pictures that are moved by parts of a pixel. Shadows fitted
-/// to each of these views would have other edges in each.
+/// Large screenshots and smooth edges are made of several pictures, each moved by a part of a pixel. Shadows must not
+/// be fitted to each of them, or their edges would differ.
 static void ForgetPartsOfPixels(const Rectf& viewport, bool isOrthographic, Matrix4x4f& projection)
 {
     const int column = isOrthographic ? 3 : 2;
@@ -103,7 +103,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
 
     camera.CalculateFarPlaneCullingPlanes(out.viewPlanes, out.cullingMatrix, out.baseFarDistance, false, out.farPlane);
     std::copy(std::begin(out.viewPlanes), std::end(out.viewPlanes), out.shadowViewPlanes);
-    if (isSlanted) // parts of the view begin farther and farther away from the camera, not from that plane
+    if (isSlanted) // distances count from the camera, not from the slanted plane
         out.shadowViewPlanes[kNearPlane] = {-backward, Dot(backward, out.cameraToWorld.GetPosition()) - out.nearPlane};
     out.shadowViewPlanes[kNearPlane].distance -= out.nearOffset;
     out.shadowViewPlanes[kFarPlane].distance = out.baseFarDistance + std::min(shadowDistance, out.farPlane);

@@ -56,7 +56,7 @@ struct ShadowCullData
 void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameters, bool usesSphere,
                          float shadowDistance, ShadowCullData& out);
 
-/// How far before the camera the centre of the sphere lies at which shadows end, in shadow distances.
+/// How far the centre of the sphere, at whose surface shadows end, lies in front of the camera: in shadow distances.
 float GetShadowCullingSphereOffset(const ShadowCullData& view);
 
 /// How far a view's shadows reach.

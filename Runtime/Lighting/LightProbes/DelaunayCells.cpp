@@ -146,7 +146,8 @@ bool DelaunayCells::IsInSphere(const int32_t (&corners)[4], int32_t point) const
     }
     if (sum != 0)
         return sum > 0;
-    // All five lie on one sphere: as if the one with the highest number lay a little outside. So all cells agree.
+    // All five lie on one sphere. The one with the highest number counts as lying a little outside, so that all cells
+    // agree.
     const int32_t numbers[5] = {corners[0], corners[1], corners[2], corners[3], point};
     int order[5] = {0, 1, 2, 3, 4};
     std::sort(order, order + 5, [&](int a, int b) { return numbers[a] > numbers[b]; });
@@ -219,7 +220,7 @@ private:
     struct Edge
     {
         uint64_t key = 0;  ///< two different corners: never 0
-        int32_t cell = -1; ///< -1: both of its cells have been there
+        int32_t cell = -1; ///< -1: both of its cells are linked
         int32_t side = 0;
     };
 

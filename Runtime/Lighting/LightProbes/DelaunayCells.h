@@ -12,7 +12,7 @@
 ///         for (const DelaunayCells::Cell& cell : cells.GetCells())
 ///
 /// All decisions are exact, for points that are rounded to a fine grid: measure cells with those. Of points at the same
-/// place, all but one have no cells. Neither have those whose coordinates are no numbers, or lie beyond 1,000 km.
+/// place, all but one have no cells. Neither have those whose coordinates are NaN, or lie beyond 1,000 km.
 class DelaunayCells
 {
 public:

@@ -21,7 +21,8 @@ Vector3f CalculateTriangleBarycentric(const Vector3f& a, const Vector3f& b, cons
     return {first, second, 1 - first - second};
 }
 
-// How far a triangle has to be carried: the smallest root that isn't negative, or else the largest
+// These find how far a triangle of the surface must be moved outwards to reach a place: the smallest root that isn't
+// negative, or else the largest.
 
 /// Solves t³ + at² + bt + c. Without a root in front, warns of the place that was asked for, unless that is null.
 static float SolveCubic(double a, double b, double c, const Vector3f* place)
@@ -94,7 +95,7 @@ void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& ce
 
 // --- The search ---
 
-/// The probe that counts least. Those that are no numbers never win.
+/// Finds the corner whose probe counts least.
 static int FindSmallestWeight(const float (&w)[4])
 {
     if (w[0] < w[1] && w[0] < w[2] && w[0] < w[3])
@@ -132,7 +133,7 @@ static int32_t FindBestCell(const LightProbeData& data, const Vector3f& position
     const auto getLeastWeight = [&](int32_t cell)
     {
         float weights[4];
-        const bool isSound = GetWeights(data, cells[cell], position, weights, false); // most don't fit, and needn't
+        const bool isSound = GetWeights(data, cells[cell], position, weights, false); // most cells don't fit
         return isSound ? *std::min_element(weights, weights + 4) : -INFINITY;
     };
     int32_t best = last;
@@ -157,7 +158,7 @@ bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3
     if (cells.empty())
         return true;
     const int32_t last = cell;
-    int32_t passed = -1; // a walk that comes here again goes round for ever: beyond the probes, some do
+    int32_t passed = -1; // beyond the probes, some walks come back to the same cell, and would go on for ever
     for (size_t step = 1; GetWeights(data, cells[cell], position, weights); ++step)
     {
         if (weights[0] >= 0 && weights[1] >= 0 && weights[2] >= 0 && weights[3] >= 0)

@@ -179,7 +179,7 @@ void LightProbesManager::Apply(BuildJob& job)
     if (job.number < m_ShownNumber)
         return; // scenes have changed meanwhile, or a later build was quicker
     m_ShownNumber = job.number;
-    // Scripts have given some another light meanwhile.
+    // Scripts may have changed the light of some probes since the build began.
     const auto isInJob = [&](const SharedLightProbeData* probes)
     { return std::ranges::any_of(job.assets, [&](const auto& asset) { return asset.Get() == probes; }); };
     for (const Asset& asset : m_Assets)
@@ -188,7 +188,7 @@ void LightProbesManager::Apply(BuildJob& job)
     Install(std::move(job.result));
 }
 
-/// Probes of a later asset that lie where others are give them their light, and go.
+/// Adds the probes of an asset. One that lies where another is already gives that one its light, and goes.
 void LightProbesManager::BuildJob::Append(const LightProbeState& added)
 {
     const size_t first = result.data.m_Positions.size(), count = added.data.m_Positions.size();

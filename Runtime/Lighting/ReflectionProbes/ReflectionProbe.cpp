@@ -51,7 +51,7 @@ void ReflectionProbe::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_CustomBakedTexture, "m_CustomBakedTexture");
     transfer.Transfer(m_BakedTexture, "m_BakedTexture");
-    if (transfer.HasFlag(kTransferForUnusedAssets)) // a script may have given it, and forgotten it
+    if (transfer.HasFlag(kTransferForUnusedAssets)) // the probe may be the only one that still uses it
         transfer.Transfer(m_RealtimeTexture, "m_RealtimeTexture");
     if (TransferFunction::kIsReading && transfer.IsVersionSmallerOrEqual(1))
         m_IntensityMultiplier = LinearToGammaSpace(m_IntensityMultiplier);

@@ -119,6 +119,7 @@ void LoadSceneOperation::Perform()
         persistentManager.LoadFileCompletelyThreaded(sharedAssets, &sharedPathIDs, nullptr, 0, progress);
     QueueRemainingObjects();
     LoadSceneObjects(progress, pathIDs);
+    QueueBakedMeshes();
     constexpr uint64_t kBytesPerObject = 512; // about what it takes to awake
     PrepareMemoryForMainThread(pathIDs.size() * kBytesPerObject);
 

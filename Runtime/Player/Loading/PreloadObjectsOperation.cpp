@@ -1,6 +1,9 @@
 #include "Runtime/Player/Loading/PreloadObjectsOperation.h"
 
 #include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Graphics/CollisionMeshBaking.h"
+#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
@@ -45,6 +48,9 @@ struct PreloadObjectsOperation::Queues
 
     ChainedRingBuffer uploading{kFirstCapacity * sizeof(UploadingObject), kLimit, kMemSerialization};
     ChainedRingBuffer ready{kFirstCapacity * sizeof(int32_t), kLimit, kMemSerialization}; // instance IDs
+
+    /// Meshes that are not ready, by instance ID. Only the loading thread knows of these.
+    core::hash_map<int32_t, std::shared_ptr<CollisionMeshBaking>> baking{kMemSerialization};
 };
 
 PreloadObjectsOperation::PreloadObjectsOperation(MemLabelId label)
@@ -62,6 +68,8 @@ void PreloadObjectsOperation::IntegrateEarly(Object& object)
     const int32_t instanceID = object.GetInstanceID();
     if (const AsyncUploadHandle upload = GetPendingUpload(object); upload.request)
         Push(m_Queues->uploading, UploadingObject{upload, instanceID});
+    else if (const auto* mesh = dynamic_object_cast<Mesh>(&object); mesh && mesh->GetBaking())
+        m_Queues->baking.insert(instanceID, mesh->GetBaking());
     else if (IsLargeAssetType(object.GetType()))
         Push(m_Queues->ready, instanceID);
 }
@@ -81,7 +89,17 @@ void PreloadObjectsOperation::QueueRemainingObjects()
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
     GetPersistentManager()->GetLoadingInstanceIDs(instanceIDs);
     for (const int32_t instanceID : instanceIDs)
+        if (!m_Queues->baking.contains(instanceID))
+            Push(m_Queues->ready, instanceID);
+}
+
+void PreloadObjectsOperation::QueueBakedMeshes()
+{
+    for (const auto& [instanceID, baking] : m_Queues->baking)
+    {
+        baking->Finish();
         Push(m_Queues->ready, instanceID);
+    }
 }
 
 void PreloadObjectsOperation::Perform()
@@ -91,6 +109,7 @@ void PreloadObjectsOperation::Perform()
     GetPersistentManager()->LoadObjectsThreaded(m_InstanceIDs.data(), m_InstanceIDs.size(), progress, !m_KeepOrder,
                                                 false);
     QueueRemainingObjects();
+    QueueBakedMeshes();
     m_InstanceIDs.clear();
     SetProgress(1);
 }

@@ -28,8 +28,10 @@ protected:
 
     /// Sets up a progress that goes up to 0.9, and passes large assets on.
     void SetUpProgress(LoadProgress& progress, size_t objectCount);
-    /// Passes on what has been read and not been passed on yet.
+    /// Passes on what has been read and not been passed on yet, except for meshes without their collision meshes.
     void QueueRemainingObjects();
+    /// Finishes these meshes, and passes them on, too.
+    void QueueBakedMeshes();
 
 private:
     struct Queues;

@@ -143,7 +143,7 @@ const SpriteDraw& GetDraw(const RenderNodeQueue& queue, const RenderItem& item)
 
 bool CanBeBatched(const SpriteDraw& draw, uint32_t mostVertices, uint32_t channelCount)
 {
-    constexpr uint32_t kMostValues = 3; // times that limit
+    constexpr uint32_t kMostValues = 3; // for each vertex of the limit
     const SharedMeshData& geometry = *draw.mesh->geometry;
     const uint32_t vertexCount = geometry.vertices.GetVertexCount();
     return vertexCount <= mostVertices && vertexCount * channelCount <= mostVertices * kMostValues &&

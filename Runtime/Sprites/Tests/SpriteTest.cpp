@@ -153,7 +153,7 @@ TEST_F(SpriteTest, IsCutOutOfATexture)
     EXPECT_THAT(GetIndices(sprite), ElementsAre(0, 1, 2, 2, 1, 3));
     const std::vector<Vector2f> uvs = GetUVs(sprite);
     EXPECT_THAT(uvs, ElementsAre(Vector2f(0.5F, 0.5F), Vector2f(1, 0.5F), Vector2f(0.5F, 0), Vector2f(1, 0)));
-    EXPECT_EQ(sprite.GetOuterUVs(), Vector4f(0.5F, 0, 1, 0.5F));
+    EXPECT_TRUE(CompareApproximately(sprite.GetOuterUVs(), Vector4f(0.5F, 0, 1, 0.5F), 0.0001F));
 
     // Mirrored in an atlas
     SpriteRenderData& data = sprite.GetRenderDataForWriting();

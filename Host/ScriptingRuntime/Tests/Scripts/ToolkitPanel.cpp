@@ -199,6 +199,14 @@ void CheckTexts()
     settings.wordWrap = true;
     settings.wordWrapWidth = 40.7F;
     Expect(TextNative::ComputeTextHeight(settings) > 1.5F * height);
+    for (const float scaling : {1.0F, 1.25F, 1.5F, 4.0F / 3})
+    {
+        settings.scaling = scaling;
+        settings.wordWrap = false;
+        settings.wordWrapWidth = TextNative::ComputeTextWidth(settings);
+        settings.wordWrap = true;
+        Expect(TextNative::ComputeTextHeight(settings) < 1.5F * height); // it fits into its own width
+    }
 }
 
 struct Label : Yoga::Measured

@@ -102,7 +102,7 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     void Change(ToldStory& story, World& world);
     /// Tells for each place whether there is ground, as 1 or 0, and then how long kWayCount ways are.
     std::vector<float> Explore();
-    std::string Compare(const std::vector<float>& before, const char* way);
+    std::string Compare(const std::vector<float>& before, const World& world, const char* way);
 
     static NavMeshAgent& AddWalker(const Vector3f& place);
     void ChangeLadder(ToldStory& story, OffMeshLink& ladder);
@@ -351,7 +351,7 @@ std::vector<float> NavigationStoriesTest::Explore()
     return found;
 }
 
-std::string NavigationStoriesTest::Compare(const std::vector<float>& before, const char* way)
+std::string NavigationStoriesTest::Compare(const std::vector<float>& before, const World& world, const char* way)
 {
     const std::vector<float> now = Explore();
     const size_t ground = now.size() - kWayCount;
@@ -360,9 +360,11 @@ std::string NavigationStoriesTest::Compare(const std::vector<float>& before, con
         others += now[i] != before[i];
     if (others > 0)
         return core::Format("%s: ground differs at %d of %d places", way, others, int(ground)).c_str();
-    // Ways cross the edges between tiles where the search guesses, and it guesses by the order of the tiles.
+    // Ways cross the edges between tiles where the search guesses, and it guesses by the order of the tiles. Ladders
+    // often come first to the ground on which a way ends. Then it guesses that all others come in there, too.
+    const float guess = world.ladders.empty() && world.planks.empty() ? 0.1F : 0.5F;
     for (size_t i = ground; i < now.size(); ++i)
-        if (std::fabs(now[i] - before[i]) > 0.05F + 0.1F * before[i])
+        if (std::fabs(now[i] - before[i]) > 0.05F + guess * std::min(now[i], before[i]))
             return core::Format("%s: way %d was %g m long, now it is %g m", way, int(i - ground), before[i], now[i])
                 .c_str();
     return "";
@@ -393,7 +395,7 @@ TEST_F(NavigationStoriesTest, GroundIsAsIfItHadAlwaysBeenThere)
                     for (const Plank& plank : world.planks)
                         manager.AddLink(plank.link, Vector3f::kZero, Quaternionf::kIdentity);
                     RunFrames(40);
-                    const std::string fault = Compare(before, "built anew");
+                    const std::string fault = Compare(before, world, "built anew");
 
                     Destroy(world);
                     return fault;
@@ -457,6 +459,30 @@ TEST_F(NavigationStoriesTest, NobodyTurnsBackAgainAndAgain)
         DestroyObjectImmediate(&crate.GetGameObject());
         RunFrames(20);
     }
+    Destroy(world);
+}
+
+TEST_F(NavigationStoriesTest, WhoWalksAlongTheEdgesOfTilesArrives)
+{
+    const World world = MakeWorld();
+    auto& crate = Add<NavMeshObstacle>(MakeGameObject("Crate", {-2.25F, 0.5F, 2.25F}));
+    crate.SetExtents({0.5F, 1, 0.5F});
+    crate.SetCarving(true);
+    crate.SetCarveOnlyStationary(false);
+    RunFrames(20);
+    const struct
+    {
+        Vector3f from, to;
+    } cases[] = {{{-11, 0, 8}, {2, 0, 8}}, {{-8.2F, 0, 8}, {2, 0, 8}}, {{0, 0, 11}, {0, 0, -2}}};
+    for (const auto& [from, to] : cases)
+    {
+        NavMeshAgent& walker = AddWalker(from);
+        walker.SetDestination(to);
+        RunFrames(300);
+        EXPECT_LT(Magnitude(walker.GetTransform().GetPosition() - to), 0.2F) << from.x;
+        DestroyObjectImmediate(&walker.GetGameObject());
+    }
+    DestroyObjectImmediate(&crate.GetGameObject());
     Destroy(world);
 }
 

@@ -4,11 +4,13 @@
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -88,6 +90,40 @@ TEST_F(CollisionMeshCookingTest, JobsMayBakeAMeshTogether)
         thread.join();
     EXPECT_EQ(GetPhysicsSDK()->getNbTriangleMeshes(), others + 1);
     EXPECT_TRUE(Collide(cube, false).GetShape());
+}
+
+/// Others make their collision meshes meanwhile.
+TEST_F(CollisionMeshCookingTest, ManyLargeMeshesComeAndGo)
+{
+    const JobThreads threads;
+    GameData::MeshDescription ground{.name = "ground", .subMeshes = {{}}, .isReadable = false};
+    constexpr uint16_t kStones = 500;
+    for (uint16_t i = 0; i < 3 * kStones; ++i)
+    {
+        ground.vertices.push_back({{float(i), float(i % 3), float(i % 2)}});
+        ground.subMeshes[0].push_back(i);
+    }
+    GameData::StoredObject stored = GameData::Mesh(ground);
+    stored["m_MeshUsageFlags"] = int(CollisionMeshData::kNeedsTriangleMesh);
+    std::vector<Mesh*> meshes;
+    for (int i = 0; i < 20; ++i)
+    {
+        ReadStored(*meshes.emplace_back(MakeObject<Mesh>()), stored);
+        meshes.back()->AwakeFromLoadThreaded();
+    }
+    for (size_t i = 0; i < meshes.size(); ++i)
+    {
+        if (i % 2 == 0)
+        {
+            DestroyObjectHighLevel(meshes[i]);
+            continue;
+        }
+        meshes[i]->AwakeFromLoad(kAwakeFromFile);
+        EXPECT_FALSE(meshes[i]->GetCollisionMeshData().IsAnyMissing(CollisionMeshData::kNeedsTriangleMesh));
+        PxTriangleMeshGeometry triangles;
+        Collide(*meshes[i], false).GetShape()->getTriangleMeshGeometry(triangles);
+        EXPECT_EQ(triangles.triangleMesh->getNbTriangles(), kStones);
+    }
 }
 
 TEST_F(CollisionMeshCookingTest, CoinsKeepTheirShape)

@@ -1,10 +1,12 @@
 #include "Modules/UI/Tests/CanvasScene.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Sprites/Sprite.h"
 #include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/Canvas.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -324,6 +326,66 @@ TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
     RenderAll();
     EXPECT_EQ(window.GetPixel(50, 50), (OffscreenDevice::Pixel{255, 0, 0, 255}));
     EXPECT_EQ(window.GetPixel(150, 50), (OffscreenDevice::Pixel{255, 255, 255, 255}));
+}
+
+/// Also where its edges lie in the middle of pixels, as they often do on scaled canvases.
+TEST_F(CanvasDrawingTest, NothingShowsOfWhatLiesBesideAnIconInItsTexture)
+{
+    constexpr int kIcon = 8, kSide = 5 * kIcon;
+    Texture2D& sheet = *Texture2D::Create();
+    sheet.InitTexture(kSide, kSide, kTextureFormatRGBA32);
+    sheet.SetFilterMode(kTexFilterPoint);
+    dynamic_array<ColorRGBA32> pixels;
+    for (int i = 0; i < kSide * kSide; ++i)
+        pixels.push_back((i % kSide / kIcon + i / kSide / kIcon) % 2 != 0 ? ColorRGBA32(255, 0, 0, 255)
+                                                                          : ColorRGBA32(255, 255, 255, 255));
+    sheet.SetAllPixels32(0, pixels.data(), pixels.size());
+    sheet.Apply();
+
+    Canvas& canvas = MakeOverlay("bag");
+    for (int i = 0; i < 25; i += 2) // the white ones
+    {
+        Sprite& icon = *CreateEngineObject<Sprite>();
+        const Vector2f corner(float(i % 5 * kIcon), float(i / 5 * kIcon));
+        icon.Initialize({.texture = &sheet, .rect = Rectf(corner.x, corner.y, kIcon, kIcon)});
+        const Vector2f place(corner.x * 2 - 32 + float(i % 4), corner.y * 1.25F - 20);
+        for (const Vector4f& uvs : {icon.GetOuterUVs(), icon.GetInnerUVs()})
+            Paint(MakeImage(canvas, place, {kIcon, kIcon}, kWhite), {kIcon, kIcon}, kWhite, &sheet, uvs);
+    }
+    for (const float scale : {1.0F, 1.25F, 4.0F / 3, 1.5F})
+    {
+        canvas.SetScaleFactor(scale);
+        RenderAll();
+        const Picture seen = window.GetPicture();
+        size_t redCount = 0;
+        for (size_t pixel = 0; pixel < seen.rows.size(); pixel += 4)
+            redCount += seen.rows[pixel] != 0 && seen.rows[pixel + 1] == 0;
+        EXPECT_EQ(redCount, 0U) << scale;
+    }
+}
+
+/// Also where they lie in the middle of pixels.
+TEST_F(CanvasDrawingTest, TheEdgesOfAListStayWhereTheyAreWhileItScrolls)
+{
+    Canvas& canvas = MakeOverlay("list");
+    std::vector<CanvasRenderer*> lines;
+    for (int i = 0; i < 8; ++i)
+    {
+        lines.push_back(&MakeImage(canvas, {0, 0}, {60, 14}, kWhite));
+        lines.back()->EnableRectClipping({-20.5F, -19.5F, 40, 40});
+    }
+    Picture first;
+    for (int step = 0; step < 12; ++step)
+    {
+        for (size_t i = 0; i < lines.size(); ++i)
+            lines[i]->GetTransform().SetLocalPosition(
+                {0.21F * float(step) - 2, 14 * (float(i) - 4) + 0.37F * float(step), 0});
+        RenderAll();
+        const Picture seen = window.GetPicture();
+        if (step == 0)
+            first = seen;
+        EXPECT_TRUE(seen.rows == first.rows) << step;
+    }
 }
 
 TEST_F(CanvasDrawingTest, GroupsThatIgnoreAHiddenCanvasStay)

@@ -237,7 +237,7 @@ TEST_F(VideoPlayerTest, FilmsPlayOnABox)
     EXPECT_EQ(log.TakeText(), expected);
 }
 
-TEST_F(VideoPlayerTest, AFilmTakesTheScreenFromAnother)
+TEST_F(VideoPlayerTest, FilmsTakeTheScreenFromEachOther)
 {
     Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kScreenShader)), 0);
     MeshRenderer& box = AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {0, 0, 0}, {2.4F, 1.8F, 1});
@@ -250,10 +250,22 @@ TEST_F(VideoPlayerTest, AFilmTakesTheScreenFromAnother)
         PlayUntil(player, 5);
         return player;
     };
+    const auto getSeen = [&] { return box.GetWritableCustomProperties().GetTexture(FastPropertyName("_MainTex")); };
     VideoPlayer& first = play();
-    const VideoPlayer& second = play();
+    VideoPlayer& second = play();
+    EXPECT_EQ(getSeen(), second.GetTexture());
+    first.Pause();
+    second.Stop();
+    PlayFrame();
+    EXPECT_EQ(getSeen(), first.GetTexture());
+    box.SetPropertyBlock(nullptr); // as by a script
+    PlayFrame();
+    EXPECT_EQ(getSeen(), first.GetTexture());
+    second.Play();
+    PlayUntil(second, 5);
     first.Stop();
-    EXPECT_EQ(box.GetWritableCustomProperties().GetTexture(FastPropertyName("_MainTex")), second.GetTexture());
+    PlayFrame();
+    EXPECT_EQ(getSeen(), second.GetTexture());
 }
 
 /// A camera with HDR would see it inverted otherwise.
