@@ -1,4 +1,5 @@
 #include "Host/SystemProxy.h"
+#include "Host/UnescapeURL.h"
 
 #include <algorithm>
 #include <charconv>
@@ -82,21 +83,6 @@ bool IsReachedDirectly(std::string_view host, std::string_view list)
     }
     return false;
 }
-
-std::string Unescape(std::string_view text)
-{
-    std::string result;
-    while (!text.empty())
-    {
-        unsigned char escaped = 0;
-        const char* end = text.data() + 3;
-        const bool isEscape =
-            text.size() >= 3 && text[0] == '%' && std::from_chars(end - 2, end, escaped, 16).ptr == end;
-        result += isEscape ? char(escaped) : text[0];
-        text.remove_prefix(isEscape ? 3 : 1);
-    }
-    return result;
-}
 } // namespace
 
 std::optional<Host::Proxy> Host::FindProxyForURL(std::string_view url)
@@ -117,5 +103,5 @@ std::optional<Host::Proxy> Host::FindProxyForURL(std::string_view url)
         return std::nullopt;
     int port = kDefaultProxyPort;
     std::from_chars(proxy.port.data(), proxy.port.data() + proxy.port.size(), port);
-    return Proxy{std::string(proxy.host), port, Unescape(proxy.user), Unescape(proxy.password)};
+    return Proxy{std::string(proxy.host), port, UnescapeURL(proxy.user), UnescapeURL(proxy.password)};
 }

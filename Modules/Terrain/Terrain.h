@@ -109,7 +109,7 @@ public:
     void SetDetailObjectDensity(float density);
     void SetTreeLODBiasMultiplier(float multiplier);
     /// Sets whether patches are drawn as instances. The setting holds for all active terrains: those beside each other
-    /// must look alike.
+    /// must look alike. Ground whose shader, or that of an effect, doesn't know patches is drawn without.
     void SetDrawInstanced(bool drawInstanced);
 
     // Terrains of a group find their neighbours by themselves: see TerrainManager.

@@ -99,6 +99,9 @@ void Terrain::RefreshPassMaterials(const TerrainNeighborhood& neighborhood)
 {
     TerrainData* const data = m_PassMaterials ? GetTerrainData() : nullptr;
     const SplatMaterials* const splats = data ? data->GetSplatDatabase().FindSplatMaterial(m_SplatMaterialID) : nullptr;
-    if (splats)
-        m_PassMaterials->Update(m_MaterialTemplate, *splats, neighborhood, *data, m_Settings.drawInstanced);
+    if (!splats)
+        return;
+    const int32_t unsuited = m_PatchGeometry ? m_PatchGeometry->GetUnsuitedShaderID() : 0;
+    const bool isSuited = unsuited == 0 || !splats->GetShaders().Contains(unsuited);
+    m_PassMaterials->Update(m_MaterialTemplate, *splats, neighborhood, *data, m_Settings.drawInstanced && isSuited);
 }

@@ -67,6 +67,19 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
         size = (smallest + largest + 1) / 2;
         format(size);
     }
+    // Letters end at a size. On fine screens larger ones are laid out as for a coarser screen, and enlarged.
+    const int32_t asked = searches                 ? std::max(settings.bestFitMinSize, settings.bestFitMaxSize)
+                          : settings.fontSize != 0 ? settings.fontSize
+                                                   : ownSize;
+    if (font->IsDynamic() && size == kMaxFontSize &&
+        asked<kMaxFontSize&& float(asked) * settings.scale> float(kMaxFontSize) + 1)
+    {
+        TextGenerationSettings coarser = settings;
+        coarser.scale = float(kMaxFontSize) / float(asked);
+        errorFlags = Populate(text, font, coarser);
+        Enlarge(settings.scale / coarser.scale);
+        return errorFlags;
+    }
     m_FontSizeUsedForBestFit = size;
     if (formatter->FitsVertically())
         formatter->GroupByMaterial();
@@ -85,6 +98,25 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
                         std::floor(place.y - (1.0F - settings.pivot.y) * m_RectExtents.y + 0.5F)));
     m_IsValid = true;
     return errorFlags;
+}
+
+void TextGenerator::Enlarge(float factor)
+{
+    for (UIVertex& vertex : m_Vertices)
+        vertex.position *= factor;
+    for (UICharInfo& character : m_Characters)
+    {
+        character.cursorPosition *= factor;
+        character.advance *= factor;
+    }
+    for (UILineInfo& line : m_Lines)
+    {
+        line.height = int32_t(float(line.height) * factor);
+        line.top *= factor;
+        line.leading *= factor;
+    }
+    m_RectExtents *= factor;
+    m_FontSizeUsedForBestFit = int32_t(float(m_FontSizeUsedForBestFit) * factor);
 }
 
 /// Scripts have y upwards.

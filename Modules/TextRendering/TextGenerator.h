@@ -59,6 +59,7 @@ public:
     int32_t GetFontSizeUsedForBestFit() const { return m_FontSizeUsedForBestFit; }
 
 private:
+    void Enlarge(float factor);
     void TakeResult(const TextFormatter& formatter, const dynamic_array<TextMeshVertex>& vertices,
                     const Vector2f& offset);
 

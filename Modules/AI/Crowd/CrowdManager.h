@@ -67,7 +67,8 @@ enum CrowdAgentFlags : uint8_t
     kCrowdAgentPathRequestPending = 4,
     kCrowdAgentStopped = 8, ///< until it is told to go on
     kCrowdAgentHasDestination = 16,
-    kCrowdAgentRepathRequested = 32
+    kCrowdAgentRepathRequested = 32,
+    kCrowdAgentTargetMovedOn = 64 ///< to another polygon, since the search for a path began
 };
 
 enum CrowdPathRequestState : uint8_t
@@ -225,8 +226,8 @@ public:
 
     // --- Their paths ---
 
-    /// Sends an agent to a place. The path is searched in the next updates. Returns false when there is no ground near
-    /// the position.
+    /// Sends an agent to a place. The path is searched in the next updates; until it is found, the agent goes on where
+    /// it went before. Returns false when there is no ground near the position.
     bool SetAgentDestination(CrowdHandle handle, const Vector3f& position);
     /// Gives an agent a path that somebody else has found. It must lead over the polygon on which the agent stands.
     void SetAgentPath(CrowdHandle handle, const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* polys,

@@ -17,6 +17,7 @@ public:
 
     uint32_t GetRequestId() const { return m_RequestId; } ///< 0: none
     NavMeshStatus GetStatus() const { return m_Status; }
+    const Vector3f& GetStart() const { return m_StartPos; } ///< of the last search
     /// Ends the request, and returns its path. The version is that of the mesh, or 0 where the search ran out of
     /// memory: another one might find more.
     NavMeshStatus GetResult(uint32_t requestId, dynamic_array<NavMeshPolyRef>& path, Vector3f& endPos,

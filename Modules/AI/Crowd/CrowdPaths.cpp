@@ -321,6 +321,13 @@ void CrowdManager::StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vect
     agent.m_RemainingDistance = -1;
 }
 
+/// Whether a target is still nearly where it was, as for agents who hunt somebody.
+static bool IsSameTarget(const CrowdAgent& agent, const Vector3f& before, const Vector3f& now)
+{
+    const float near = agent.m_Params.m_Radius * 4;
+    return SqrMagnitude(before - now) < near * near;
+}
+
 bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& position)
 {
     CrowdAgent* found = GetAgentForChange(handle);
@@ -342,9 +349,12 @@ bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& posit
 
     if (agent.m_PathRequestState == kPathRequestSearching)
     {
-        if (poly == agent.m_TargetRef)
+        const bool isOn = agent.Has(kCrowdAgentPathRequestPending);
+        if (poly == agent.m_TargetRef || (isOn && IsSameTarget(agent, agent.m_PendingTarget, point)))
         {
-            agent.m_PendingTarget = point; // the path that is being searched ends there
+            // The path that is being searched ends there, or nearly. To begin anew each time would find none.
+            agent.Set(kCrowdAgentTargetMovedOn, poly != agent.m_TargetRef);
+            agent.m_PendingTarget = point;
             return true;
         }
         EndPathRequest(agent);
@@ -398,10 +408,10 @@ void CrowdManager::UpdatePathfinding()
                                        : 0;
             if (m_CurrentPathRequest)
             {
-                // It waits where it is.
+                // It goes on where it went before. To stand still would hold up whoever hunts somebody.
                 agent.m_PathRequestState = kPathRequestSearching;
-                const NavMeshPolyRef first = corridor.GetFirstPoly();
-                corridor.SetPath(&first, 1, corridor.m_Position, false, m_NavMeshQuery);
+                corridor.m_Flags = kCorridorValid;
+                agent.Set(kCrowdAgentTargetMovedOn, false);
             }
         }
         if (agent.m_PathRequestState == kPathRequestSearching && agent.Has(kCrowdAgentPathRequestPending))
@@ -415,33 +425,48 @@ void CrowdManager::UpdatePathfinding()
             else
                 corridor.m_Flags &= ~kCorridorValid;
         }
+        const bool looksOn = agent.m_PathRequestState == kPathRequestSearching && agent.Has(kCrowdAgentTargetMovedOn);
         EndPathRequest(agent);
+        if (looksOn)
+            SetAgentDestination(EncodeCrowdHandle(kCrowdHandleAgent, GetIndex(agent), agent.m_Salt),
+                                agent.m_RequestedTarget);
         if (budget <= 0)
             return;
     }
 }
 
-/// The search has found it. Meanwhile others may have pushed the agent to another polygon: the way there comes first.
+/// The search has found it. Meanwhile the agent went on, perhaps to other polygons: the way back comes first, up to
+/// where it meets the path.
 void CrowdManager::TakePath(CrowdAgent& agent)
 {
     PathCorridor& corridor = agent.m_Corridor;
+    const QueryFilter& filter = GetFilter(agent);
     Vector3f end;
     const NavMeshStatus status =
         m_PathQueue.GetResult(m_CurrentPathRequest, m_PathBuffer, end, corridor.m_NavMeshVersion);
-    if (!NavMeshSucceeded(status) || m_PathBuffer.empty() || corridor.GetLastPoly() != m_PathBuffer[0])
+    if (!NavMeshSucceeded(status) || m_PathBuffer.empty())
         return;
     const NavMeshPolyRef last = m_PathBuffer.back();
-    if (last == agent.m_TargetRef)
+    const bool isThere = last == agent.m_TargetRef;
+    if (isThere)
         end = agent.m_PendingTarget;
-    else if (!NavMeshSucceeded(m_NavMeshQuery.ClosestPointOnPoly(last, end, end)))
+    if ((!isThere || agent.Has(kCrowdAgentTargetMovedOn)) &&
+        !NavMeshSucceeded(m_NavMeshQuery.ClosestPointOnPoly(last, end, end)))
         return;
-    m_PathBuffer.insert(m_PathBuffer.begin(), corridor.m_Path.begin(), corridor.m_Path.end() - 1);
+    dynamic_array<NavMeshPolyRef> way(1, corridor.GetFirstPoly(), kMemTempAlloc);
+    if (!contains(m_PathBuffer, way[0]) &&
+        !AppendWay(way, corridor.m_Position, m_PathQueue.GetStart(), m_PathBuffer[0], filter, m_NavMeshQuery))
+    {
+        agent.Set(kCrowdAgentRepathRequested); // it has jumped down somewhere, or was put elsewhere
+        return;
+    }
+    std::reverse(way.begin(), way.end());
+    MergePathStartReversed(m_PathBuffer, way.data(), way.size());
     corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), end, status & kNavMeshPartialResult, m_NavMeshQuery);
 
     // Who hunts somebody gets a new path whenever the other reaches the next polygon.
-    const float near = agent.m_Params.m_Radius * 4;
-    if (agent.m_Corners.LastFlags() & kCornerEnd && SqrMagnitude(agent.m_Corners.Last() - end) < near * near)
-        PreferFormerCorners(agent, GetFilter(agent), m_NavMeshQuery);
+    if (agent.m_Corners.LastFlags() & kCornerEnd && IsSameTarget(agent, agent.m_Corners.Last(), end))
+        PreferFormerCorners(agent, filter, m_NavMeshQuery);
 }
 
 void CrowdManager::UpdateTopologyOptimization(float deltaTime)

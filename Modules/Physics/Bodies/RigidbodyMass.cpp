@@ -4,6 +4,7 @@
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Modules/Physics/VehiclesModuleInterface.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -288,6 +289,10 @@ void Rigidbody::SetConstraints(int32_t constraints)
         return;
     if (m_Constraints & ~constraints)
         WakeUp();
+    // Who was just placed is held there. The transform, which says where, doesn't show it yet.
+    if (constraints & ~m_Constraints & kFreezePosition && m_TransformState == kTransformIsBehind && m_InScene &&
+        !HasMovedSinceSync(GetTransform()))
+        ShowAt(m_Actor->getGlobalPose(), GetPhysicsSystemMask());
     Store(*this, m_Constraints, constraints);
     if (m_Actor)
         ApplyMassFrame(); // what was frozen has lost its inertia

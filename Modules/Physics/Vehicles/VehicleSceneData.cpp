@@ -84,7 +84,7 @@ VehicleSceneData::~VehicleSceneData()
 {
     ReleaseAndForget(m_Raycasts);
     ReleaseAndForget(m_FrictionPairs);
-    for (PxRigidDynamic* body : m_BodiesInPlaceOfLinks)
+    for (PxRigidDynamic* body : m_BodiesInPlaceOfGround)
         body->release();
 }
 
@@ -127,26 +127,31 @@ void VehicleSceneData::Remove(uint32_t index)
     m_IsDirty.pop_back();
 }
 
-/// PhysX has wheels carried along by bodies alone, and takes the links of robots for firm ground. In place of a link
-/// that moves, it gets a body that is in no scene and as fast.
-void VehicleSceneData::PutBodiesInPlaceOfLinks()
+/// PhysX has wheels carried along by bodies alone, and takes the links of robots for firm ground. Kinematic bodies
+/// still have the speed of the last step when they are already told where to go. In place of both it gets a body that
+/// is in no scene and as fast as they are in this step.
+void VehicleSceneData::PutBodiesInPlaceOfGround(float step)
 {
     constexpr float kAtRest = 0.005F; // a drive that holds something up tells of such speeds
     size_t count = 0;
     for (PxRaycastQueryResult& wheel : m_RaycastResults)
     {
-        const auto* link = wheel.hasBlock ? wheel.block.actor->is<PxArticulationLink>() : nullptr;
-        const PxVec3 velocity = link ? PxRigidBodyExt::getVelocityAtPos(*link, wheel.block.position) : PxVec3(0);
-        if (velocity.magnitude() < kAtRest)
+        if (!wheel.hasBlock)
             continue;
-        if (count == m_BodiesInPlaceOfLinks.size())
+        const PxRigidActor& ground = *wheel.block.actor;
+        const PxVec3 velocity = GetVelocityOfGround(ground, wheel.block.position, step);
+        const auto* body = ground.is<PxRigidDynamic>();
+        const PxVec3 known = body ? PxRigidBodyExt::getVelocityAtPos(*body, wheel.block.position) : PxVec3(0);
+        if ((velocity - known).magnitude() < kAtRest)
+            continue;
+        if (count == m_BodiesInPlaceOfGround.size())
         {
-            PxRigidDynamic* body = GetPhysicsSDK()->createRigidDynamic(PxTransform(PxIdentity));
-            body->setRigidBodyFlag(PxRigidBodyFlag::eKINEMATIC, true); // or the car would push it
-            m_BodiesInPlaceOfLinks.push_back(body);
+            PxRigidDynamic* other = GetPhysicsSDK()->createRigidDynamic(PxTransform(PxIdentity));
+            other->setRigidBodyFlag(PxRigidBodyFlag::eKINEMATIC, true); // or the car would push it
+            m_BodiesInPlaceOfGround.push_back(other);
         }
-        m_BodiesInPlaceOfLinks[count]->setLinearVelocity(velocity);
-        wheel.block.actor = m_BodiesInPlaceOfLinks[count++];
+        m_BodiesInPlaceOfGround[count]->setLinearVelocity(velocity);
+        wheel.block.actor = m_BodiesInPlaceOfGround[count++];
     }
 }
 
@@ -161,7 +166,7 @@ void VehicleSceneData::Update(float step)
     const auto count = uint32_t(m_Vehicles.size());
     PxVehicleSuspensionRaycasts(m_Raycasts, count, m_Vehicles.data(), uint32_t(m_RaycastResults.size()),
                                 m_RaycastResults.data());
-    PutBodiesInPlaceOfLinks();
+    PutBodiesInPlaceOfGround(step);
     const PxVec3 gravity = m_Scene.GetPxScene()->getGravity();
     for (uint32_t i = 0; i < count; ++i)
         UpdateVehicle(*m_Vehicles[i], m_Results[i], step, gravity, *m_FrictionPairs);

@@ -30,7 +30,7 @@ public:
 
 private:
     void CreateRaycasts(uint32_t capacity);
-    void PutBodiesInPlaceOfLinks();
+    void PutBodiesInPlaceOfGround(float step);
 
     const PhysicsSceneRecord& m_Scene;
     uint32_t m_WheelCount = 0; // PhysX takes them by fours
@@ -44,7 +44,7 @@ private:
     PxBatchQuery* m_Raycasts = nullptr;
     dynamic_array<PxRaycastQueryResult> m_RaycastResults{kMemPhysics};
     dynamic_array<PxRaycastHit> m_RaycastHits{kMemPhysics};
-    dynamic_array<PxRigidDynamic*> m_BodiesInPlaceOfLinks{kMemPhysics}; // one for each wheel there
+    dynamic_array<PxRigidDynamic*> m_BodiesInPlaceOfGround{kMemPhysics}; // one for each wheel there
     PxVehicleDrivableSurfaceToTireFrictionPairs* m_FrictionPairs;
 };
 

@@ -44,13 +44,7 @@ private:
     float m_XX = 0, m_ZZ = 0, m_XZ = 0, m_XSpeed = 0, m_ZSpeed = 0;
 };
 
-PxVec3 GetVelocityOfGround(const PxRigidActor& ground, const PxVec3& place)
-{
-    const auto* body = ground.is<PxRigidBody>();
-    return body ? PxRigidBodyExt::getVelocityAtPos(*body, place) : PxVec3(0);
-}
-
-GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWheelQueryResult& wheels)
+GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWheelQueryResult& wheels, float step)
 {
     const PxTransform pose = vehicle.getGlobalPose();
     const PxVec3 center = pose.transform(vehicle.getCMassLocalPose().p);
@@ -64,7 +58,7 @@ GroundMotion FindGroundMotion(const PxRigidDynamic& vehicle, const PxVehicleWhee
         const PxWheelQueryResult& wheel = wheels.wheelQueryResults[i];
         if (wheel.isInAir || !wheel.tireContactShape)
             continue;
-        const PxVec3 velocity = GetVelocityOfGround(*wheel.tireContactShape->getActor(), wheel.tireContactPoint);
+        const PxVec3 velocity = GetVelocityOfGround(*wheel.tireContactShape->getActor(), wheel.tireContactPoint, step);
         const PxVec3 place = wheel.tireContactPoint - center;
         plane.Add(place.dot(right), place.dot(forward), wheel.tireContactNormal.dot(velocity));
         motion.vehicleSpeed = std::min(motion.vehicleSpeed, std::abs(speed - velocity.dot(forward)));
@@ -155,6 +149,16 @@ void AddVelocity(PxRigidDynamic& actor, const PxVec3& velocity, const PxVec3& an
 }
 } // namespace
 
+PxVec3 GetVelocityOfGround(const PxRigidActor& ground, const PxVec3& place, float step)
+{
+    const auto* body = ground.is<PxRigidBody>();
+    if (!body || !(body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
+        return body ? PxRigidBodyExt::getVelocityAtPos(*body, place) : PxVec3(0);
+    PxTransform target;
+    const bool moves = ground.is<PxRigidDynamic>()->getKinematicTarget(target);
+    return moves ? (target.transform(ground.getGlobalPose().transformInv(place)) - place) / step : PxVec3(0);
+}
+
 void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results, float step, const PxVec3& gravity,
                    const PxVehicleDrivableSurfaceToTireFrictionPairs& frictionPairs)
 {
@@ -167,7 +171,7 @@ void UpdateVehicle(PxVehicleWheels& vehicle, PxVehicleWheelQueryResult& results,
         PxVehicleUpdates(step, gravity, frictionPairs, 1, vehicles, &results);
         return;
     }
-    const GroundMotion ground = FindGroundMotion(actor, results);
+    const GroundMotion ground = FindGroundMotion(actor, results, step);
 
     // PhysX cuts the steps of slow vehicles into smaller ones, or they would tremble and slide. But it asks how fast
     // they are in the world.

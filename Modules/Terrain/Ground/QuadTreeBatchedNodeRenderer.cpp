@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/Instancing/InstanceWriters.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
 #include <algorithm>
@@ -65,6 +66,13 @@ bool KnowsPatches(const InstancingLayout& layout)
 {
     return std::ranges::any_of(layout.GetAttributes().GetEntries(), [](const InstancedAttributeLayout::Entry& entry)
                                { return entry.name == s_InstanceData; });
+}
+
+/// The next frame has it patch by patch.
+void LeaveOut(const RenderNode& node)
+{
+    if (const SharedMaterialData* const material = node.materials[0].data)
+        static_cast<const DrawData*>(node.drawData)->geometry->SetUnsuited(material->shader->GetInstanceID());
 }
 
 void DrawPatches(const RenderNode& node, const RenderItem& item, const InstancingLayout& layout, uint32_t channels)
@@ -141,11 +149,12 @@ void QuadTreeBatchedNodeRenderer::AddBatch(TerrainPatchBatch& batch, RenderNodeQ
     node.localBounds = {batch.worldBounds.GetCenter() - node.worldMatrix.GetPosition(), batch.worldBounds.GetExtent()};
     node.drawData = data;
     node.capabilities = RenderNode::kCanBeInstanced | RenderNode::kIsAlwaysInstanced;
-    node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // nothing without instancing
+    node.draw = [](const RenderNodeQueue& drawnQueue, const RenderItem& item, uint32_t)
+    { LeaveOut(drawnQueue.GetNode(item.node)); };
     node.drawBatch = [](const RenderNodeQueue& drawnQueue, const RenderBatch& items, uint32_t channels)
     {
         if (!items.instancing || !KnowsPatches(*items.instancing))
-            return;
+            return LeaveOut(drawnQueue.GetNode(items.items[0].node));
         for (uint32_t i = 0; i < items.count; ++i)
             DrawPatches(drawnQueue.GetNode(items.items[i].node), items.items[i], *items.instancing, channels);
     };

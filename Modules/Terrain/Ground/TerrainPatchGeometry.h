@@ -3,6 +3,8 @@
 #include "Modules/Terrain/Patches/PatchIndices.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
+#include <atomic>
+
 class GfxBuffer;
 class VertexFormat;
 
@@ -19,10 +21,17 @@ public:
     GfxBuffer* GetVertexBuffer();
     GfxBuffer* GetIndexBuffer(uint32_t edges); ///< PatchEdge bits
 
+    /// Draws call this when they have to leave the ground out, since the shader finds things by their matrices alone:
+    /// that of the ground itself, or one that an effect draws it with. It gets the ground's own. Any thread.
+    void SetUnsuited(int32_t shaderID) { m_UnsuitedShaderID = shaderID; }
+    /// The shader with which the ground has to be drawn patch by patch. 0: none.
+    int32_t GetUnsuitedShaderID() const { return m_UnsuitedShaderID; }
+
 private:
     ~TerrainPatchGeometry() override;
 
     const VertexFormat* m_VertexFormat = nullptr;
     GfxBuffer* m_VertexBuffer = nullptr;
     GfxBuffer* m_IndexBuffers[kAllPatchEdges + 1] = {};
+    std::atomic<int32_t> m_UnsuitedShaderID = 0;
 };

@@ -26,6 +26,12 @@ struct TerrainShaderSet
     uint32_t splatsPerPass = 4;
 
     bool operator==(const TerrainShaderSet&) const = default;
+    /// Whether one of them draws the ground. Generators don't.
+    bool Contains(int32_t shaderID) const
+    {
+        return main.GetInstanceID() == shaderID || addPass.GetInstanceID() == shaderID ||
+               baseMap.GetInstanceID() == shaderID;
+    }
 };
 
 /// All layers of a terrain as shaders take them, for one material: a sheet of properties for each pass of so many

@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
+#include "Modules/Terrain/Passes/TerrainPassMaterials.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
@@ -140,6 +141,20 @@ TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(TerrainRenderingTest, AnyMaterialShowsTheGround)
+{
+    Terrain& terrain = AddStripes();
+    terrain.SetMaterialTemplate(Material::CreateMaterial(AddEngineShader("UnlitColor"), 0));
+    const std::vector<ColorRGBA32> plain = TakePixels();
+    terrain.SetDrawInstanced(true);
+    TakePixels(); // finds out that the shader doesn't know patches
+    EXPECT_TRUE(TakePixels() == plain);
+    terrain.SetMaterialTemplate(material);
+    RenderFrame();
+    EXPECT_TRUE(terrain.GetPassMaterials()->IsInstanced());
+    EXPECT_TRUE(window.Shows("Layers"));
+}
+
 TEST_F(TerrainRenderingTest, NormalMapsLookLikeSlopes)
 {
     ExpectNormalMapsToLookLikeSlopes();
@@ -240,7 +255,7 @@ TEST_F(TerrainRenderingTest, NeighborsMeetWithoutAGap)
     right.SetDrawInstanced(false);
     RenderFrame();
     EXPECT_TRUE(window.Shows("Hole"));
-    left.SetDrawInstanced(false);
+    left.SetDrawInstanced(true);
     ExpectEffectsToKnowAll();
     EXPECT_EQ(log.TakeText(), "");
 }

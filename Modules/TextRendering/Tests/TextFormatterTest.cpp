@@ -172,6 +172,29 @@ TEST_F(TextFormatterTest, TextsThatAreScaledToNothingStaySmall)
     }
 }
 
+TEST_F(TextFormatterTest, TitlesAreAsLargeOnFineScreens)
+{
+    Font& sans = MakeFont();
+    TextGenerator generator;
+    for (const bool bestFit : {false, true})
+    {
+        const auto getSize = [&](float scale)
+        {
+            generator.Populate("Play", &sans.GetImpl(),
+                               {.fontSize = 200,
+                                .bestFit = bestFit,
+                                .bestFitMaxSize = 300,
+                                .extents = {2000, 300},
+                                .scale = scale,
+                                .lineSpacing = 1});
+            const UICharInfo& end = generator.GetCharacters().back();
+            return Vector2f(end.cursorPosition.x, float(generator.GetLines()[0].height)) / scale;
+        };
+        const Vector2f usual = getSize(1);
+        EXPECT_LE(Magnitude(getSize(4) - usual), 0.02F * Magnitude(usual)) << bestFit;
+    }
+}
+
 TEST_F(TextFormatterTest, BestFitFindsTheLargestSize)
 {
     Font& sans = MakeFont();

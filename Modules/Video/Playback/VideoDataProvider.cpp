@@ -1,5 +1,6 @@
 #include "Modules/Video/Playback/VideoDataProvider.h"
 
+#include "Host/UnescapeURL.h"
 #include "Modules/WebRequest/Download.h"
 #include "Modules/WebRequest/IWWWStream.h"
 #include "Runtime/Core/PathName.h"
@@ -96,7 +97,11 @@ uint64_t VideoDataDownloadProvider::ReadAt(uint64_t position, uint64_t count, vo
 core::string ResolveMediaPath(const core::string& location)
 {
     if (core::BeginsWithCaseInsensitive(location, kFileScheme))
-        return ResolvePath(core::string_ref(location).substr(kFileScheme.size()));
+    {
+        const core::string_ref path = core::string_ref(location).substr(kFileScheme.size());
+        const bool isPlain = path.find('%') == core::string_ref::npos || IsFileCreated(path);
+        return ResolvePath(isPlain ? core::string(path) : core::string(Host::UnescapeURL(path).c_str()));
+    }
     return core::HasURLScheme(location) ? location : ResolvePath(location);
 }
 

@@ -58,7 +58,8 @@ private:
     dynamic_array<uint8_t> m_Bytes{kMemVideo};
 };
 
-/// The path to open, or the address as it is. "file://" is left out.
+/// The path to open, or the address as it is. "file://" is left out; the rest may be written as in an address, with
+/// "%20" for a space.
 core::string ResolveMediaPath(const core::string& location);
 
 /// Finds the kind by the file's extension. Addresses in the network without a known one are the platform's.

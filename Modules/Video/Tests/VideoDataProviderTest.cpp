@@ -73,6 +73,16 @@ TEST_F(VideoDataProviderTest, GivesTheStretchThatThereIs)
     EXPECT_FALSE(VideoDataDownloadProvider().Download(failed, 0, 0));
 }
 
+TEST_F(VideoDataProviderTest, FilesAreFoundByTheirAddress)
+{
+    const core::string spaced = folder.Write("my film", "x").c_str(), escaped = folder.Write("my%20song", "x").c_str();
+    core::string address = "file://" + spaced;
+    address.replace(address.find(' '), 1, "%20");
+    EXPECT_EQ(ResolveMediaPath(address), spaced);
+    EXPECT_EQ(ResolveMediaPath("file://" + spaced), spaced);
+    EXPECT_EQ(ResolveMediaPath("file://" + escaped), escaped);
+}
+
 TEST(VideoMediaKindTest, TheNameTells)
 {
     constexpr struct

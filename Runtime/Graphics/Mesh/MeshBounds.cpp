@@ -40,8 +40,19 @@ void Mesh::RecalculateBounds(uint32_t options)
 void Mesh::RecalculateSubMeshBounds(uint32_t subMesh, uint32_t options)
 {
     m_SharedData->RecalculateSubMeshBounds(subMesh, GetInstanceID());
-    if (!(options & kMeshEditSilent))
-        NotifyBoundsChanged();
+    if (options & kMeshEditSilent)
+        return;
+    // The mesh reaches at least as far as its parts, or they would vanish with it at the edge of the picture.
+    const AABB& part = m_SharedData->subMeshes[subMesh].localAABB;
+    if (m_LocalAABB == AABB::kZero)
+        m_LocalAABB = part;
+    else if (!part.IsInside(m_LocalAABB) && part != AABB::kZero)
+    {
+        MinMaxAABB whole(m_LocalAABB);
+        whole.Encapsulate(MinMaxAABB(part));
+        m_LocalAABB = whole.ToAABB();
+    }
+    NotifyBoundsChanged();
 }
 
 uint32_t Mesh::RecalculateSubMeshVertexRange(uint32_t subMesh)

@@ -249,8 +249,14 @@ bool ReflectionProbes::Update()
         return false; // a script asks, whom a probe's camera has called
     const DeviceSample sample(*GetGfxDevice(), s_Update);
     for (ReflectionProbe* probe : m_Probes)
-        if (probe->m_Mode == kReflectionProbeRealtime && probe->m_RefreshMode == kRefreshEveryFrame)
+    {
+        if (probe->m_Mode != kReflectionProbeRealtime)
+            continue;
+        if (probe->m_RefreshMode == kRefreshEveryFrame)
             probe->ScheduleRender(probe->m_TimeSlicingMode);
+        else if (probe->m_RefreshMode == kRefreshOnAwake && !probe->m_HasRendered && !probe->m_IsBusy)
+            Schedule(kRenderWhole, *probe); // a script made it realtime after it awoke
+    }
     RebuildProbeData();
     if (!GetQualitySettings().GetCurrent().realtimeReflectionProbes)
         return false;

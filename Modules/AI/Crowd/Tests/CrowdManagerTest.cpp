@@ -160,6 +160,34 @@ TEST_F(CrowdManagerTest, TheLastDestinationCounts)
     EXPECT_FALSE(crowd.SetAgentDestination(agent, {__builtin_nanf(""), 0, 0}));
 }
 
+TEST_F(CrowdManagerTest, WhoHuntsSomebodyNeverWaitsForAPath)
+{
+    Begin(kWall);
+    crowd.SetPathfindingIterationsPerFrame(3);
+    const Vector3f home(4.5F, 0, 1.5F);
+    const CrowdHandle hunter = Add(home);
+    Vector3f prey(4.5F, 0, 5.5F);
+    float slowest = 10;
+    for (int frame = 0; frame < 400; ++frame)
+    {
+        // Up to the end of the wall, around it, and down again.
+        const Vector3f way = prey.z < 15.5F && prey.x < 5 ? Vector3f(0, 0, 1)
+                             : prey.x < 11.5F             ? Vector3f(1, 0, 0)
+                                                          : Vector3f(0, 0, -1);
+        prey += way * (3.5F * kFrame);
+        crowd.SetAgentDestination(hunter, prey);
+        crowd.Update(kFrame);
+        slowest = frame > 50 ? std::min(slowest, Magnitude(Get(hunter).m_ActualVelocity)) : slowest;
+    }
+    EXPECT_GT(slowest, 1);
+    EXPECT_LT(Magnitude(Get(hunter).m_Position - prey), 5);
+
+    // Sent back meanwhile, it turns round as soon as it knows the way.
+    crowd.SetAgentDestination(hunter, home);
+    WalkToEnd(hunter);
+    EXPECT_TRUE(CompareApproximately(Get(hunter).m_Position, home, 0.01F));
+}
+
 TEST_F(CrowdManagerTest, PathsAreWholeAgainWhenTheTargetIsNear)
 {
     std::vector<std::string> river = kWall;

@@ -204,6 +204,25 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
 }
 
+TEST_F(RigidbodyTest, WhatIsPlacedAndFrozenAtOnceStaysThere)
+{
+    for (const uint8_t interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
+        for (const bool isMoved : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << int(interpolation) << isMoved);
+            Rigidbody& body = MakeBody();
+            body.SetInterpolation(interpolation);
+            body.SetVelocity({0, 0, 3});
+            Step(2);
+            const Vector3f dock(2, 1, 5);
+            isMoved ? body.MovePosition(dock) : body.SetPosition(dock);
+            body.SetConstraints(kFreezePosition | kFreezeRotation);
+            Step(2);
+            ExpectNear(body.GetPosition(), dock);
+            ExpectNear(body.GetTransform().GetPosition(), dock);
+        }
+}
+
 /// Their transforms are shown ahead of the last step when the next one comes.
 TEST_F(RigidbodyTest, ConstraintsHoldWhenAScriptStepsThePhysics)
 {

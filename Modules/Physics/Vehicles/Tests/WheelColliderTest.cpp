@@ -223,6 +223,25 @@ TEST_F(WheelColliderTest, CarsStandOnTrainsAndInLiftsAsOnLand)
     }
 }
 
+TEST_F(WheelColliderTest, ParkedCarsStayPutWhenTheirTrainStartsAndStops)
+{
+    auto& train = Add<Rigidbody>(MakeGameObject("Train", {0, -0.5F, 0}));
+    train.SetIsKinematic(true);
+    Add<BoxCollider>(train.GetGameObject()).SetSize({10, 1, 10});
+    const Car car = MakeCar({0, 0.65F, 0});
+    Step(100);
+    const Vector3f place = car.body->GetPosition() - train.GetPosition();
+    float slid = 0;
+    for (int i = 0; i < 400; ++i)
+    {
+        const float speed = 10 * std::min({float(i) / 100, 1.0F, float(400 - i) / 100});
+        train.MovePosition(train.GetPosition() + Vector3f(0.6F, 0, 0.8F) * (speed * 0.02F));
+        Step();
+        slid = std::max(slid, Magnitude(car.body->GetPosition() - train.GetPosition() - place));
+    }
+    EXPECT_LT(slid, 0.05F);
+}
+
 TEST_F(WheelColliderTest, CarsStandInLiftsOfLightParts)
 {
     auto& winch = Add<Rigidbody>(MakeGameObject("Winch", {0, 10, 0}));

@@ -167,6 +167,15 @@ TEST_F(RealtimeReflectionTest, AProbeMayGoWhileItIsRendered)
                              "has been detected.\n");
 }
 
+TEST_F(RealtimeReflectionTest, ProbesThatTurnRealtimeAreRenderedOnce)
+{
+    auto& probe = Add<ReflectionProbe>(MakeGameObject("probe", Vector3f::kZero));
+    GetReflectionProbes().Update();
+    probe.SetMode(kReflectionProbeRealtime);
+    GetReflectionProbes().Update();
+    EXPECT_TRUE(probe.GetTexture());
+}
+
 TEST_F(RealtimeReflectionTest, ProbesAreRenderedAnewWhenEnabled)
 {
     ReflectionProbe& probe = AddProbe("probe", kNoTimeSlicing);
