@@ -98,10 +98,7 @@ void OnCall(ScriptingObjectPtr receiver, ScriptingStringPtr text)
     else if (method == "Update")
         Check(life.isEnabled && life.hasStarted, life.name, method, "isn't its time");
     else if (method == "OnDestroy")
-    {
         Check(!life.isEnabled, life.name, method, "is still enabled");
-        s_Lives.erase(found);
-    }
     else if (method == "Arrives" || method == "Returns")
     {
         // Who is switched off in this moment may not know it yet.
@@ -122,6 +119,8 @@ void OnCall(ScriptingObjectPtr receiver, ScriptingStringPtr text)
         Act();
         --s_Depth;
     }
+    if (method == "OnDestroy")
+        s_Lives.erase(id);
 }
 
 // --- What happens ---

@@ -33,6 +33,7 @@ void VideoClipPlayable::SetLooped(bool looped)
 void VideoClipPlayable::AdvanceTime(double delta)
 {
     m_LastAdvance = GetTimeManager().GetFrameCount();
+    m_PlayedSinceSeek += std::max(delta, 0.0);
     const bool isPauseDue = !HasFlag(kHasSetTime) && m_Delays.Advance(delta);
     TexturePlayable::AdvanceTime(delta);
     if (!isPauseDue)
@@ -88,6 +89,7 @@ int64_t VideoClipPlayable::GetFrameAt(double time) const
 void VideoClipPlayable::Seek()
 {
     m_IsSeeking = true;
+    m_PlayedSinceSeek = 0;
     m_Playback->SeekToTime(double(GetFrameAt(GetFilmTime())) / m_Playback->GetFrameRate(), {&OnSeekDone, this});
 }
 
@@ -154,9 +156,9 @@ bool VideoClipPlayable::UpdateIfRecorded()
 void VideoClipPlayable::Follow()
 {
     constexpr double kLongestStep = 0.5; // in seconds: beyond, it is quicker to seek
-    const bool hasSought = std::exchange(m_HasSought, false);
+    const double playedMeanwhile = std::exchange(m_HasSought, false) ? m_PlayedSinceSeek : 0;
     const double lag = MeasureLag();
-    if (lag > -kVideoTimeTolerance && (lag < kLongestStep || hasSought))
+    if (lag > -kVideoTimeTolerance && lag < kLongestStep + playedMeanwhile)
     {
         m_Playback->StartPlayback();
         m_Playback->GetPresentationClock().Shift(lag);

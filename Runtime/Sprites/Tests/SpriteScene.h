@@ -119,6 +119,7 @@ void main() { color = vec4(texture(_Glow, vec2(0.5)).rgb, 1); }
     /// Shows a part in the upper right corner, 60 by 60 pixels.
     static void AddSmallCamera()
     {
+        AddEngineShader("Clear"); // with which Metal clears a part
         auto& small = Add<Camera>(MakeGameObject("small camera", {kAside - 0.3F, kAside, -5}));
         small.SetOrthographic(true);
         small.SetOrthographicSize(0.6F);

@@ -843,6 +843,34 @@ TEST_F(VideoPlayerTest, PlayablesAreInStepInSlowMotion)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VideoPlayerTest, PlayablesThatAreMovedWhileTheySeekSeekAgain)
+{
+    GetTimeManager().SetCaptureDeltaTime(0);
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    graph.SetTimeUpdateMode(kGameTime);
+    RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
+    VideoClipPlayable& film = AddFilm(graph, target, MakeClip());
+    graph.Play();
+    const auto playFrames = [&](int count)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            PlayGraphFrame();
+            WaitForJobs();
+        }
+    };
+    playFrames(10); // it is opened
+    GetTimeManager().SetTimeScale(0);
+    film.SetTime(3.12); // beyond its end
+    PlayGraphFrame();
+    film.SetLooped(true);
+    playFrames(8);
+    ShowTexture(target);
+    EXPECT_EQ(ReadNumber(), GetDueFrame(film));
+    graph.Destroy();
+    GetTimeManager().SetTimeScale(1);
+}
+
 /// Whatever has happened before: in step while it plays, and at the very frame once it stands.
 TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
 {
