@@ -28,6 +28,18 @@ struct CameraPlane
     Vector2f size;
     float pixelSize = 1;
 };
+
+/// Exactly in a clip plane, rounding would cut parts of a canvas off whenever its camera moves.
+float KeepOffClipPlanes(Camera& camera, float distance)
+{
+    constexpr float kHair = 0.0001F; // of the distance
+    const float near = camera.GetProjectionNear(), far = camera.GetProjectionFar();
+    if (std::abs(distance - near) < kHair * near)
+        return near * (1 + kHair);
+    if (std::abs(distance - far) < kHair * far)
+        return far * (1 - kHair);
+    return distance;
+}
 } // namespace
 
 void Canvas::UpdateCanvasRectTransform(bool align)
@@ -45,7 +57,7 @@ void Canvas::UpdateCanvasRectTransform(bool align)
     float scale = m_ScaleFactor;
     if (camera)
     {
-        const CameraPlane plane(*camera, m_PlaneDistance);
+        const CameraPlane plane(*camera, KeepOffClipPlanes(*camera, m_PlaneDistance));
         size = plane.size;
         scale *= plane.pixelSize;
     }
@@ -90,8 +102,8 @@ void Canvas::AlignWithCamera()
     if (cameraTransform.IsChildOf(transform))
         return;
     const Quaternionf rotation = cameraTransform.GetRotation();
-    const Vector3f position =
-        cameraTransform.GetPosition() + RotateVectorByQuat(rotation, camera->GetLocalSpaceAim() * m_PlaneDistance);
+    const Vector3f toCanvas = camera->GetLocalSpaceAim() * KeepOffClipPlanes(*camera, m_PlaneDistance);
+    const Vector3f position = cameraTransform.GetPosition() + RotateVectorByQuat(rotation, toCanvas);
     const bool moves = SqrMagnitude(position - transform.GetPosition()) > kSmallestMove;
     const bool turns = transform.GetRotation() != rotation;
     if (moves)

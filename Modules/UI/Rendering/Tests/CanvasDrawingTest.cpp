@@ -4,6 +4,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Sprites/Sprite.h"
@@ -385,6 +386,29 @@ TEST_F(CanvasDrawingTest, TheEdgesOfAListStayWhereTheyAreWhileItScrolls)
         if (step == 0)
             first = seen;
         EXPECT_TRUE(seen.rows == first.rows) << step;
+    }
+}
+
+/// 100 is the usual distance of canvases, and as usual for the end of what cameras see.
+TEST_F(CanvasDrawingTest, IsSeenExactlyWhereItsCamerasViewEnds)
+{
+    Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetFar(100);
+    Canvas& canvas = MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kScreenSpaceCamera);
+    canvas.SetWorldCamera(&camera);
+    MakeImage(canvas, {0, 0}, {198, 98}, kWhite);
+    for (int i = 0; i < 12; ++i)
+    {
+        const float step = float(i);
+        camera.SetOrthographic(i % 2 != 0);
+        camera.GetTransform().SetPosition({step * 7.3F, step * 1.7F, step * -3.1F});
+        camera.GetTransform().SetRotation(EulerToQuaternion({step * 0.13F, step * 0.7F, 0}));
+        RenderAll();
+        for (const int x : {3, 100, 196})
+            for (const int y : {3, 96})
+                EXPECT_EQ(window.GetPixel(x, y)[0], 255) << i << " " << x << " " << y;
     }
 }
 
