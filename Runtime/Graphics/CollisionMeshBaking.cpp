@@ -41,7 +41,7 @@ void CollisionMeshBaking::Schedule(BackgroundJobQueue& queue, std::shared_ptr<Co
     latest = queue.ScheduleJob(finish, job, latest);
 }
 
-void CollisionMeshBaking::Finish()
+bool CollisionMeshBaking::Finish(bool mayWait)
 {
     uint32_t state = kWaiting;
     if (m_State.compare_exchange_strong(state, kBaking))
@@ -50,8 +50,9 @@ void CollisionMeshBaking::Finish()
         m_State.store(kDone, std::memory_order_release);
         m_State.notify_all();
     }
-    else
+    else if (mayWait)
     {
         m_State.wait(kBaking, std::memory_order_acquire);
     }
+    return m_State.load(std::memory_order_acquire) == kDone;
 }

@@ -22,7 +22,8 @@ public:
     static std::shared_ptr<CollisionMeshBaking> Begin(Mesh& mesh, uint32_t usageFlags);
 
     CollisionMeshBaking(Mesh& mesh, uint32_t usageFlags) : m_Mesh(mesh), m_UsageFlags(usageFlags) {}
-    void Finish();
+    /// Returns false when another thread is still at work, unless it may wait for that one.
+    bool Finish(bool mayWait = true);
 
 private:
     enum State : uint32_t

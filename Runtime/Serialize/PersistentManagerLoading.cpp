@@ -230,16 +230,16 @@ Object* PersistentManager::PreallocateObjectThreaded(int32_t instanceID)
 {
     LoadingTurn::AutoLock turn(m_Turn);
     Mutex::AutoLock integrationLock(m_IntegrationMutex);
-    {
-        ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
-        if (Object* object = Object::FindLoaded(instanceID))
-            return object;
-    }
     const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
     if (waiting != m_ThreadedObjectActivationQueue.end())
     {
         IsOfOthers(instanceID);
         return waiting->second.object;
+    }
+    {
+        ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
+        if (Object* object = Object::FindLoaded(instanceID))
+            return object;
     }
 
     SerializedObjectIdentifier identifier;

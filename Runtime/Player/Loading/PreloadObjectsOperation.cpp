@@ -95,11 +95,14 @@ void PreloadObjectsOperation::QueueRemainingObjects()
 
 void PreloadObjectsOperation::QueueBakedMeshes()
 {
-    for (const auto& [instanceID, baking] : m_Queues->baking)
-    {
-        baking->Finish();
-        Push(m_Queues->ready, instanceID);
-    }
+    // It does all that nobody has begun before it waits for others.
+    for (const bool mayWait : {false, true})
+        for (auto& [instanceID, baking] : m_Queues->baking)
+            if (baking && baking->Finish(mayWait))
+            {
+                Push(m_Queues->ready, instanceID);
+                baking = nullptr;
+            }
 }
 
 void PreloadObjectsOperation::Perform()
