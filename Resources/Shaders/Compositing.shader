@@ -28,6 +28,9 @@ void main()
 {
     vec4 first = texture(_MainTex, uv);
     vec4 second = texture(_SecondTex, uv);
-    vec3 below = first.rgb * clamp(first.a * _AlphaParam, 0, 1);
-    color = vec4(mix(below, second.rgb, clamp(second.a * _SecondAlphaParam, 0, 1)), 1);
+    // Weights that add up to 1 fade from one to the other, which mustn't get darker half-way.
+    float above = clamp(second.a, 0, 1), weight = clamp(_SecondAlphaParam, 0, 1);
+    float below = clamp(_AlphaParam, 0, 1);
+    below = first.a * mix(below, min(below, 1 - weight), above);
+    color = vec4(first.rgb * clamp(below, 0, 1) + second.rgb * above * weight, 1);
 }

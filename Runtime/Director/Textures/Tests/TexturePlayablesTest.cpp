@@ -126,6 +126,20 @@ TEST_F(TexturePlayablesTest, MixersLayPicturesOverEachOther)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(TexturePlayablesTest, FadesStayAsBright)
+{
+    auto& mixer = graph.CreatePlayable<TextureMixerPlayable>();
+    output.SetSourcePlayable(&mixer, 0);
+    for (int i = 0; i < 2; ++i)
+        Playable::Connect(&graph.CreatePlayable<Painting>("vec4(0, 1, 0, 1)", 64, 64), &mixer, 0, -1);
+    for (const float weight : {0.25F, 0.5F, 0.75F})
+    {
+        mixer.SetInputWeight(0, weight);
+        mixer.SetInputWeight(1, 1 - weight);
+        EXPECT_EQ(Evaluate(), kGreen) << weight;
+    }
+}
+
 TEST_F(TexturePlayablesTest, PicturesShowThroughEachOther)
 {
     auto& mixer = graph.CreatePlayable<TextureMixerPlayable>();
