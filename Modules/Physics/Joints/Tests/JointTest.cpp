@@ -358,6 +358,27 @@ TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
     }
 }
 
+/// Whichever of them came first.
+TEST_F(JointTest, OneJointOfSeveralKeepsBodiesFromTouching)
+{
+    for (const bool isFirst : {true, false})
+    {
+        SCOPED_TRACE(isFirst);
+        Rigidbody& crate = MakeBody();
+        Rigidbody& plate = MakeBody({0.5F, 0, 0});
+        for (const bool mayTouch : {!isFirst, isFirst})
+        {
+            auto& joint = Add<ConfigurableJoint>(plate.GetGameObject()); // which holds nothing
+            joint.SetConnectedBody(&crate);
+            joint.SetEnableCollision(mayTouch);
+        }
+        Step(5);
+        EXPECT_NEAR(plate.GetPosition().x - crate.GetPosition().x, 0.5F, 1e-3F);
+        plate.GetGameObject().Deactivate();
+        crate.GetGameObject().Deactivate();
+    }
+}
+
 /// Another joint in PhysX takes over, and must not forget anything.
 TEST_F(JointTest, HingesKeepTheirSettingsWhenTheySwitchToASpring)
 {
