@@ -87,7 +87,7 @@ void PanInPlane(GainMatrix& gains, int32_t soundChannels, int32_t speakers, floa
     {
         if (channel < 2 || soundChannels == speakers)
             gains[channel][channel] = 1;
-        else if (angles[channel] != kNowhere) // those near it share
+        else if (angles[channel] != kNowhere) // the two loudspeakers next to its place share it
             AddFromAngle(gains[channel], speakers, angles[channel], speakers > 2 || angles[channel] == 0 ? 1 : kHalf);
         else if (HasBassSpeaker(speakers))
             gains[channel][kBassSpeaker] = 1;
@@ -101,7 +101,7 @@ void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, 
     std::memset(gains, 0, sizeof gains);
     const float inPlane = std::hypot(direction.x, direction.z);
     const float length = std::hypot(inPlane, direction.y);
-    // What comes from above, below or right here comes from everywhere.
+    // Sounds from above, from below or from the listener's own place are heard from everywhere.
     const float directed = length > 0 ? inPlane / length : 0;
     const float angle = inPlane > 0 ? std::atan2(direction.x, direction.z) * 180 / kPi : 0;
 
@@ -127,7 +127,8 @@ void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, 
     }
     if (soundChannels > 1)
         return;
-    // Its halves are the same sound: the nearer they are, the more they add up.
+    // Both halves are the same sound, which adds up where they share a loudspeaker. This keeps the sound as loud as it
+    // was.
     float power = 0;
     for (int32_t speaker = 0; speaker < speakers; ++speaker)
         power += gains[0][speaker] * gains[0][speaker];

@@ -102,7 +102,7 @@ void ClothManager::Remove(SimulatedCloth& cloth)
 void ClothManager::AccumulateTime(float time)
 {
     WaitForJobs();
-    // That of frames which aren't rendered belongs to the next one: no more than if that were slow.
+    // The time of frames that aren't rendered adds up for the next one, but to no more than a slow frame may take.
     m_Time = std::min(m_Time + time, std::max(time, GetTimeManager().GetMaximumDeltaTime()));
     for (SimulatedCloth* cloth : m_Cloths)
         if (cloth)

@@ -307,8 +307,8 @@ void DSPGraph::MixInputs(DSPNode& node)
             std::fill_n(input.samples, size_t(input.channelCount) * m_MixFrameCount, 0.0F);
 }
 
-/// Lanes are those of the first channels. A single channel has the first, and so have all when there are more than
-/// four.
+/// Whether each channel has a lane of its own. Otherwise, all of them go by the first lane: a single channel does so,
+/// and so do more than four.
 static bool HasLaneForEachChannel(uint32_t channelCount)
 {
     return channelCount >= 2 && channelCount <= 4;

@@ -192,7 +192,7 @@ void MemoryManager::InitializeSpecialAllocators(bool usesSystem)
         Serve({kMemTypeTree}, CreateDualThreadAllocator("ALLOC_TYPETREE", size, size, kMemInvalidLabel));
 }
 
-/// Returns what the labels get that it serves.
+/// Makes an allocator for two kinds of threads. Returns the row for the labels that it serves.
 MemoryManager::LabelRow MemoryManager::CreateDualThreadAllocator(const char* name, uint64_t mainBlockSize,
                                                                  uint64_t threadBlockSize, MemLabelId threadLabel)
 {

@@ -33,7 +33,7 @@ struct TargetPart
     int32_t depthSlice;
 };
 
-/// Returns null when they can be drawn into together. Puts in what lives of them.
+/// Fills the setup with the surfaces of these buffers. Returns null if they can be drawn into together.
 ScriptingExceptionPtr CheckTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, RenderTargetSetup& setup)
 {
     constexpr char kBadColor[] = "Graphics.SetRenderTarget called with bad color RenderBuffer.";

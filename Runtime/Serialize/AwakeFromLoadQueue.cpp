@@ -111,7 +111,7 @@ void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
                    {
                        if (needsCheck)
                            object.CheckConsistency();
-                       if (!IsLostComponent(object)) // those that code has made: nor do their clones awake
+                       if (!IsLostComponent(object)) // code may make such components, whose clones don't awake either
                            object.AwakeFromLoad(mode);
                    });
     s_FilesAwaking -= mode == kAwakeFromFile;

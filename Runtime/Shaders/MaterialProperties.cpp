@@ -374,7 +374,7 @@ void Material::CopyPropertiesFromMaterial(Material& source)
     GetTextureStreamingManager().MaterialTextureChanged(*this);
     BuildProperties(); // which adds what only our own shader has
     SharedMaterialData& data = GetWritableSharedData();
-    for (uint32_t type = 0; type < kShaderPropTypeCount; ++type) // and what the source was given without saving it
+    for (uint32_t type = 0; type < kShaderPropTypeCount; ++type) // also those that the source doesn't save
         for (uint32_t i = 0; i < source.m_SharedData->properties->GetPropertyCount(ShaderPropertyType(type)); ++i)
         {
             const ShaderProperty property = source.m_SharedData->properties->GetProperty(i, ShaderPropertyType(type));

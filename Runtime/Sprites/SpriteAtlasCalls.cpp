@@ -4,7 +4,7 @@
 
 #define ATLAS "QuarnEngine.Q2D.SpriteAtlas"
 
-/// The places of those that could not be loaded stay as they are, and count.
+/// Sprites that could not be loaded leave their places in the array as they are, and count, too.
 static int32_t Fill(ScriptingArrayPtr array, const dynamic_array<Sprite*>& sprites)
 {
     for (size_t i = 0; i < sprites.size(); ++i)

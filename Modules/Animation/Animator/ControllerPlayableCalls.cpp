@@ -232,7 +232,7 @@ static void BindParameters()
 
 using ClipInfos = dynamic_array<AnimatorClipInfo>;
 
-/// Asks the first one. What the question leads to without any is `kDefault`.
+/// Asks the first controller. Without one, the answer is `kDefault`.
 template <auto kQuery, auto kDefault, class... Arguments>
 static auto Ask(Animator& animator, Arguments... arguments)
 {

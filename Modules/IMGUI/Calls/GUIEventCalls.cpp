@@ -70,7 +70,7 @@ void BindGUIEventCalls()
     BindProperty<[](EventReceiver self) { return core::string(self->commandName); },
                  [](EventReceiver self, const core::string& name) { self->commandName = name; }>(EVENT, "commandName");
     BindProperty<[](EventReceiver self) { return int32_t(self->type); }>(EVENT, "rawType");
-    // What is set is the raw type, too.
+    // The getter tells what the event means to the present window; the setter sets the raw type.
     BindProperty<[](EventReceiver self) { return int32_t(GetStateOf(*self).GetEventType(*self)); },
                  [](EventReceiver self, int32_t type) { self->type = uint64_t(int64_t(type)); }>(EVENT, "type");
     BindInternalCall(EVENT "::GetTypeForControl", [](EventReceiver self, int32_t controlID)

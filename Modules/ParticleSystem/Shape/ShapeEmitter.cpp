@@ -86,7 +86,7 @@ void ShapeEmitter::Finish(size_t first, ShapeGroup& group)
         module.textureData.Apply(module, m_Particles, first, group.u, group.v);
 }
 
-/// Across the way that the particle takes, or else across that to its place.
+/// Particles turn about an axis across their direction. If that leads along z, it is across the way from the emitter.
 void ShapeEmitter::SetAxisOfRotation(size_t first, const Vector3x4& direction, const Vector3x4& offset)
 {
     constexpr float kLeastSquared = 0.01F;

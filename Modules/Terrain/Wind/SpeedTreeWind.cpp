@@ -122,7 +122,7 @@ void SpeedTreeWind::AdvanceTimes(SpeedTreeWindTimes& times) const
     times.syncsFromWind = false;
 }
 
-/// Branches lean towards it.
+/// Returns the point that branches lean towards.
 Vector3f SpeedTreeWind::GetAnchor() const
 {
     const Vector3f wind = NormalizeSafe(m_Direction.current + Vector3f(0, m_Parameters.anchorOffset, 0));

@@ -48,7 +48,7 @@ const char* FontFaceCache::AddOwnFace(const FontDataRef& data)
     const int32_t style = (face->style_flags & FT_STYLE_FLAG_BOLD ? kFontStyleBold : 0) |
                           (face->style_flags & FT_STYLE_FLAG_ITALIC ? kFontStyleItalic : 0);
     Add({family, style}, face);
-    // Texts that want no style get it, too.
+    // The font also serves texts without a style.
     if (style != kFontStyleNormal)
         if (const FT_Face regular = OpenFace(*data))
             Add({family, kFontStyleNormal}, regular);

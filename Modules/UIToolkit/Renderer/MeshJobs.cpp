@@ -37,7 +37,7 @@ static void NudgeVertices(const NudgeJobData& job, const UIRVertex* source, UIRV
         const Vector3f position = job.transform.MultiplyPoint3(source[i].position);
         destination[i] = source[i];
         destination[i].position = position;
-        if (i >= job.uvBegin && i < job.uvEnd) // they are places, too
+        if (i >= job.uvBegin && i < job.uvEnd) // these coordinates are places, too
             destination[i].uv = TransformUV(job.transform, position.x, position.y);
     }
 }

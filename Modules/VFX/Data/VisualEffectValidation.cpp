@@ -64,7 +64,8 @@ bool IsSound(const VFXGPUBufferDesc& buffer, uint64_t mostBytes)
                });
 }
 
-/// Some values are pairs, between which expressions lie: those behind a name, or all.
+/// Whether all values are indices of expressions. Those behind the value named `firstPair` come in pairs, which are the
+/// begin and the end of a range of expressions.
 bool AreExpressions(const dynamic_array<VFXMapping>& values, size_t expressionCount, FastPropertyName firstPair)
 {
     static const FastPropertyName s_Literals[] = {

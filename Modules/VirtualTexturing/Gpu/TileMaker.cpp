@@ -141,7 +141,7 @@ void TileMaker::ForgetMade(size_t index)
 
 void TileMaker::Invalidate(uint32_t tile, CpuCache* cache)
 {
-    // One that the game has not looked at yet will be right.
+    // A request that the game has not looked at yet can be abandoned: the next one will be up to date.
     bool isBeingMade = false;
     for (Making& making : m_Requests)
         if (making.tile == tile && !making.isStale)

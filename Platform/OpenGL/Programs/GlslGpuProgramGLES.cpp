@@ -292,7 +292,7 @@ bool GlslGpuProgramGLES::LinkFirst(bool isInstanced, GlslProgramInfo& info)
             CompileGlslProgram(m_Api, nullptr, GetStagesForArraySize(m_FirstArraySize), false, info);
         if (result != kGlslLinkFailed)
             return result == kGlslCompiled;
-        m_FirstArraySize = InstancingCapabilities::kVariableArray; // so many of these instances may be too large
+        m_FirstArraySize = InstancingCapabilities::kVariableArray; // the arrays may have been too large for the device
     }
     return Compile(GetStagesForArraySize(m_FirstArraySize), info);
 }
@@ -305,7 +305,7 @@ bool GlslGpuProgramGLES::Compile(const GlslStages& stages, GlslProgramInfo& info
     return result == kGlslCompiled;
 }
 
-/// The layout of the instances knows them by that.
+/// Marks the arrays whose length may vary: the layout of the instances knows them by that mark.
 void GlslGpuProgramGLES::DeclareVariableArrays()
 {
     for (Parameters::ConstantBufferParameter& buffer : m_Parameters->m_ConstantBuffers)

@@ -190,7 +190,7 @@ TextureAccessResult Read(const ImageReference& image, int x, int y, int width, i
     return kTextureAccessOK;
 }
 
-/// A place between two pixels. What is too far away for numbers is brought near.
+/// A place between two pixels. One that is too far away for exact numbers is brought nearer.
 struct SamplePlace
 {
     int first;

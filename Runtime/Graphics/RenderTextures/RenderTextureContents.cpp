@@ -28,7 +28,7 @@ void RenderTexture::ResolveAATo(RenderTexture* target)
         return;
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, s_ResolveAA);
-    // Of a target with samples, others see what these are brought together into.
+    // Others see the texture into which the samples of a target are resolved.
     const RenderSurfaceHandle seen =
         target->m_ResolvedColorSurface ? target->m_ResolvedColorSurface : target->m_ColorSurface;
     if (m_ColorSurface)

@@ -166,7 +166,7 @@ void ShowPart(const BatchCandidate& member, Mesh& combined, uint32_t firstSubMes
     renderer.SetStaticBatchRoot(root);
     renderer.SetAdditionalVertexStreams({});
     renderer.SetEnlightenVertexStream({});
-    renderer.SetEnabled(false); // it enters the scene again
+    renderer.SetEnabled(false); // switched off and on, it enters the scene anew
     renderer.SetEnabled(true);
 }
 } // namespace
