@@ -338,7 +338,7 @@ void ScreenManagerOSXStandalone::UpdateMoveWindowOperation()
     if (!target || !m_Window)
         return FinishMove(); // the display is gone, or the window will open on it
 
-    if (!IsFullscreen())
+    if (!m_Window->IsFullScreen()) // the image may not know yet
     {
         if (m_Move->hasLeftFullscreen)
         {

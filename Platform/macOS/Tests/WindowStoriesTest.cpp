@@ -36,9 +36,11 @@ struct WindowStoriesTest : testing::Test, ObjectSystem
 
     void Open()
     {
+        PlayerPrefs::DeleteAll();
         desktop.screens.clear();
         for (const Host::Rect& frame : kScreens)
             desktop.AddScreen(frame);
+        desktop.screens[1].backingScale = 2;
         screen = std::make_unique<ScreenManagerOSXStandalone>();
         SetScreenManager(screen.get());
         UpdateDisplayList();
@@ -170,11 +172,10 @@ std::string WindowStoriesTest::CheckClick(double u, double v)
         return "clicks go to display " + std::to_string(click.displayIndex);
     // In full screen the image keeps its shape, with bars beside it.
     const double width = screen->GetWidth(), height = screen->GetHeight();
-    const double scale = screen->IsFullscreen() ? std::max(width / size.width, height / size.height) : 1;
+    const double scale = std::max(width / size.width, height / size.height);
     const double x = (size.width * (u - 0.5)) * scale + width / 2;
     const double y = height / 2 - (size.height * (v - 0.5)) * scale;
-    if (std::abs(click.mousePosition.x - std::clamp(x, 0.0, width - 1)) > 2 ||
-        std::abs(click.mousePosition.y - std::clamp(y, 0.0, height - 1)) > 2)
+    if (std::abs(click.mousePosition.x - x) > 2 || std::abs(click.mousePosition.y - y) > 2)
         return "a click is heard at " + std::to_string(click.mousePosition.x) + " " +
                std::to_string(click.mousePosition.y) + " in place of " + std::to_string(x) + " " + std::to_string(y);
     return "";
@@ -187,11 +188,14 @@ std::string WindowStoriesTest::FindFault()
     const Host::Rect content = GetWindow().GetContentRect();
     if (screen->IsFullscreen() != GetWindow().IsFullScreen())
         return std::string("the window is ") + (GetWindow().IsFullScreen() ? "" : "not ") + "in full screen";
-    if (!screen->IsFullscreen() && (screen->GetWidth() != content.width || screen->GetHeight() != content.height))
-        return "the image has " + GetImage() + ", the window " + std::to_string(int(content.width)) + "x" +
-               std::to_string(int(content.height));
+    const double scale = GetWindow().GetBackingScale();
+    if (!screen->IsFullscreen() &&
+        (screen->GetWidth() != int(content.width * scale) || screen->GetHeight() != int(content.height * scale)))
+        return "the image has " + GetImage() + ", the window " + std::to_string(int(content.width * scale)) + "x" +
+               std::to_string(int(content.height * scale));
     if (screen->IsFullscreen() && GetWindow().GetScreen()->frame != content)
-        return "the window doesn't fill its screen";
+        return "the window doesn't fill its screen: it is at " + std::to_string(int(content.x)) + " " +
+               std::to_string(int(content.y)) + ", " + std::to_string(int(content.width)) + " wide";
     for (const double part : {0.1, 0.5, 0.8})
         if (const std::string fault = CheckClick(part, 1 - part); !fault.empty())
             return fault;
