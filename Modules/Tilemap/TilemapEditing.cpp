@@ -252,7 +252,7 @@ void Tilemap::BoxFill(const int3_storage& cell, PPtr<Object> asset, int32_t minX
     if (replaced == newAsset)
         return;
     const Batch batch(*this);
-    // A cell that has been filled is no longer like the first one: nothing comes up twice.
+    // Cells that have been filled differ from the first one, so that none is filled twice.
     for (dynamic_array<int3_storage> open({cell}, kMemTempAlloc); !open.empty();)
     {
         const int3_storage next = open.back();

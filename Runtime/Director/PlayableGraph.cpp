@@ -51,7 +51,8 @@ void PlayableGraph::SetResolver(ScriptingObjectPtr resolver)
 
 // --- Playing ---
 
-/// Cameras and sounds beside somebody who follows the physics want frames. He is evaluated in between.
+/// Chooses when the graph is evaluated. If some outputs follow the physics and others need frames, as cameras and
+/// sounds do, frames decide, and the first are evaluated in between.
 void PlayableGraph::ChooseUpdatePhase()
 {
     if (m_UpdatePhase > kDirectorFixedUpdatePostPhysics)

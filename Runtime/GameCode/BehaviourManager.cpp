@@ -19,8 +19,9 @@ void BehaviourManager::IntegrateLists()
         lists.running.Append(lists.pending);
 }
 
-/// Has memory bring what scripts begin with, while others run. One thing leads to the next: the behaviour to its game
-/// object, that to its transform, and that to its values. So each gets the next of these whenever a script has run.
+/// Prefetches what the next scripts begin with, while others run. One thing leads to the next: the behaviour to its
+/// game object, that to its transform, and that to its values. So each gets the next of these whenever a script has
+/// run.
 static void PrefetchNext(const IntrusiveList<Behaviour>& waiting)
 {
     const auto end = waiting.end();

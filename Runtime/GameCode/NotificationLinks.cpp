@@ -41,8 +41,8 @@ void NotificationLinks::Move(int32_t from, int32_t to)
 
 void NotificationLinks::RemoveAt(int32_t index)
 {
-    // The last entry takes the place. One that has had a message must not come before those that have not: then the
-    // last of these takes it, and leaves its own.
+    // The last entry takes the free place. But while a message is sent, entries that still wait for it come first: then
+    // the last of those takes the place, and leaves its own to be filled.
     for (;;)
     {
         int32_t end = int32_t(m_Entries.size());

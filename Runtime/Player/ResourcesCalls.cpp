@@ -105,7 +105,7 @@ bool IsIndividualAsset(const Object& object)
            !(assetBundles && assetBundles->IsAssetBundle(object.GetType()));
 }
 
-/// Its file still has it: it is loaded again when somebody asks for it.
+/// Unloads an asset. It is loaded again from its file when somebody asks for it.
 void UnloadAsset(Object* asset)
 {
     if (!asset)

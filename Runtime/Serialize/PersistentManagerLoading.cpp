@@ -288,7 +288,7 @@ void PersistentManager::LoadRemainingPreallocatedObjects()
             if (!FindLoadedOrReading(object.instanceID) && // as the script of another
                 !ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true))
             {
-                // Its file went away meanwhile: it stays as it was made.
+                // The object's file is gone: it keeps the values that it was made with.
                 Mutex::AutoLock integrationLock(m_IntegrationMutex);
                 m_ThreadedObjectActivationQueue[object.instanceID].readStarted = true;
             }

@@ -118,7 +118,7 @@ AnimationPlayable& AnimationPlayable::FindRoot()
 {
     AnimationPlayable* root = this;
     Playable* playable = this;
-    // No further than where it forks, and not round in a circle.
+    // Stops where the way forks, and after as many steps as there are playables, in case it leads in a circle.
     for (int32_t left = GetGraph()->GetPlayableCount(); playable && left > 0; --left)
     {
         if (playable->GetKind() == kPlayableAnimation)

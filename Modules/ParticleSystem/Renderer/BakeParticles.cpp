@@ -82,7 +82,7 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
     const bool areInWorld = bakesTrails && trail.HasTrailPerParticle() && trail.worldSpace; // and stay there
     if (useTransform && !areInWorld)
     {
-        Matrix4x4f toPlace; // the camera sees them there, but the mesh is without
+        Matrix4x4f toPlace; // the mesh leaves out the place at which the camera sees the particles
         toPlace.SetTranslate(geometry.localToWorld.GetPosition());
         view.viewMatrix = view.viewMatrix * toPlace;
         view.worldToCameraMatrix = view.worldToCameraMatrix * toPlace;

@@ -46,7 +46,7 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodie
     if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != Vector2f::kZero)
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
-    const Vector2f scale = GetConnectedScale(); // what is flat on an axis keeps its old anchor there
+    const Vector2f scale = GetConnectedScale(); // where the scale is 0, the anchor keeps its old value
     if (scale.x != 0)
         m_ConnectedAnchor.x = anchors.connected.x / scale.x;
     if (scale.y != 0)

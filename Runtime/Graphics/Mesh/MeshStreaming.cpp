@@ -226,7 +226,7 @@ void Mesh::FinishStreamedUpload()
     GfxDevice* device = GetUncheckedGfxDevice();
     if (device && !GetAsyncUploadManager().IsDone(m_Upload->upload))
     {
-        // The device's thread is the one that starts reads: it must be at it before this one waits.
+        // The device's thread starts the reads. It has to be told before this thread waits.
         const QualitySettings* settings = GetQualitySettingsPtr();
         const QualitySetting quality = settings ? settings->GetCurrent() : QualitySetting();
         device->CompleteAsyncUpload(m_Upload->upload,

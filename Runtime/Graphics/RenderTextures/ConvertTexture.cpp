@@ -6,7 +6,7 @@
 #include "Runtime/Graphics/RenderTextures/CopyTextureChecks.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
-// Conversions: the source is drawn into a render texture like the destination, which is copied as it is.
+// Converts a texture: the source is drawn into a render texture of the destination's format, which is then copied.
 
 namespace
 {

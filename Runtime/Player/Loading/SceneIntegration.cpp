@@ -92,8 +92,8 @@ static void ListScriptableObjects(RuntimeScene& scene, AwakeFromLoadQueue& loade
 
 namespace
 {
-/// Scripts of the old scenes may wait for loading while they go, and what is unused is unloaded then: not what the new
-/// objects refer to, which nobody can find yet.
+/// Keeps the assets that the new objects refer to. Scripts of the old scenes may still wait for a load, which unloads
+/// unused assets, while the new objects can't be found yet.
 class NewReferences : InstanceIDRemapper
 {
 public:
@@ -135,7 +135,7 @@ void IntegrateScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, Load
         const uint32_t replacements = manager.GetReplacementCount();
         ReplaceLoadedScenes();
         isReplacedAlready = manager.GetReplacementCount() != replacements;
-        if (isReplacedAlready) // by one that was to come after it, but for which an old script has waited
+        if (isReplacedAlready) // by a later scene, for which a script of the old one has waited
             mode = kLoadSceneAdditive;
         else
             manager.UnloadAllScenesForSingleLoad();

@@ -35,7 +35,8 @@ static float GetSize(const Matrix3x3f& matrix)
     return std::sqrt(squares);
 }
 
-/// The matrix is as large as the bone's own, so that the bones of a vertex only count by their weights.
+/// Returns the matrix for normals, scaled to the size of the bone's own matrix. Otherwise, small bones would count more
+/// than their weights say.
 static Matrix4x4f GetNormalMatrix(const Matrix4x4f& bone)
 {
     Matrix3x3f matrix(GetWorldToObject(bone));
