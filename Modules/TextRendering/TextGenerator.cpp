@@ -71,8 +71,8 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
     const int32_t asked = searches                 ? std::max(settings.bestFitMinSize, settings.bestFitMaxSize)
                           : settings.fontSize != 0 ? settings.fontSize
                                                    : ownSize;
-    if (font->IsDynamic() && size == kMaxFontSize &&
-        asked<kMaxFontSize&& float(asked) * settings.scale> float(kMaxFontSize) + 1)
+    const bool isTooLarge = float(asked) * settings.scale > float(kMaxFontSize) + 1 && asked < kMaxFontSize;
+    if (font->IsDynamic() && size == kMaxFontSize && isTooLarge)
     {
         TextGenerationSettings coarser = settings;
         coarser.scale = float(kMaxFontSize) / float(asked);
