@@ -38,7 +38,7 @@ void JudgeStereoViews(Camera& camera);
 void RestoreCamerasAfterXR();
 
 /// The slices that the camera draws into at the moment: all slices of the target when both eyes are drawn at once. Eyes
-/// that are drawn one after the other have a slice each, too, if others' eyes are drawn at once.
+/// that are drawn one after the other also have a slice each, if other cameras draw both eyes at once.
 int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target);
 
 /// Lets nothing be drawn where the lenses hide it. Call it before anything else is drawn into a target that has been

@@ -303,7 +303,7 @@ private:
     static void MoveEntry(Entry* from, Entry* to);
     /// Gives the table another number of places, and sweeps out the deleted ones.
     void Rebuild(size_t places);
-    /// Gives a table that has none its places.
+    /// Gives an empty table its first places.
     void Allocate(size_t places);
     /// Moves the other's entries into our places, where nothing may be yet, and frees its memory.
     void TakeEntries(hash_table& other);

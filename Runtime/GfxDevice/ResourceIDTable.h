@@ -20,7 +20,7 @@ public:
     /// Does nothing for 0, nor for numbers above kMaxGfxResourceID, which are an error.
     void SetResource(uint32_t id, uint64_t value);
     uint64_t GetResource(uint32_t id) const;
-    /// Does nothing if the number belongs to another one by now.
+    /// Does nothing if the number has another value by now.
     void ForgetResource(uint32_t id, uint64_t value);
 
     /// Frees all pages. Nobody else may use the table meanwhile.
@@ -45,7 +45,7 @@ void SwapTextureResources(TextureID a, TextureID b);
 // A TextureID or GfxBufferID is a place in the devices' tables, and above it a count of those that had the place
 // before. So the number of a destroyed one leads to nothing, and not to the one that came next.
 
-/// Numbers that nothing can have stay as they are: the tables tell of them.
+/// Invalid numbers stay as they are, so that the tables report them.
 constexpr uint32_t GetResourcePlace(uint32_t id)
 {
     const uint32_t place = id & kMaxGfxResourceID;

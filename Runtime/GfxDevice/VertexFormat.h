@@ -63,8 +63,9 @@ private:
 };
 MeshVertexFormatManager& GetMeshVertexFormatManager();
 
-/// Finds the data that a pass reads of vertices that may lack some of them: texture coordinates come from the last ones
-/// before them that there are, all else from the device's first default vertex buffer, which then is the given stream.
+/// Finds the data that a pass reads of vertices that may lack some of them: a missing set of texture coordinates comes
+/// from the nearest set before it, all else from the device's first default vertex buffer, which then is the given
+/// stream.
 VertexChannelLayout BuildChannelLayout(const VertexChannelLayout& vertices, uint32_t requiredMask,
                                        uint32_t defaultStream, bool& usesDefaultStream);
 

@@ -86,10 +86,10 @@ public:
     void BakeMesh(Mesh& target, bool useScale);
     /// Gives jobs all that it takes to deform the mesh. Returns null when nothing moves. The caller releases it.
     SkinMeshInfo* PrepareSkin();
-    /// The vertices come in that space.
+    /// Does the same, with the vertices in that space.
     SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
-    /// Does the same for a cloth, which moves the vertices on: they go into memory of the renderer, and from there to
-    /// the graphics device.
+    /// Does the same for a cloth, which moves the vertices further: they go into memory of the renderer, and from there
+    /// to the graphics device.
     SkinMeshInfo* PrepareSkinInMemory();
     /// Returns false when there are none.
     bool UploadSkinnedVertices();

@@ -14,7 +14,7 @@ size_t CountTrianglesInStrip(const Index* strip, size_t count)
     return triangles;
 }
 
-/// Adds them to a list, all wound the same way.
+/// Adds the strip's triangles to a list, all wound the same way.
 template <class Index>
 void StripToTriangleList(const Index* strip, size_t count, dynamic_array<uint32_t>& triangles)
 {

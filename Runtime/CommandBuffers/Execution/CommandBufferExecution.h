@@ -33,7 +33,7 @@ private:
     void RestoreDeviceState();
     /// Tells shaders the other values that follow from the matrices.
     void UpdateCameraShaderProperties();
-    /// Call it once nothing can be disturbed any more.
+    /// Call it last: the callbacks may run scripts.
     void TellReadbackCallbacks();
 
     // DrawCommands.cpp

@@ -70,7 +70,7 @@ private:
         uint32_t inputRead = 0; // of the whole block
 
         uint32_t users = 0;   // under m_CacheMutex
-        uint32_t lastUse = 0; // under it, too
+        uint32_t lastUse = 0; // under m_CacheMutex, too
         Mutex mutex;          // held while a block that many may read is decoded
         bool isReady = false; // under the mutex
     };

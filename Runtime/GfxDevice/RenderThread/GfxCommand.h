@@ -267,7 +267,7 @@ struct GfxCommand;
 
 // --- Payloads ---
 
-/// The alignment, as far as the stream keeps it.
+/// The alignment of the type in the stream, which has multiples of 4 and 8 alone.
 template <class T>
 constexpr uint32_t kPayloadAlignment = std::clamp<uint32_t>(alignof(T), 4, 8);
 

@@ -1088,7 +1088,7 @@ struct GfxCommand<kGfxCmd_AcquireThreadOwnership>
 
     void Execute(GfxDeviceWorker& worker) const;
 };
-/// Takes it back.
+/// Takes the real device back.
 template <>
 struct GfxCommand<kGfxCmd_ReleaseThreadOwnership>
 {

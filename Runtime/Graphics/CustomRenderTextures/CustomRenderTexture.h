@@ -14,7 +14,7 @@ class Material;
 /// When a custom render texture is painted, or gets its first contents. Scripts use the numbers.
 enum CustomRenderTextureMode : int32_t
 {
-    kCustomTextureOnLoad = 0, ///< and whenever one of its settings changes
+    kCustomTextureOnLoad = 0, ///< when it is loaded, and whenever one of its settings changes
     kCustomTextureRealtime = 1,
     kCustomTextureOnDemand = 2
 };
@@ -92,7 +92,7 @@ public:
     Material* GetInitializationMaterial() const;
     /// Takes the place of the colour and the texture.
     void SetInitializationMaterial(Material* material);
-    /// Returns null when it comes from the colour and the texture.
+    /// Returns null when the first contents come from the colour and the texture.
     Material* GetUsedInitializationMaterial() const;
 
     CustomRenderTextureZoneSpace GetUpdateZoneSpace() const { return m_UpdateZoneSpace; }
