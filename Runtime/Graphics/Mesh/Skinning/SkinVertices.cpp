@@ -96,7 +96,7 @@ void SkinVertex(const Blend& blend, const float* in, float* out)
     }
 }
 
-/// Anew, where they don't turn as the surface does.
+/// Computes the normals again, for bones whose scale is uneven: see NormalMatrices.h.
 template <class Bones>
 void SkinNormals(const SkinMeshInfo& info)
 {
