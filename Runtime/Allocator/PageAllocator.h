@@ -33,7 +33,7 @@ private:
 
     const char* m_Name;
     MemLabelId m_Label;
-    std::atomic<uint32_t> m_Count{0}; // of pages asked for, also in vain
+    std::atomic<uint32_t> m_Count{0}; // how many pages were asked for, also in vain
     void* m_Pages[kMaxPages];
 };
 

@@ -26,7 +26,7 @@ struct RenderBatch
 
     // Only for passes that draw many instances with one call
     const InstancingLayout* instancing = nullptr;
-    const Vector4f* instanceVectors = nullptr;                  ///< for each item those that the layout asks for
+    const Vector4f* instanceVectors = nullptr;                  ///< for each item, those that its layout asks for
     const SharedMaterialData* const* materials = nullptr;       ///< of each item: see InstanceList
     uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< see InstanceList
 };

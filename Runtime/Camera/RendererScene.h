@@ -86,7 +86,7 @@ private:
     {
         kSeen = 1,       // in this frame
         kSeenBefore = 2, // in the rendered frame before
-        kReported = 4    // that it became visible
+        kReported = 4    // the renderer was told that it became visible
     };
 
     int32_t AddNode(BaseRenderer* renderer, uint32_t layer);

@@ -26,7 +26,7 @@ struct StereoView
     bool wantsDepthExposed = false;
     int32_t textureDimension = -1;      ///< TextureDimension
     RenderTexture* eyeTextures[2] = {}; ///< of the present render pass
-    Vector2f textureScale{1, 1};        ///< of the eyes' textures, the part that is drawn into
+    Vector2f textureScale{1, 1};        ///< the part of the eyes' textures that is drawn into
 
     bool IsEyeTexture(const RenderTexture* texture) const;
 };

@@ -91,7 +91,7 @@ struct GlobalCallbacks
     CallbackArray<> sceneLoadCleanup;      ///< a scene is loaded: what caches things of the last one lets go
     CallbackArray<RuntimeScene&> sceneLoaded;
     CallbackArray<const SceneLoadTimings&> sceneLoadTimed;                  ///< for reports of how the game performs
-    CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< as sceneAwake, right after
+    CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< called right after sceneAwake
 
     CallbackArray<bool> playerPrefsDeleted; ///< called when all are deleted: false before, true after
 

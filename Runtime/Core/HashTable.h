@@ -119,7 +119,7 @@ protected:
     static constexpr size_t kTagsAtOnce = 16;
     static const uint8_t s_EmptyTable[kTagsAtOnce];
 
-    uint8_t* m_Tags = const_cast<uint8_t*>(s_EmptyTable); ///< behind the last, kTableEnd
+    uint8_t* m_Tags = const_cast<uint8_t*>(s_EmptyTable); ///< kTableEnd follows the last one
     uint32_t m_Mask = 0;                                  ///< the last place
     uint32_t m_Count = 0;
     uint32_t m_FreePlaces = 0; ///< never-used places that may still be taken

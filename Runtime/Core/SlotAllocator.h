@@ -67,7 +67,7 @@ private:
     void GrowTo(int32_t capacity);
 
     int32_t m_Capacity = 0;
-    int32_t m_HighWater = 0; ///< how many different slots were ever handed out; the next new one
+    int32_t m_HighWater = 0; ///< how many slots were ever in use, which is the next new one
     uint32_t m_SharedCount = 0;
     uint32_t m_ReuseDelay = 0;
     uint32_t m_ReadPosition = 0;         ///< where the queue begins; what lies before it is used up

@@ -173,7 +173,7 @@ protected:
         kIsDone = 0x040,
         kHasMovedOn = 0x080, ///< the last advance moved the time: nobody had set it
         kHasTopologyChanged = 0x100,
-        kHasLooped = 0x200, ///< with the last advance
+        kHasLooped = 0x200, ///< in the last advance
         kIsHeld = 0x400,    ///< the last advance ended at the duration
         kPassthrough = 0x800,
         kIsBeingDestroyed = 0x1000, ///< along with its inputs, which come first

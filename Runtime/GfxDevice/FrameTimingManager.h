@@ -85,7 +85,7 @@ private:
     ProfilerCounter* m_Counters[4] = {}; // total, main thread, render thread, GPU
 
     MarkerTime m_PresentWaitTime;
-    MarkerTime m_FrameRateWaitTime; // with vertical sync, the device waits for both at once
+    MarkerTime m_FrameRateWaitTime; // with vertical sync, m_PresentWaitTime holds both waits
     MarkerTime m_GpuTime;
 
     // Only the thread that carries out the commands uses these

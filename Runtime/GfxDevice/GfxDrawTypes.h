@@ -114,6 +114,6 @@ struct BatchedDraws
     /// for none.
     uint64_t bindings[7];
     uint32_t rowStride;
-    uint32_t rowSize; ///< how much of the row's buffer the shader declares, which may be more
+    uint32_t rowSize; ///< the size that shaders declare for a row, which may be more than the stride
 };
 static_assert(sizeof(BatchedDraws) == 136);

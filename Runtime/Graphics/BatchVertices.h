@@ -17,7 +17,7 @@ enum BatchVertexFlags : uint32_t
     kBatchMakesTexCoord = 0x020,  ///< (0, 0), at the end
     kBatchMakesTangent = 0x040,   ///< along x, if there is none
     kBatchScalesUnevenly = 0x080, ///< the matrix scales unevenly: normals need a correction
-    kBatchFacesBackward = 0x100,  ///< what is made up looks along -z, to the camera: sprites
+    kBatchFacesBackward = 0x100,  ///< made-up normals look along -z, to the camera: sprites
     kBatchFlipsX = 0x200,         ///< around the origin, before the matrix
     kBatchFlipsY = 0x400,
     kBatchMatrixMirrors = 0x800 ///< tangents must know

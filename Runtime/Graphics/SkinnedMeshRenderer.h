@@ -193,7 +193,7 @@ private:
     bool m_DirtyAABB = true; // m_AABB is to be found
     bool m_ForceMatrixRecalculationPerRender = false;
     bool m_NeedsSkinning = true; // before the next draw
-    bool m_HasReaders = false;   // until it is skinned
+    bool m_HasReaders = false;   // set until the mesh is skinned
     int32_t m_VertexBufferTarget = 1;
     int32_t m_ClothSlot = kNoCloth;
     uint32_t m_MeshVersion = 0;

@@ -106,7 +106,7 @@ private:
     struct ShadowTexture
     {
         int32_t instanceID;
-        TextureFilterMode filterMode; ///< that it had
+        TextureFilterMode filterMode; ///< the texture's own
     };
     dynamic_array<ShadowTexture> m_ShadowTextures{kMemTempAlloc};
     dynamic_array<PendingCallback> m_PendingCallbacks;

@@ -1397,7 +1397,7 @@ template <>
 struct GfxCommand<kGfxCmd_BeginProfileEvent>
 {
     ProfilerMarker* marker;
-    uint32_t value; ///< for no device
+    uint32_t value; ///< no device reads it
 
     void VisitPayload(auto& payload) { payload(marker, value); }
     void Execute(GfxDevice& device) const { device.BeginProfileEvent(marker, 0); }

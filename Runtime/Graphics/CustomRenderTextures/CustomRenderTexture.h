@@ -180,7 +180,7 @@ private:
     CustomRenderTextureMode m_UpdateMode = kCustomTextureOnLoad;
     CustomRenderTextureMode m_InitializationMode = kCustomTextureOnDemand;
     CustomRenderTextureZoneSpace m_UpdateZoneSpace = kZonesNormalized;
-    CustomRenderTextureZoneSpace m_CurrentUpdateZoneSpace = kZonesNormalized; // in which the stored zones are
+    CustomRenderTextureZoneSpace m_CurrentUpdateZoneSpace = kZonesNormalized; // that of the stored zones
     dynamic_array<UpdateZoneInfo> m_UpdateZones{kMemTexture};
     float m_UpdatePeriod = 0.0F;
     uint32_t m_ShaderPass = 0;
