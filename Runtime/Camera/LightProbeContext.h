@@ -46,7 +46,7 @@ public:
 
     /// Gives the ambient light if no probes were found. Modes without probes give none.
     SphericalHarmonicsL2 GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const;
-    /// How much light of the baked lights arrives: one number for each channel of shadow masks.
+    /// How much of each baked light arrives: one number for each channel of shadow masks.
     Vector4f GetInterpolatedProbeOcclusion(const LightProbeSample& sample) const;
     /// The same for one light, by the number that baking gave it.
     float GetOcclusionForLight(const LightProbeSample& sample, int32_t lightIndex) const;

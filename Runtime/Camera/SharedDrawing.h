@@ -28,7 +28,7 @@ enum SinglePassStereo : uint32_t;
 
 /// The target goes from (0, 0) to (1, 1).
 void LoadFullScreenOrthoMatrix(GfxDevice& device, float zNear = -1, float zFar = 100);
-/// Does so for both eyes.
+/// Does the same for both eyes.
 void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear = -1, float zFar = 100);
 /// Sizes are in pixels. Without `setViewIdentity`, the present view stays.
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);

@@ -39,7 +39,7 @@ public:
     void RemoveAllCommandBuffers();
     dynamic_array<RenderingCommandBuffer*> GetCommandBuffers(int32_t event) const;
     size_t GetCommandBufferCount() const { return m_Attachments.size(); } ///< of all events together
-    /// Whether one of them reads what the camera draws into.
+    /// Whether any of the buffers reads what the camera draws into.
     bool UsesCameraTarget() const;
 
     /// Runs the buffers that are attached to the event for one of the passes. `ownerID` is the camera's or the light's.

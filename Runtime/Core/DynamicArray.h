@@ -16,7 +16,7 @@ class DynamicArrayBase
 protected:
     constexpr explicit DynamicArrayBase(MemLabelId label) : m_Label(label) {}
 
-    // They move elements by copying their bytes. All throw std::bad_alloc when no memory is left.
+    // These routines move elements by copying their bytes. All throw std::bad_alloc when no memory is left.
 
     /// Makes room for `count` elements: exactly so many, or at least twice the present capacity.
     void DynamicArrayReserve(size_t count, bool exact, size_t elementSize, size_t alignment);

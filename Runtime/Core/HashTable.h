@@ -358,7 +358,7 @@ auto hash_table<Key, Value, Hash, Equal>::Insert(LookupKey key, Construct constr
     uint32_t place;
     if (m_FreePlaces == 0)
     {
-        // It is made before the others move, since the arguments may refer to one of them.
+        // The entry is made before the others move, since the arguments may refer to one of them.
         Entry loose;
         construct(&loose);
         Rebuild(NextPlaceCount(bucket_count(), m_Count));

@@ -111,7 +111,7 @@ struct GraphicsCaps
     /// The format itself, or the first one that can take its place.
     GraphicsFormat FindFormatWithUsage(GraphicsFormat format, FormatUsage usage) const;
     GraphicsFormat FindFormatWithUsageMask(GraphicsFormat format, uint32_t usageMask) const;
-    /// Looks further when that one lacks the alpha that the format has.
+    /// Does the same, but searches on while the result lacks the alpha channel that the format has.
     GraphicsFormat FindFormatWithUsageMaskAndAlpha(GraphicsFormat format, uint32_t usageMask, bool ignoreAlpha) const;
 
     // Scripts ask this: a usage counts only together with the one that it builds on.

@@ -51,7 +51,7 @@ constexpr uint32_t GetResourcePlace(uint32_t id)
     const uint32_t place = id & kMaxGfxResourceID;
     return place != 0 ? place : id;
 }
-// Whether there was such a texture. Those who speak to devices ask it, since what they have said before may still need
-// the texture. Any thread may ask.
+// Whether the texture with this number has been destroyed. Code that calls devices asks this, since its earlier calls
+// may still need the texture. Any thread may ask.
 bool IsFreedTextureID(TextureID id);
 bool IsFreedGfxResourceID(GfxBufferID id);

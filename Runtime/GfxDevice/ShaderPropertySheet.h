@@ -130,7 +130,7 @@ public:
         count = m_Descriptors[index].count;
         return GetValue(index, type);
     }
-    /// Takes a value in another sheet with the same layout, and gives the one that this sheet has in its place.
+    /// Gives the value in this sheet that lies where `value` lies in the other sheet, which has the same layout.
     const void* GetCounterpart(const ShaderPropertySheet& other, const void* value) const
     {
         const auto offset =

@@ -26,7 +26,7 @@ struct TextureCreateRequest
     int mipmapLimit;
 };
 
-/// The same with the levels that the device can take.
+/// The same texture, with the levels that the device can take.
 struct TextureUploadDesc
 {
     const void* data;

@@ -37,7 +37,7 @@ public:
     }
     bool IsDirty(bool convex) const { return (convex ? m_Convex : m_Triangles).isDirty; }
 
-    /// Whether there is one with these options that is up to date, or none yet.
+    /// Whether the shared collision mesh has these options and is up to date, or is yet to be made.
     bool CanShare(uint32_t options, bool convex) const
     {
         constexpr uint32_t kComparedBits = 0x1F;

@@ -59,8 +59,8 @@ public:
     /// nodes look alike, as those of most neighbours do. That spares all further questions. Returns false when the item
     /// needs these questions.
     bool AddAlike(const RenderItem& item, const SharedMaterialData* material);
-    /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: what
-    /// is new of them is set like constants. Returns false when the pass must be applied again.
+    /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: values
+    /// that differ are set like constants. Returns false when the pass must be applied again.
     bool ContinuePass(const MaterialPass& pass);
     void Flush();
 
