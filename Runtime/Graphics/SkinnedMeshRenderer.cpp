@@ -177,7 +177,7 @@ void SkinnedMeshRenderer::SetMesh(PPtr<Mesh> mesh)
     ReportChange();
 }
 
-/// Whether the bounds were looked for without a mesh, or without bones.
+/// True for bounds that were computed when there was no mesh, or no bones.
 static bool AreEmpty(const AABB& bounds)
 {
     return bounds.GetExtent() == Vector3f::kZero;

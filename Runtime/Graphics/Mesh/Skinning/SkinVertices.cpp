@@ -72,7 +72,7 @@ Float4 Lane(Float4 v)
     return Swizzle<kLane, kLane, kLane, kLane>(v);
 }
 
-/// A direction.
+/// Turns a direction.
 Float4 Turn(const Blend& blend, Float4 v)
 {
     const Float4* c = blend.columns;
