@@ -12,7 +12,7 @@ public:
     AddressIndex& operator=(const AddressIndex&) = delete;
     ~AddressIndex() { Destroy(m_Root, 0); }
 
-    /// Returns false when there is no memory for it.
+    /// Returns false when the set cannot grow for lack of memory.
     bool Add(const void* address);
     /// Removes an address, which must be there.
     void Remove(const void* address) { Remove(m_Root, 0, reinterpret_cast<uint64_t>(address)); }
@@ -30,7 +30,7 @@ private:
 
     struct Node
     {
-        uint64_t count; // of what is in use below
+        uint64_t count; // of used entries in `children`
         void* children[1 << kChildBits];
     };
     struct Leaf

@@ -29,7 +29,7 @@ public:
     virtual void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) = 0;
     /// Frees a block, which must be the allocator's own.
     virtual void Deallocate(void* pointer) = 0;
-    /// Returns false for somebody else's block, which stays as it is.
+    /// Returns false for another allocator's block, and leaves it alone.
     virtual bool TryDeallocate(void* pointer);
     virtual bool Contains(const void* pointer) const = 0;
     /// How many bytes the owner of a block may use.
@@ -93,7 +93,7 @@ private:
 
     uint32_t m_Identifier;
     std::atomic<uint64_t> m_PeakBytes{0}; // of the frames before
-    /// How many frames had their peak below 1 KiB, then in each octave from there on, the last one open.
+    /// Counts frames by their peak: below 1 KiB, then one entry for each doubling. The last entry has no upper limit.
     uint32_t m_FrameHistogram[kHistogramSize] = {};
     char m_Name[kNameLength];
 };

@@ -37,7 +37,7 @@ public:
         return Add(offset, parent, sizeof(T), count, alignof(T), source, copyCount);
     }
 
-    /// The general form: `destination` is an address without a parent, and an offset inside of one.
+    /// The general form. With a parent, `destination` is an offset in the parent's array, and without one an address.
     int32_t Add(uint64_t destination, int32_t parent, uint64_t elementSize, uint64_t count, uint64_t alignment,
                 const void* source, uint64_t copyCount);
 

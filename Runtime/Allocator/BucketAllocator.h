@@ -14,21 +14,21 @@ class BucketAllocator final : public AllocatorBase
 public:
     static constexpr uint32_t kAlignment = 16;
 
-    /// Element sizes are the multiples of the granularity, a power of two from 8 to 256, up to 32 of them. The memory
-    /// comes in blocks of `blockSize`, at most 256.
+    /// There are `bucketCount` element sizes, at most 32: the multiples of the granularity, a power of two from 8 to
+    /// 256. The memory comes in up to 256 blocks of `blockSize`.
     BucketAllocator(const char* name, uint32_t granularity, uint32_t bucketCount, uint32_t blockSize,
                     uint32_t blockCount, VirtualBlockAllocator& blockAllocator);
     /// Leaves elements that are in use where they are.
     ~BucketAllocator() override;
 
     uint64_t GetLargestSize() const { return m_LargestSize; }
-    /// The size of the elements that serve a request; too large ones stay as they are.
+    /// The size of the elements that serve a request. A size that is too large for them stays as it is.
     uint64_t RoundToElementSize(uint64_t size) const
     {
         return size > m_LargestSize ? size : GetBucketSize(GetBucketIndex(size));
     }
 
-    /// Returns null, too, for what is too large or aligned to more than 16.
+    /// Also returns null for requests that are too large, or aligned to more than 16.
     void* Allocate(uint64_t size, uint64_t alignment) override;
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     void Deallocate(void* pointer) override

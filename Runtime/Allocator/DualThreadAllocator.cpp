@@ -48,7 +48,8 @@ FreeBlock* DualThreadAllocator::AllocateChain(uint64_t size)
 
 void DualThreadAllocator::DeallocateChain(FreeBlock* first)
 {
-    // Small sizes may have both kinds: elements, and blocks from when there were no more of these.
+    // Small sizes may have both kinds: elements of the bucket allocator, and heap blocks from times when it had none
+    // left.
     FreeBlock* blocks = nullptr;
     FreeBlock* elements = nullptr;
     uint32_t elementCount = 0;

@@ -7,7 +7,7 @@
 /// A heap for the main thread, which needs no lock, and one for all other threads, behind one allocator. Small blocks
 /// come from a bucket allocator, which several of these share.
 ///
-/// No other thread ever touches the main thread's heap: what it frees of it waits for the main thread.
+/// No other thread ever touches the main thread's heap: the blocks that others free there wait for the main thread.
 class DualThreadAllocator final : public AllocatorBase
 {
 public:

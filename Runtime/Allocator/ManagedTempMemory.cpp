@@ -55,7 +55,7 @@ struct ThreadStacks
 {
     uint32_t scopeCount = 0;
     ManagedTempStack inScopes;
-    ManagedTempStack outside; // of the main thread alone
+    ManagedTempStack outside; // only used on the main thread
 };
 thread_local ThreadStacks t_Stacks;
 

@@ -53,9 +53,9 @@ public:
     void Deallocate(void* pointer, MemLabelId label);
 
     AllocatorBase& GetAllocator(MemLabelId label) const { return *GetRow(label).allocator; }
-    /// The label that serves the same purpose from other threads; often the label itself.
+    /// The label that other threads use for the same purpose; often the label itself.
     MemLabelId GetCorrespondingThreadLabel(MemLabelId label) const;
-    /// Returns null when the memory is not from any of them.
+    /// Returns null for memory that no allocator handed out.
     AllocatorBase* GetAllocatorContainingPtr(const void* pointer) const;
 
     // --- Reports ---
@@ -97,7 +97,7 @@ private:
         uint32_t threadCache = 0; ///< see ThreadCache
         MemLabelId threadLabel = kMemInvalidLabel;
         MemLabelId fallback = kMemInvalidLabel; ///< tried next when the allocator can't serve the main thread
-        MemLabelId otherThreadFallback = kMemInvalidLabel; ///< the same for all others
+        MemLabelId otherThreadFallback = kMemInvalidLabel; ///< tried next for other threads
     };
 
     static constexpr int kLongestList = 16;
@@ -138,10 +138,10 @@ private:
     BucketAllocator* m_BucketAllocator = nullptr;
     std::atomic<uint64_t> m_NewDeleteBytes{0}; ///< in use under kMemNewDelete, with what threads cache of it
 
-    AllocatorBase* m_Allocators[kLongestList] = {}; ///< to which labels lead, in the order of their making
+    AllocatorBase* m_Allocators[kLongestList] = {}; ///< those that serve labels, the oldest first
     int m_AllocatorCount = 0;
     TlsfHeapAllocator* m_NewestThreadHeap = nullptr;
 };
 
-/// Creates the manager when it is the first to ask.
+/// The first call creates the manager.
 MemoryManager& GetMemoryManager();

@@ -43,7 +43,7 @@ public:
 
     /// Reports what is left and forgets it. Returns how many allocations that were.
     static int32_t CheckForLeaks();
-    /// The same without a report.
+    /// Does the same without a report.
     static int32_t ForgiveLeaks();
 
 private:

@@ -22,8 +22,8 @@ public:
     PageAllocator& operator=(const PageAllocator&) = delete;
     ~PageAllocator() { ReleaseAll(); }
 
-    /// The page begins on a cache line of its own. Null, with an error in the log, once there are too many. Any thread
-    /// may call it.
+    /// The page begins on a cache line of its own. Returns null, with an error in the log, once there are too many
+    /// pages. Any thread may call it.
     void* AllocatePage(uint32_t size);
     /// Call it only while nobody allocates.
     void ReleaseAll();
@@ -33,7 +33,7 @@ private:
 
     const char* m_Name;
     MemLabelId m_Label;
-    std::atomic<uint32_t> m_Count{0}; // of pages asked for, also in vain
+    std::atomic<uint32_t> m_Count{0}; // how many pages were asked for, also in vain
     void* m_Pages[kMaxPages];
 };
 
@@ -45,8 +45,8 @@ public:
 
     explicit PageAllocatorBlock(PageAllocator& pages) : m_Pages(pages) {}
 
-    /// Returns null when there are no more pages. Larger sizes than a page get one to themselves. The alignment is at
-    /// most 64, a page's own.
+    /// Returns null when there are no more pages. A block larger than a page gets a page of its own. The alignment is
+    /// at most 64, a page's own.
     void* Allocate(uint32_t size, uint32_t alignment = 16);
 
 private:

@@ -41,7 +41,7 @@ public:
     /// Warns of a block that is not its own.
     void Deallocate(void* pointer) override;
     bool TryDeallocate(void* pointer) override;
-    /// Returns false for any block but the newest, which stays as it is.
+    /// Frees the newest block. Returns false for any other, and leaves it alone.
     bool TryDeallocateNewest(void* pointer)
     {
         if (!pointer || pointer != m_Top) [[unlikely]]

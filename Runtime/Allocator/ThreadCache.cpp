@@ -107,7 +107,7 @@ bool ThreadCache::PutWithCare(void* pointer)
                 m_Source.allocator->WarnOfWrongDeallocation();
                 return true;
             }
-        static_cast<FreeBlock*>(pointer)->SetNext(nullptr); // the block's owner had written just this
+        static_cast<FreeBlock*>(pointer)->SetNext(nullptr); // not in the bin: the owner's data looked like the mark
     }
     if (bin.room == 0)
         Empty(bin);

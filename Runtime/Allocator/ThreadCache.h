@@ -100,7 +100,7 @@ private:
         uint64_t room; // how many more may come
     };
 
-    /// The bin whose blocks all have this size.
+    /// The bin whose blocks all have at least this size.
     static uint32_t GetBinFor(uint64_t size)
     {
         if (size <= 1 << kLinearBits)
@@ -156,7 +156,7 @@ private:
     static void EndThread(void* caches);
 
     static thread_local constinit char* s_ThisThread; // an array of caches, whose first never has a block
-    static uint16_t s_OffsetOfLabel[kMemLabelCount];  // in that array
+    static uint16_t s_OffsetOfLabel[kMemLabelCount];  // the byte offset of the label's cache in that array
     static Source s_Sources[kSourceLimit];            // caches of source i have index i + 1
     static uint32_t s_SourceCount;
 

@@ -12,8 +12,9 @@
 class ThreadsafeLinearAllocator final : public AllocatorBase
 {
 public:
-    /// The block size becomes a power of two from 32 bytes to 128 MiB, the block count lies from 2 to 64; others are
-    /// reported. `lifespan` is how many frames an allocation may live; `checksLifetime` has older ones reported.
+    /// The block size becomes a power of two from 32 bytes to 128 MiB, the block count lies from 2 to 64; other values
+    /// are adjusted and reported. `lifespan` is how many frames an allocation may live; `checksLifetime` has older ones
+    /// reported.
     ThreadsafeLinearAllocator(uint64_t blockSize, uint32_t maximumBlockCount, uint32_t lifespan, bool checksLifetime,
                               const char* name, VirtualBlockAllocator& blockAllocator);
     ~ThreadsafeLinearAllocator() override;
@@ -98,7 +99,7 @@ private:
     static Header& GetHeader(const void* pointer) { return static_cast<Header*>(const_cast<void*>(pointer))[-1]; }
 
     uint64_t GetBlockSize(const Slot& slot) const { return m_BlockSize << slot.shift; }
-    /// Returns null in threads that use the shared one.
+    /// Returns null in threads that use the shared cursor.
     Cursor* GetOwnCursor()
     {
         const uint32_t thread = GetThreadNumber();

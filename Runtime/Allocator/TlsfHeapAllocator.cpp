@@ -155,7 +155,7 @@ void TlsfHeapAllocator::Prepare(uint64_t bytes)
         return;
     Host::PreferLargePages(start, m_PoolSize);
     Host::HandOutPages(start, m_PoolSize);
-    if (char* unused = m_PreparedPool.exchange(start)) // of another thread
+    if (char* unused = m_PreparedPool.exchange(start)) // another thread has prepared one, too
         m_BlockAllocator.ReleaseMemoryBlock(unused, VirtualBlockAllocator::RoundToRegionSize(m_PoolSize));
 }
 

@@ -117,7 +117,7 @@ private:
     Link m_Pools{&m_Pools, &m_Pools};
     Link m_LargeBlocks{&m_LargeBlocks, &m_LargeBlocks};
     std::atomic<char*> m_NewestPool{nullptr};   // which may be gone
-    std::atomic<char*> m_PreparedPool{nullptr}; // the next one, if it is there already
+    std::atomic<char*> m_PreparedPool{nullptr}; // the next pool, if it exists already
     Pool* m_LastEmptyPool = nullptr; // kept, so that a pool that empties and fills every frame does not come and go
     uint64_t m_PoolCount = 0;
     uint64_t m_PeakPoolCount = 0;

@@ -18,8 +18,8 @@ class VirtualBlockAllocator
 public:
     static constexpr uint64_t kRegionSize = 262144;
 
-    // A registry word: the identifier of the owning allocator (0: not reserved), what that one adds for its own use,
-    // and the position of the region in its block. The last position stands for all that follow.
+    // A registry word: the identifier of the owning allocator (0: not reserved), a value that this allocator keeps
+    // there for its own use, and the position of the region in its block. The last position stands for all that follow.
     static constexpr uint32_t kIdentifierBits = 11;
     static constexpr uint32_t kIdentifierMask = (1 << kIdentifierBits) - 1;
     static constexpr uint32_t kOwnerMask = (1 << 24) - 1;

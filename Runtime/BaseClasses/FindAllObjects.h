@@ -8,8 +8,8 @@
 ///     for (Camera* camera : FindAllObjects<Camera>())
 ///         camera->ResetAspect();
 ///
-/// They come in no order; `FindAllObjectsInOrder` sorts them by their instance IDs. A loop that may destroy others of
-/// them wants `Object::FindAllDerivedObjectIDs` instead. Main thread only.
+/// They come in no order; `FindAllObjectsInOrder` sorts them by their instance IDs. A loop that may destroy objects it
+/// has yet to visit takes `Object::FindAllDerivedObjectIDs` instead. Main thread only.
 template <class T>
 dynamic_array<T*> FindAllObjects(bool isSorted = false)
 {

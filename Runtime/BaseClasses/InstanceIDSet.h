@@ -48,5 +48,5 @@ private:
     static constexpr int kWordBits = 6;
     static uint64_t GetBit(int32_t instanceID) { return uint64_t(1) << (instanceID & ((1 << kWordBits) - 1)); }
 
-    core::hash_map<int32_t, uint64_t> m_Words; // none is 0
+    core::hash_map<int32_t, uint64_t> m_Words; // words without a bit are removed
 };

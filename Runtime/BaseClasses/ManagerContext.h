@@ -31,7 +31,7 @@ enum ManagerSlot : int32_t
     kVFXManager,
     kGlobalManagerCount,
 
-    // These change with the active scene.
+    // The managers from here on change with the active scene.
     kOcclusionCullingSettings = kGlobalManagerCount,
     kRenderSettings,
     kLightmapSettings,

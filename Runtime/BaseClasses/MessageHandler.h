@@ -38,7 +38,7 @@ struct MessageArgument
 
     const NativeTypeRecord* type = nullptr;
     uint64_t value = 0;
-    ScriptingObjectPtr scriptObject = nullptr; ///< the same for scripts, when the sender has made it already
+    ScriptingObjectPtr scriptObject = nullptr; ///< the argument for scripts, when the sender has made it already
 };
 static_assert(sizeof(MessageArgument) == 24);
 

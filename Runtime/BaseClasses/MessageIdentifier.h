@@ -8,8 +8,8 @@ class dynamic_array;
 enum MessageOptions : uint32_t
 {
     kMessageToScripts = 1,               ///< scripts answer it with a method of the same name
-    kMessageSkipsDisabledBehaviours = 4, ///< scripts only while they are enabled
-    kMessageInImplementedMask = 8,       ///< has a bit in the mask of messages that a component implements
+    kMessageSkipsDisabledBehaviours = 4, ///< scripts answer it only while they are enabled
+    kMessageInImplementedMask = 8,       ///< each component has a mask that tells whether it implements the message
 };
 
 /// A message that components send one another, and scripts. It is declared once, beside the code that sends it:

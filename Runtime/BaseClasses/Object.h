@@ -25,8 +25,8 @@ enum HideFlags : uint32_t
 {
     kHideFlagSurvivesScenes = 4, ///< the object stays when scene objects are destroyed
     kHideFlagDontUnload = 32,    ///< the object stays when unused assets are unloaded
-    kHiddenAndNeverSaved = 61,   ///< all that the engine makes for itself has these
-    kHideFlagIsResetting = 64,   ///< its callbacks may not destroy it
+    kHiddenAndNeverSaved = 61,   ///< the flags of objects that the engine makes for itself
+    kHideFlagIsResetting = 64,   ///< the object is being reset: its callbacks may not destroy it
 };
 
 /// The events of an object, as its callbacks are told.
@@ -137,7 +137,7 @@ public:
     /// Scripts read the instance ID straight out of native objects, at this offset in every class.
     static constexpr size_t GetInstanceIDOffset() { return sizeof(void*); }
 
-    // Others who want to know what happens to the object add a callback. One may be added twice.
+    // Callbacks hear what happens to the object. The same callback may be added twice.
     using EventCallback = void (*)(void* userData, Object* sender, int32_t event);
     void AddEvent(EventCallback callback, void* userData);
     void RemoveEvent(EventCallback callback, void* userData);
@@ -167,7 +167,7 @@ public:
     static Object* FindLoaded(int32_t instanceID);
 
     static int32_t AllocateNextInstanceID();
-    /// Returns the lowest; each of the others is 2 more than the one before. Any thread may call it.
+    /// Returns the lowest ID; the others follow in steps of 2. Any thread may call it.
     static int32_t AllocateInstanceIDs(uint32_t count);
     void AllocateAndAssignInstanceID();
     void AllocateAndAssignInstanceIDNoLock();
@@ -212,7 +212,7 @@ private:
 void UnregisterObject(Object* object);
 /// Only destroys the object, which must have been taken out before. Any thread may call it.
 void DeleteUnregisteredObject(Object* object);
-/// A stored object is forgotten by its file, too.
+/// Destroys the object. If it comes from a file, the file no longer lists it either.
 void DeleteObjectInternal(Object* object);
 void DeleteObjectLocked(Object* object);
 void DeleteObjectNoLock(Object* object); ///< the caller holds the registry for writing
@@ -235,7 +235,7 @@ public:
 private:
     enum Held
     {
-        kNothing, ///< an outer one does
+        kNothing, ///< an outer lock holds the registry
         kReadSide,
         kWriteSide,
         kWriteInsteadOfReadSide
@@ -258,7 +258,7 @@ enum ExecutionRestrictions : uint32_t
     kParentChanges = 8, ///< for a single transform: its parent is being changed
 };
 uint32_t GetExecutionRestrictions();
-uint32_t SetExecutionRestrictions(uint32_t restrictions); ///< returns the ones before
+uint32_t SetExecutionRestrictions(uint32_t restrictions); ///< returns the previous ones
 uint32_t GetObjectExecutionRestrictions(int32_t instanceID);
 uint32_t SetObjectExecutionRestrictions(int32_t instanceID, uint32_t restrictions);
 

@@ -36,7 +36,7 @@ public:
             return;
         }
         dynamic_array<std::unique_ptr<Page>>& pages = m_Pages[place.row];
-        if (place.page >= pages.size()) // Find relies on there never being more than the most
+        if (place.page >= pages.size()) // Find relies on there never being more than kMostPages
             pages.resize(std::clamp<size_t>(2 * pages.size(), place.page + 1, kMostPages));
         std::unique_ptr<Page>& page = pages[place.page];
         if (!page)

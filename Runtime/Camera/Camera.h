@@ -125,7 +125,7 @@ inline bool IsObliqueProjection(const Matrix4x4f& projection)
     return projection.Get(2, 0) != 0 || projection.Get(2, 1) != 0;
 }
 
-/// Whether it neither shears nor looks past the middle.
+/// Whether the projection neither shears nor looks past the middle.
 bool IsCenteredProjection(const Matrix4x4f& projection);
 
 /// A viewpoint from which the scenes are seen. While it is enabled, the render manager has it render in every frame.
@@ -320,7 +320,7 @@ public:
     Vector3f ScreenToViewportPoint(const Vector3f& screen);
     Vector3f ViewportToCameraPoint(const Vector3f& viewport, StereoEye eye);
     CameraProjectionCache GetProjectionCache(StereoEye eye, bool isScaled);
-    /// How much is seen at this distance.
+    /// The width and height of what is seen at this distance.
     Vector2f GetFrustumPlaneSizeAt(float distance);
     float GetFarPlaneWorldWidth();
     /// The corners are in the camera's space: lower left, upper left, upper right, lower right.
@@ -331,7 +331,7 @@ public:
     /// With `isRequested`, true even without a display that is worn.
     bool GetStereoEnabled(bool isRequested = false) const;
     bool GetStereoEnabledForScript() const;
-    /// The one that is being drawn; mono without stereo.
+    /// The eye that is being drawn; mono without stereo.
     StereoEye GetStereoActiveEye() const;
     const Matrix4x4f& GetStereoViewMatrix(StereoEye eye);
     void SetStereoViewMatrix(StereoEye eye, const Matrix4x4f& matrix);
@@ -381,8 +381,8 @@ public:
     void AddImageFilter(const ImageFilter& filter);
     void RemoveImageFilter(const ImageFilter& filter);
     void ReleaseTemporaryRenderTextures();
-    /// Measures how fast the camera has moved since the last time. The first call in a frame also keeps what it saw in
-    /// the one before.
+    /// Measures how fast the camera has moved since the last time. The first call in a frame also keeps what the camera
+    /// saw in the frame before.
     void UpdateVelocity();
     /// The velocity without cuts, which would smear whatever is drawn along it.
     const Vector3f& GetVelocityWithoutCuts() const { return m_Velocity.Get(); }
@@ -424,7 +424,8 @@ public:
     /// With `restores`, the camera becomes what it was before SetupStereoEye.
     void EndStereoEye(StereoEye eye, bool restores);
 
-    // These are for those who draw what the camera sees. The shader context is everybody's, or a copy of their own.
+    // These are for code that draws what the camera sees. The shader context is the global one, or the caller's own
+    // copy.
 
     void GetRenderingParams(CameraRenderingParams& params);
     /// Puts its matrices onto the graphics device, and what shaders know of it; with kRenderFlagSetRenderTarget, its
@@ -438,7 +439,7 @@ public:
     /// The camera's own material, or the scene's. May be null.
     Material* GetSkyboxMaterial() const;
     void RenderSkybox();
-    /// Runs the command buffers that are attached to the event. The nodes are for what they draw.
+    /// Runs the command buffers that are attached to the event. What they draw is added to the nodes.
     void ExecuteCommandBuffers(CameraEvent event, RenderNodeQueue& nodes);
     void ExecuteCommandBuffers(CameraEvent event);
     /// From now on, textures are lent for as many eyes as the camera draws at once.
@@ -447,7 +448,7 @@ public:
 private:
     ~Camera() override;
 
-    /// Sets a value and tells others. Returns false when it was so already.
+    /// Sets a value and tells others. Returns false when the camera has that value already.
     template <class T>
     bool Set(T& field, const T& value)
     {

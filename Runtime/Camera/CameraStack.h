@@ -25,7 +25,7 @@ struct CameraTargetBuffers
     uint32_t nonBackBufferSurfaceCount = 0; ///< how many of the colour surfaces are not the screen's
     bool isStereo = false;
     bool hasEyesAtOnce = false;                    ///< all cameras draw both eyes in one pass
-    GraphicsFormat eyeTextureFormat = kFormatNone; ///< when one cull serves both eyes
+    GraphicsFormat eyeTextureFormat = kFormatNone; ///< set when one cull serves both eyes
 };
 
 /// Cameras that follow each other and draw into the same place. They share what lies in between: CameraStackState.

@@ -123,7 +123,7 @@ struct CameraState
     RenderSurfaceHandle m_TargetColorBuffers[kMaxSupportedRenderTargets] = {};
     int32_t m_TargetColorBufferCount = 1;
     RenderSurfaceHandle m_TargetDepthBuffer = nullptr;
-    PPtr<RenderTexture> m_TargetColorBufferTextures[kMaxSupportedRenderTargets]; ///< whose those surfaces are
+    PPtr<RenderTexture> m_TargetColorBufferTextures[kMaxSupportedRenderTargets]; ///< the textures of these surfaces
     int32_t m_TargetDisplay = 0;                                                 ///< without a target texture
     StereoTargetEyeMask m_TargetEye = kStereoTargetBoth;
 
@@ -141,10 +141,10 @@ struct CameraState
     Vector3f m_LastPosition = Vector3f::kZero;
     Vector3f m_PositionBefore = Vector3f::kZero; ///< in the last frame in which it was rendered
     double m_TimeOfLastPosition = 0;             ///< when the frame of the velocity began
-    double m_StepsOfLastPosition = 0;            ///< and how far fixed steps had come
-    int64_t m_FrameOfVelocity = -1;              ///< in which the ways between its renders add up
+    double m_StepsOfLastPosition = 0;            ///< the time of fixed steps at that moment
+    int64_t m_FrameOfVelocity = -1;              ///< in which UpdateVelocity was last called
     float m_TimeOfWay = 0;                       ///< since the last frame in which it was rendered
-    float m_TimeOfSteps = 0;                     ///< that have passed since then
+    float m_TimeOfSteps = 0;                     ///< the time of fixed steps since then
     float m_OrthographicSize = 5;                ///< half the height of what it sees
     float m_NearClip = 0.3F;
     float m_FarClip = 1000;

@@ -217,7 +217,7 @@ bool Camera::AreStereoViewMatricesWithinSingleCullTolerance()
 void Camera::SetStereoDeviceMatrices(GfxDevice& device, SinglePassStereo mode, bool appliesViewportScale)
 {
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    // Its depth, for one, is drawn elsewhere than its picture.
+    // The camera may draw into another texture than its own at present, for instance for its depth.
     const RenderTexture* const active = RenderTexture::GetActive();
     const RenderTexture* const target = active ? active : m_CurrentTargetTexture;
     for (const StereoEye eye : kEyes)

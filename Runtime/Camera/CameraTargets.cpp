@@ -124,7 +124,7 @@ void Camera::SetTargetBuffersImpl(RenderTexture* texture, uint32_t count, const 
         ReenterManager();
 }
 
-/// The screen's.
+/// Lets the surfaces be the screen's again.
 void Camera::ForgetTargetBuffers()
 {
     std::fill(std::begin(m_TargetColorBuffers), std::end(m_TargetColorBuffers), nullptr);

@@ -43,7 +43,7 @@ public:
     /// Distances are in ascending order; what lies beyond the last one is out of sight, unless that is infinite.
     void SetBoundingDistances(std::span<const float> distances);
     void SetDistanceReferencePoint(const Vector3f& point);
-    void SetDistanceReferenceTransform(const Transform* transform); ///< it goes before the point while it exists
+    void SetDistanceReferenceTransform(const Transform* transform); ///< while it exists, the point doesn't count
     Vector3f GetDistanceReferencePoint() const;
 
     enum QueryOptions : int32_t
@@ -68,10 +68,10 @@ private:
     void SendEvents();
 
     ScriptingGCHandle m_ScriptingObject;
-    ScriptingGCHandle m_SphereArray; // it must not go away, nor move
+    ScriptingGCHandle m_SphereArray; // keeps the array alive, and in its place
     std::span<Sphere> m_Spheres;
     dynamic_array<uint8_t> m_States{kMemCulling};
-    dynamic_array<uint8_t> m_ReportedStates{kMemCulling}; // that the script has heard of
+    dynamic_array<uint8_t> m_ReportedStates{kMemCulling}; // the last ones that the script was told
     dynamic_array<float> m_BoundingDistances{kMemCulling};
     Vector3f m_ReferencePoint = {0, 0, 0};
     int32_t m_ReferenceTransformID = 0;

@@ -2,7 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 
-/// For things that look different to each eye, while the device draws both at once: calls `draw(StereoEye)` for one
+/// For things that look different to each eye, while the device draws both at once: calls `draw(StereoEye)` for one eye
 /// after the other.
 template <class Draw>
 void DrawEachEye(GfxDevice& device, const Draw& draw)

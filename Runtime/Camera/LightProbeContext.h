@@ -46,7 +46,7 @@ public:
 
     /// Gives the ambient light if no probes were found. Modes without probes give none.
     SphericalHarmonicsL2 GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const;
-    /// How much arrives of the baked lights: one for each channel of shadow masks.
+    /// How much of each baked light arrives: one number for each channel of shadow masks.
     Vector4f GetInterpolatedProbeOcclusion(const LightProbeSample& sample) const;
     /// The same for one light, by the number that baking gave it.
     float GetOcclusionForLight(const LightProbeSample& sample, int32_t lightIndex) const;
@@ -68,7 +68,7 @@ private:
     SphericalHarmonicsL2 m_AmbientProbe;
     float m_IndirectScale = 1;
     bool m_LightsCoarseLODs = false;
-    bool m_EndsAtOutermostProbes = false;                      ///< places beyond find none
+    bool m_EndsAtOutermostProbes = false;                      ///< places beyond them find no probes
     SharedObjectRef<const SharedLightProbeData> m_Probes;      // none: there are no probes
     SharedObjectRef<const RealtimeProbeLight> m_RealtimeLight; // may be none
 };

@@ -31,7 +31,7 @@ struct ProbeVolumeSample
 class ProbeVolumeContext
 {
 public:
-    /// Removes all volumes, and finds out whether there may be any.
+    /// Removes all volumes, and finds out whether scenes have light probes and the device supports volumes.
     void Reset();
 
     /// The volume on the renderer's own game object, or else on the one that it names.

@@ -38,7 +38,7 @@ public:
     const dynamic_array<ImageFilter>& GetAfterOpaque() const { return m_AfterOpaque; }
     const dynamic_array<ImageFilter>& GetAfterEverything() const { return m_AfterEverything; }
     bool IsEmpty() const { return m_AfterOpaque.empty() && m_AfterEverything.empty(); }
-    /// Whether one of them draws by command buffers.
+    /// Whether any filter draws by command buffers.
     bool UsesCommandBuffers() const { return m_CommandBufferFilterCount > 0; }
 
 private:
@@ -57,7 +57,7 @@ struct RenderLoop
 
     /// Draws all that the cull has found, by a RenderingPath: opaque objects, the sky, halos, then transparent objects.
     void Run(uint32_t renderingPath, const CullResults& cull);
-    /// Runs those that come after opaque geometry, or those that come after everything.
+    /// Runs the image effects that come after opaque geometry, or those that come after everything.
     void RunImageEffects(bool areAfterOpaque);
 
     RenderLoopContext* context = nullptr; ///< of the present render. Holds a reference.

@@ -40,7 +40,7 @@ struct RenderObjectData
     uint32_t instancingKey; ///< mesh and sub-mesh, of materials with instancing; else 0
     uint32_t sortingKey;    ///< of the sorting layer
     uint32_t sortingGroupWord; ///< see SortingGroupRecord::GetPlace
-    bool isLightmapped; ///< by the static one
+    bool isLightmapped;        ///< by a static lightmap
 };
 
 /// All that the built-in loops know while a camera renders: the camera as it was, the visible renderers, the lists of

@@ -26,7 +26,7 @@ struct RenderBatch
 
     // Only for passes that draw many instances with one call
     const InstancingLayout* instancing = nullptr;
-    const Vector4f* instanceVectors = nullptr;                  ///< for each item those that the layout asks for
+    const Vector4f* instanceVectors = nullptr;                  ///< for each item, those that its layout asks for
     const SharedMaterialData* const* materials = nullptr;       ///< of each item: see InstanceList
     uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< see InstanceList
 };
@@ -95,7 +95,7 @@ struct alignas(64) RenderNode : RendererData
 
     /// Loads and builds what is missing. Main thread only.
     void SetupMaterials(const BaseRenderer& renderer, RenderNodeMemory& memory);
-    /// Does so on jobs, which hold the object registry. Only for renderers that pass CheckAllMaterials.
+    /// Does the same on jobs, which hold the object registry. Only for renderers that pass CheckAllMaterials.
     void FillMaterialList(const BaseRenderer& renderer, RenderNodeMemory& memory);
     /// Uses the materials of another node of the same queue.
     void ShareMaterials(const RenderNode& other);
@@ -140,12 +140,12 @@ struct alignas(64) RenderNode : RendererData
     uint32_t propertiesKey = 0; ///< nodes with equal keys and layouts have equal properties. 1: one set per material
     uint32_t propertiesLayoutHash = 0; ///< of the names alone
     uint32_t meshID = 0;               ///< the same for all who share a mesh; 0: none
-    uint32_t geometryFlags = 0;      ///< what else its draws depend on: a pass is applied again between different ones
+    uint32_t geometryFlags = 0;        ///< other traits of its draws. When they change, a pass is applied again
     float sortBias = 0;              ///< how much farther it counts when transparent things are sorted
     uint16_t order = 0;              ///< among those that are equally far away: the batches of a canvas have one
     uint16_t proxyVolume = kNoProbe; ///< of light probes
 
-    uint16_t anchorProbe = kNoProbe;      ///< the reflection probe that alone counts, among all
+    uint16_t anchorProbe = kNoProbe;      ///< the only reflection probe that counts; none: the bounds choose
     AABB probeAnchorBounds = AABB::kZero; ///< by which reflection probes are chosen
     LightProbeSample lightProbe;
     int32_t rendererID = 0; ///< instance ID; 0: no component

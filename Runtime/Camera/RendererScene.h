@@ -55,12 +55,12 @@ public:
     /// Called before and after each camera. Does nothing while the scene is locked.
     void ApplyPendingChanges();
 
-    /// Called after a cull, with the indices in both lists. Returns true when no camera has seen some of them in the
-    /// frame before: these are to hear of it.
+    /// Called after a cull, with the indices in both lists. Returns true when no camera saw some of them in the frame
+    /// before: then call NotifyVisible.
     bool MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes);
     void NotifyVisible();
-    /// Called at the start of each frame that renders. Tells renderers that no camera has seen in the last one, and
-    /// those that were marked then and have not heard of it.
+    /// Called at the start of each frame that renders. First calls NotifyVisible for renderers that wait for it, then
+    /// tells those that no camera saw in the last frame.
     void NotifyInvisible();
 
     /// Called at the end of the frame.
@@ -86,7 +86,7 @@ private:
     {
         kSeen = 1,       // in this frame
         kSeenBefore = 2, // in the rendered frame before
-        kReported = 4    // that it became visible
+        kReported = 4    // the renderer was told that it became visible
     };
 
     int32_t AddNode(BaseRenderer* renderer, uint32_t layer);
@@ -107,7 +107,7 @@ private:
     bool m_OcclusionDirty = false;
     OcclusionData* m_OcclusionData = nullptr; // an asset's
     PortalStateBuffer* m_PortalStates = nullptr;
-    dynamic_array<int32_t> m_Portals{kMemRenderer}; // that know their number there, by instance ID
+    dynamic_array<int32_t> m_Portals{kMemRenderer}; // instance IDs of portals that know their number in the data
 };
 
 RendererScene& GetRendererScene();

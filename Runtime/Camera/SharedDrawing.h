@@ -28,14 +28,14 @@ enum SinglePassStereo : uint32_t;
 
 /// The target goes from (0, 0) to (1, 1).
 void LoadFullScreenOrthoMatrix(GfxDevice& device, float zNear = -1, float zFar = 100);
-/// Does so for both eyes.
+/// Does the same for both eyes.
 void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear = -1, float zFar = 100);
 /// Sizes are in pixels. Without `setViewIdentity`, the present view stays.
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);
 /// Makes the whole image of a display the viewport, and returns it.
 Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
 
-/// The parts of the left and the right eye's picture that DrawScreenQuad covers. Cameras without eyes have the first.
+/// The parts of the left and the right eye's picture that DrawScreenQuad covers. Cameras without stereo use the first.
 using ScreenParts = Rectf[2];
 constexpr ScreenParts kWholeScreen = {{0, 0, 1, 1}, {0, 0, 1, 1}};
 
@@ -53,7 +53,7 @@ void SetGLViewport(const Rectf& rect);
 
 /// For projections whose far plane may lie at infinity: that plane then faces up, and has everything inside.
 void ExtractProjectionPlanesRobust(const Matrix4x4f& worldToProjection, Plane (&planes)[6]);
-/// Takes them from the matrices that are set, for culling in shaders.
+/// Sets the planes by which shaders cull, from the present matrices.
 void UpdateDeviceFrustumPlanes(GfxDevice& device);
 /// Turns billboards towards the camera whose view is set.
 void SetupBillboardParams(GfxDevice& device, GlobalShaderProperties& shaderContext);
@@ -62,7 +62,7 @@ void SetupBillboardParams(GfxDevice& device, GlobalShaderProperties& shaderConte
 
 bool ProjectWorldPointToScreen(const Vector3f& point, const Matrix4x4f& cameraToWorld, const Matrix4x4f& worldToClip,
                                const RectInt& viewport, Vector3f& out);
-/// The way from the camera, which is exact wherever that is in the world.
+/// Gives the way from the camera to the point, which is exact wherever the camera is in the world.
 bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld,
                                  const Matrix4x4f& clipToCamera, const RectInt& viewport, Vector3f& out);
 
@@ -85,7 +85,7 @@ private:
     const Matrix4x4f m_Projection;
 };
 
-/// The world matrix, too.
+/// Saves the world matrix, too.
 class SavedDeviceMatrices
 {
 public:

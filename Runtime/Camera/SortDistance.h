@@ -21,7 +21,8 @@ inline float GetSortDistance(TransparencySortMode mode, const Vector3f& center, 
     {
     case kSortOrthographic:
     {
-        // The rounding error of a quarter turn would let things on one ground change places while the camera moves.
+        // Without this, the rounding error of a quarter turn would let things on the same ground change places while
+        // the camera moves.
         constexpr float kSmallestPart = 1e-6F;
         const Vector4f depthRow = worldToCamera.GetRow(2);
         Vector3f direction = depthRow.GetXYZ();
@@ -37,7 +38,7 @@ inline float GetSortDistance(TransparencySortMode mode, const Vector3f& center, 
         if (bias == 0)
             return -square;
         const float distance = std::sqrt(square) + bias;
-        return -(distance * std::abs(distance)); // a bias may bring it before the camera
+        return -(distance * std::abs(distance)); // a bias may make the distance negative
     }
     }
 }

@@ -26,7 +26,7 @@ struct StereoView
     bool wantsDepthExposed = false;
     int32_t textureDimension = -1;      ///< TextureDimension
     RenderTexture* eyeTextures[2] = {}; ///< of the present render pass
-    Vector2f textureScale{1, 1};        ///< of the eyes' textures, the part that is drawn into
+    Vector2f textureScale{1, 1};        ///< the part of the eyes' textures that is drawn into
 
     bool IsEyeTexture(const RenderTexture* texture) const;
 };
@@ -38,7 +38,7 @@ void JudgeStereoViews(Camera& camera);
 void RestoreCamerasAfterXR();
 
 /// The slices that the camera draws into at the moment: all slices of the target when both eyes are drawn at once. Eyes
-/// that are drawn one after the other have a slice each, too, if others' eyes are drawn at once.
+/// that are drawn one after the other also have a slice each, if other cameras draw both eyes at once.
 int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target);
 
 /// Lets nothing be drawn where the lenses hide it. Call it before anything else is drawn into a target that has been

@@ -21,8 +21,8 @@ public:
     // The kind of object behind a renderer's late-latch index
     virtual uint32_t GetLateLatchKind(uint32_t index) const = 0;
     virtual uint32_t GetLateLatchSlot(uint32_t index) const = 0;
-    /// Gives a renderer on that node a new index. Returns false, and writes nothing, when nobody moves it. Any thread
-    /// may call it.
+    /// Gives a renderer on that node a new index. Returns false, and writes nothing, when the driver doesn't move that
+    /// node. Any thread may call it.
     virtual bool AssignLateLatchIndex(const TransformHierarchy& hierarchy, uint32_t node, uint16_t& index,
                                       uint32_t kind)
     {
@@ -32,7 +32,7 @@ public:
     // These are for graphics devices that draw more finely where the eyes look
 
     /// Gives the places of both eyes' points in a picture of that size, counted from its middle. Returns false while
-    /// nobody knows.
+    /// they are not known.
     virtual bool TryGetRenderPassParameters(int32_t (&points)[4], int32_t width, int32_t height) { return false; }
     virtual bool HasFoveatedTextures() const { return false; }
     virtual void SetHasFoveatedTextures(bool hasFoveated) {}

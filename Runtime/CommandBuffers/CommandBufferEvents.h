@@ -12,8 +12,8 @@ class RenderingCommandBuffer;
 ///     ...
 ///     events.ExecuteCommandBuffers(kAfterSkybox, CommandBufferEvents::kAllPasses, nodes, camera.GetInstanceID());
 ///
-/// It holds a reference on each. One may be attached several times, and then runs as often. Events that are none have
-/// no buffers, and get none. Main thread only.
+/// It holds a reference to each buffer. A buffer may be attached several times, and then runs as often. Unknown events
+/// have no buffers, and take none. Main thread only.
 class CommandBufferEvents
 {
 public:
@@ -25,7 +25,7 @@ public:
         kOfLight
     };
     CommandBufferEvents(MemLabelId label, Owner owner);
-    /// Makes copies of the buffers, too, which scripts don't know.
+    /// Copies the buffers, too. Scripts don't know these copies.
     CommandBufferEvents(const CommandBufferEvents& source);
     CommandBufferEvents& operator=(const CommandBufferEvents&) = delete;
     ~CommandBufferEvents();
@@ -33,13 +33,13 @@ public:
 
     /// `passes` are the shadow passes of a light in which it runs, with a bit for each.
     void AddCommandBuffer(int32_t event, RenderingCommandBuffer& buffer, uint32_t passes = kAllPasses);
-    /// Removes it, however often it is there.
+    /// Removes the buffer, however often it is attached.
     void RemoveCommandBuffer(int32_t event, const RenderingCommandBuffer* buffer);
     void RemoveCommandBuffers(int32_t event);
     void RemoveAllCommandBuffers();
     dynamic_array<RenderingCommandBuffer*> GetCommandBuffers(int32_t event) const;
     size_t GetCommandBufferCount() const { return m_Attachments.size(); } ///< of all events together
-    /// Whether one of them reads what the camera draws into.
+    /// Whether any of the buffers reads what the camera draws into.
     bool UsesCameraTarget() const;
 
     /// Runs the buffers that are attached to the event for one of the passes. `ownerID` is the camera's or the light's.

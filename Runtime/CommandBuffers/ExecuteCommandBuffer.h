@@ -10,7 +10,7 @@ struct TemporaryRenderTexture
     FastPropertyName name;
     RenderTexture* texture;
 };
-/// Gives them back.
+/// Gives the textures back.
 void ReleaseTemporaryTextureList(dynamic_array<TemporaryRenderTexture>& textures);
 
 struct CommandBufferOptions
@@ -28,7 +28,7 @@ struct CommandBufferOptions
 void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, RenderNodeQueue& nodes,
                           const CommandBufferOptions& options = {});
 
-/// Runs it at once, in between everything else, because a script wants so.
+/// Runs the buffer at once, because a script asks for it.
 void ExecuteCommandBufferNow(const RenderingCommandBuffer& buffer, uint32_t queue);
 
 /// Warns of commands that would end a render pass, when the buffer runs in one, and tells of textures whose size is

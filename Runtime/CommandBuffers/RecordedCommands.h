@@ -57,7 +57,7 @@ public:
     dynamic_array<int32_t> targetTextures;
     dynamic_array<int32_t> materials;
 
-    std::bitset<kRenderingCommandCount> outsideRenderPass; ///< the kinds that are there and end render passes
+    std::bitset<kRenderingCommandCount> outsideRenderPass; ///< the recorded kinds that end render passes
     dynamic_array<GraphicsFence*> fences;                  ///< with references
     dynamic_array<ScriptingGCHandle> callbacks;            ///< of scripts, for read-backs
 

@@ -11,7 +11,7 @@ enum RenderTargetType : int32_t
     kRenderTargetRenderTexture = -2,
     kRenderTargetAnyTexture = -1,
     kRenderTargetNone = 0,
-    kRenderTargetTexture = 20 ///< the same as any
+    kRenderTargetTexture = 20 ///< the same as kRenderTargetAnyTexture
 };
 
 struct RenderTargetKey

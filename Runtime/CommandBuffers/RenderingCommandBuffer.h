@@ -115,7 +115,7 @@ public:
     // --- Textures. Temporary ones are borrowed under a shader property's name, by which shaders and
     // RenderTargetIdentifiers know them until they are given back, at the latest when the buffer has run. ---
 
-    /// With `isForPresentEyes`, the description doesn't say for how many eyes.
+    /// With `isForPresentEyes`, the texture is for the eyes that are being drawn then, whatever the description says.
     void AddGetTemporaryRT(FastPropertyName name, const RenderTextureDesc& desc, TextureFilterMode filterMode,
                            bool isForPresentEyes);
     void AddReleaseTemporaryRT(FastPropertyName name) { Add<RenderingCommands::ReleaseTemporaryRT>(name); }

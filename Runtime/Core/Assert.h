@@ -7,10 +7,10 @@
 ///     Assert(!m_Job.IsRunning(), "while the job runs, the state is the job's");
 ///
 /// A broken promise is told on the error output with its place, and ends the player there, so that a debugger or the
-/// crash report shows who broke it. `dev` and the sanitizer builds check. Elsewhere compilers drop the condition: it
-/// only asks, with inline or [[gnu::pure]] functions.
+/// crash report shows who broke it. `dev` and the sanitizer builds check. Other builds drop the condition, so it must
+/// change nothing: it may only call inline or [[gnu::pure]] functions.
 ///
-/// What files, scripts or players may bring about is no promise: it is answered, in every build.
+/// Faults that files, scripts or players can cause are not for Assert: handle them in every build.
 #if ENGINE_ASSERTIONS
 [[gnu::always_inline]] constexpr void Assert(bool condition, const char* promise, const char* file = __builtin_FILE(),
                                              int line = __builtin_LINE())

@@ -18,8 +18,8 @@ public:
     ChunkedStringBuilder(const ChunkedStringBuilder&) = delete;
     ChunkedStringBuilder& operator=(const ChunkedStringBuilder&) = delete;
 
-    /// Takes note of how far the caller has written, and returns where to go on. `cursor` is that position, or null
-    /// when nothing was written; it becomes the end of the room there. With `needMore` there is some.
+    /// Takes note of how far the caller has written, and returns where to write next. `cursor` is the end of what was
+    /// written, or null when nothing was; it becomes the end of the room. With `needMore`, there is always some room.
     char* GetWriteBuffer(char** cursor, bool needMore);
 
     void Append(core::string_ref text);

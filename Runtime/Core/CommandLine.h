@@ -27,7 +27,7 @@ bool IsRunningTests();
 bool IsAutomated();
 /// Whether a person may be there to answer.
 bool IsInteractiveSession();
-// Both are true in other programs that are built with this code, never in the player.
+// Both are always false in the player, but true in some other programs that are built with this code.
 inline bool IsHumanCommandLineSession()
 {
     return false;

@@ -16,7 +16,7 @@ class DynamicArrayBase
 protected:
     constexpr explicit DynamicArrayBase(MemLabelId label) : m_Label(label) {}
 
-    // They move elements by copying their bytes. All throw std::bad_alloc when no memory is left.
+    // These routines move elements by copying their bytes. All throw std::bad_alloc when no memory is left.
 
     /// Makes room for `count` elements: exactly so many, or at least twice the present capacity.
     void DynamicArrayReserve(size_t count, bool exact, size_t elementSize, size_t alignment);
@@ -191,7 +191,7 @@ public:
     }
     void pop_back() { Shrink(Checked(m_Size - 1)); }
 
-    // The range must hold objects from which a T can be made. Like all the others, they may be our own.
+    // The range must hold objects from which a T can be made. They may be the array's own elements.
     template <class Iterator>
     void assign(Iterator first, Iterator last) requires(!std::is_integral_v<Iterator>)
     {
@@ -458,7 +458,7 @@ dynamic_array<T>& dynamic_array<T>::operator=(dynamic_array&& other)
     return *this;
 }
 
-// As for std::vector: they keep the order, and return how many elements left.
+// As for std::vector: they keep the order, and return how many elements they removed.
 template <class T, class Predicate>
 size_t erase_if(dynamic_array<T>& array, Predicate predicate)
 {

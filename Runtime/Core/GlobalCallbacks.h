@@ -51,7 +51,7 @@ struct GlobalCallbacks
 
     CallbackArray<> frameStarted;   ///< "LateUpdate" is done; what is to be rendered may still move
     CallbackArray<> frameRendered;  ///< unless this frame doesn't render. It has not been presented yet
-    CallbackArray<> framePresented; ///< after that; some devices present it only when the next frame begins
+    CallbackArray<> framePresented; ///< after frameRendered; some devices present only when the next frame begins
 
     CallbackArray<Camera&> cameraWillRender;           ///< it has been culled
     CallbackArray<Camera&> cameraWillRenderStandalone; ///< because a script asked for it; before it is culled
@@ -65,7 +65,7 @@ struct GlobalCallbacks
 
     CallbackArray<> audioSystemStartedUp;
     CallbackArray<> audioSystemShuttingDown;       ///< all that plays is still there
-    CallbackArray<bool> audioConfigurationChanged; ///< true: since there is another device
+    CallbackArray<bool> audioConfigurationChanged; ///< true: because of another device
 
     CallbackArray<int32_t> splashScreenStageChanged; ///< a SplashScreenStage
 
@@ -77,7 +77,7 @@ struct GlobalCallbacks
     CallbackArray<uint32_t, uint64_t, uint64_t, uint64_t, uint32_t> playerSessionStateChanged;
 
     // The player's end, in this order.
-    CallbackArray<> quitConfirmed; ///< scripts agree, and may still be called
+    CallbackArray<> quitConfirmed; ///< scripts have agreed to quit, and may still be called
     CallbackArray<> playerCleanup;
     CallbackArray<> objectsTeardown;       ///< before the first object goes
     CallbackArray<> sceneObjectsDestroyed; ///< only managers and what belongs to the engine itself are left
@@ -91,9 +91,9 @@ struct GlobalCallbacks
     CallbackArray<> sceneLoadCleanup;      ///< a scene is loaded: what caches things of the last one lets go
     CallbackArray<RuntimeScene&> sceneLoaded;
     CallbackArray<const SceneLoadTimings&> sceneLoadTimed;                  ///< for reports of how the game performs
-    CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< as sceneAwake, right after
+    CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< called right after sceneAwake
 
-    CallbackArray<bool> playerPrefsDeleted; ///< all of them: false before, true after
+    CallbackArray<bool> playerPrefsDeleted; ///< called when all are deleted: false before, true after
 
     CallbackArray<> timeReset; ///< the game's clock begins at 0 again
 

@@ -47,7 +47,7 @@ public:
                              });
     }
 
-    /// Leaves the value of a key that is already there.
+    /// Changes nothing if the key is already there.
     template <class K = Key, class V = Value>
     std::pair<iterator, bool> insert(K&& key, V&& value)
     {

@@ -119,7 +119,7 @@ protected:
     static constexpr size_t kTagsAtOnce = 16;
     static const uint8_t s_EmptyTable[kTagsAtOnce];
 
-    uint8_t* m_Tags = const_cast<uint8_t*>(s_EmptyTable); ///< behind the last, kTableEnd
+    uint8_t* m_Tags = const_cast<uint8_t*>(s_EmptyTable); ///< kTableEnd follows the last one
     uint32_t m_Mask = 0;                                  ///< the last place
     uint32_t m_Count = 0;
     uint32_t m_FreePlaces = 0; ///< never-used places that may still be taken
@@ -303,7 +303,7 @@ private:
     static void MoveEntry(Entry* from, Entry* to);
     /// Gives the table another number of places, and sweeps out the deleted ones.
     void Rebuild(size_t places);
-    /// Gives a table that has none its places.
+    /// Gives an empty table its first places.
     void Allocate(size_t places);
     /// Moves the other's entries into our places, where nothing may be yet, and frees its memory.
     void TakeEntries(hash_table& other);
@@ -358,7 +358,7 @@ auto hash_table<Key, Value, Hash, Equal>::Insert(LookupKey key, Construct constr
     uint32_t place;
     if (m_FreePlaces == 0)
     {
-        // It is made before the others move, since the arguments may refer to one of them.
+        // The entry is made before the others move, since the arguments may refer to one of them.
         Entry loose;
         construct(&loose);
         Rebuild(NextPlaceCount(bucket_count(), m_Count));

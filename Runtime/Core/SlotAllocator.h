@@ -26,10 +26,12 @@ public:
     /// Frees all slots. Capacity, columns and bit sets stay.
     void Reset();
 
-    /// A freed slot is used again only while more than so many others wait. 0, as at first, takes the last one freed.
+    /// Freed slots are used again only while more than `delay` of them wait, the oldest first. With 0, the default, the
+    /// last one freed comes first.
     void SetReuseDelay(uint32_t delay) { m_ReuseDelay = delay; }
 
-    /// The two values are read at each call and belong to the owner, as does the buffer, which RemoveColumn frees.
+    /// The owner keeps the pointer to the column, and both values, which are read at each call. RemoveColumn frees the
+    /// column.
     template <class T>
     void AddColumn(T** buffer, const T* valueOnAllocate, const T* valueOnFree)
     {
@@ -65,7 +67,7 @@ private:
     void GrowTo(int32_t capacity);
 
     int32_t m_Capacity = 0;
-    int32_t m_HighWater = 0; ///< how many different slots were ever handed out; the next new one
+    int32_t m_HighWater = 0; ///< how many slots were ever in use, which is the next new one
     uint32_t m_SharedCount = 0;
     uint32_t m_ReuseDelay = 0;
     uint32_t m_ReadPosition = 0;         ///< where the queue begins; what lies before it is used up
@@ -86,7 +88,7 @@ public:
     const uint32_t* GetWords() const { return m_Bits; }
 
 protected:
-    /// Without a counter of its own, the set counts into the allocator.
+    /// `setCount` gets the number of bits that are set. It may be null.
     SlotBitSetBase(SlotAllocator& allocator, uint32_t* setCount, bool setOnAllocate);
     ~SlotBitSetBase();
 

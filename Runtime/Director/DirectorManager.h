@@ -9,7 +9,7 @@ enum DirectorPhase : uint32_t
 {
     kDirectorFixedUpdate = 0,
     kDirectorFixedUpdatePostPhysics = 1,
-    kDirectorUpdate = 2, ///< unless a graph asks for another one
+    kDirectorUpdate = 2, ///< the phase of graphs that don't ask for another one
     kDirectorAnimationBegin = 3,
     kDirectorAnimationEnd = 4,
     kDirectorLateUpdate = 5,
@@ -28,7 +28,7 @@ enum DirectorCommandKind : uint32_t
     kDirectorEvaluate = 6
 };
 
-/// A step of the physics, for what is evaluated in it while frames move its graph.
+/// A fixed step, for outputs that are processed in it although their graph moves on by frames.
 struct DirectorFixedStep
 {
     uint32_t number = 0; ///< 0: there is none at present
@@ -64,7 +64,8 @@ public:
     /// Appends the scripts of all playables: nobody else may know them, nor the assets that they refer to.
     void AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& instances);
 
-    /// Evaluates the graph within the present frame, without moving the time on: at once, if nothing stands against it.
+    /// Evaluates the graph within the present frame, without moving the time on: at once, unless a step of the director
+    /// is under way.
     void QueueEvaluation(const PlayableGraphHandle& graph);
     void EvaluateNow(PlayableGraph& graph, double deltaTime);
 
@@ -127,9 +128,9 @@ private:
 
     DirectorTimeBlock m_Time;
     DirectorTimeBlock m_FixedTime;
-    float m_SecondsWithoutSteps = 0; // since the last fixed step; graphs have had them
+    float m_SecondsWithoutSteps = 0; // since the last fixed step; graphs have moved on by them already
     DirectorFixedStep m_NextFixedStep;
-    DirectorFixedStep m_FixedStep; // while outputs are processed in it
+    DirectorFixedStep m_FixedStep; // set while outputs are processed in it
 
     IntrusiveList<PlayableGraph> m_ActiveGraphs; // those that play
     IntrusiveList<PlayableGraph> m_InactiveGraphs;

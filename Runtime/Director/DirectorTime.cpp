@@ -111,7 +111,7 @@ DirectorTimeBlock::Delta DirectorTimeBlock::ComputeGraphDeltaTime(const Playable
     const DirectorUpdateMode mode = graph.GetTimeUpdateMode();
     const int64_t remainder = graph.GetTickRemainder();
     double seconds = 0;
-    double scale = 1; // reaches the playables by itself, as a speed
+    double scale = 1; // the playables get it as a speed, apart from the time
     if (mode == kDSPClock)
     {
         seconds = dspDeltaTime;

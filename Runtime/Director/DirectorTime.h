@@ -28,7 +28,7 @@ struct DirectorTimeBlock
 
     /// Call it once a frame, after the unscaled delta is set. Without sound, the sound's clock is unscaled game time.
     void SampleDspTime(AudioModuleInterface* audio);
-    void RestartDspTime(); ///< all but the deltas of game time
+    void RestartDspTime(); ///< resets all but the deltas of game time
 
     struct Delta
     {
@@ -37,6 +37,6 @@ struct DirectorTimeBlock
     };
     /// How far the frame moves a graph on.
     Delta ComputeGraphDeltaTime(const PlayableGraph& graph) const;
-    /// The mixer's time, for graphs that follow it and for others.
+    /// The time of the sound's clock: smoothed for graphs that follow it.
     uint64_t GetAudioClock(const PlayableGraph& graph) const;
 };

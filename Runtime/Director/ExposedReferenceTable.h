@@ -43,7 +43,7 @@ private:
         dynamic_array<std::pair<core::string, PPtr<Object>>> pairs;
     };
 
-    size_t Find(PropertyName name) const; ///< its place, also when it isn't there
+    size_t Find(PropertyName name) const; ///< its index, or where it would be inserted
     bool Has(PropertyName name, size_t place) const
     {
         return place < m_References.size() && m_References[place].name == name.id;

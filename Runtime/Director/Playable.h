@@ -68,8 +68,8 @@ public:
     virtual ScriptingClassPtr GetScriptingType() const;
     virtual bool IsOfType(ScriptingClassPtr type) const { return GetScriptingType() == type; }
     virtual void OnPlayerPaused(bool isPaused) {}
-    virtual void OnPlayStateChanged(PlayState state) {} ///< called when the state has changed, with all those above it
-    /// Called when it has been disconnected and goes. Overrides call the base last.
+    virtual void OnPlayStateChanged(PlayState state) {} ///< called when its own state or one above it has changed
+    /// Called when the playable has been disconnected and is about to be destroyed. Overrides call the base last.
     virtual void OnDestroy();
     virtual void AdvanceTime(double delta);
     /// Port -1 adds an input, with a weight of 1. Returns false when there is no such port, or the playable takes none.
@@ -117,7 +117,7 @@ public:
     void SetSpeed(double speed) { m_Speed = speed; } ///< below 0 backwards
     TimeWrapMode GetTimeWrapMode() const { return m_TimeWrapMode; }
     void SetTimeWrapMode(TimeWrapMode mode) { m_TimeWrapMode = mode; }
-    /// Sets the inputs' time along with its own.
+    /// Whether setting its time sets that of its inputs, too.
     bool GetPropagateSetTime() const { return m_Flags & kPropagatesSetTime; }
     void SetPropagateSetTime(bool propagate) { SetFlag(kPropagatesSetTime, propagate); }
 
@@ -173,7 +173,7 @@ protected:
         kIsDone = 0x040,
         kHasMovedOn = 0x080, ///< the last advance moved the time: nobody had set it
         kHasTopologyChanged = 0x100,
-        kHasLooped = 0x200, ///< with the last advance
+        kHasLooped = 0x200, ///< in the last advance
         kIsHeld = 0x400,    ///< the last advance ended at the duration
         kPassthrough = 0x800,
         kIsBeingDestroyed = 0x1000, ///< along with its inputs, which come first

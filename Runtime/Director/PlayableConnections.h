@@ -36,7 +36,7 @@ public:
     /// Makes twice the room. Returns what takes the place of `connections`, with the same contents.
     PlayableConnections* Grow(PlayableConnections* connections);
 
-    /// Doubles what has run out. The main thread calls it once a frame.
+    /// Doubles the size classes that have run out. The main thread calls it once a frame.
     void Refill();
 
 private:

@@ -5,7 +5,7 @@
 /// When a playable that plays a clip begins, and when it pauses: in seconds of its own time from now.
 struct PlayableDelays
 {
-    /// Moves the time on. What has only been waited is taken off `delta`. Returns whether it is time to pause.
+    /// Moves the time on. The time that was spent waiting is taken off `delta`. Returns whether it is time to pause.
     bool Advance(double& delta)
     {
         bool isPauseDue = false;

@@ -34,7 +34,7 @@ struct PlayableTreeState
     double effectiveParentDelay = 0;
     float effectiveParentSpeed = 1;
     PlayState parentPlayState = kPlayStatePlaying;
-    float effectiveSpeed = 1; ///< with the playable's own
+    float effectiveSpeed = 1; ///< the product of all speeds, with the playable's own
     PlayState effectivePlayState = kPlayStatePlaying;
 };
 

@@ -173,11 +173,11 @@ private:
         kIsJobSafe = 0x004,
         kAreOutputsDirty = 0x008,
         kIsBeingPrepared = 0x010,
-        kHasTopologyChanged = 0x020, // behind the place where the walk is
+        kHasTopologyChanged = 0x020, // behind the playable that is being visited
         kAreRootsDirty = 0x040,
         kNeedsCycleCheck = 0x080,
         kHasCycle = 0x100,
-        kHasNotifications = 0x200 // then it is in the director's list
+        kHasNotifications = 0x200 // the graph is in the director's list of these
     };
 
     PlayableGraph();

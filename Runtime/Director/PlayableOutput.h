@@ -43,7 +43,7 @@ public:
     virtual bool IsOfType(ScriptingClassPtr type) const;
     virtual void RegisterEvaluation(dynamic_array<ProcessEntry>& entries) = 0;
     /// Returns false when the playable is of another kind, or, with an error in the log, when another output has this
-    /// port of it. The port of a source that stays the same stays, too.
+    /// port of it. Setting the present source again doesn't change the port.
     virtual bool SetSourcePlayable(Playable* playable, int32_t port);
     virtual Playable* ValidateSource(); ///< forgets the source if it is gone
     /// The player of the graph tells the output for which object of the scene it is meant, or null. See

@@ -63,7 +63,7 @@ struct AsyncReadCommand
     core::string path;
     std::atomic<ReadStatus> status{kReadNotQueued};
     Kind kind = kRead;
-    uint32_t priority = 0; ///< all others overtake 0
+    uint32_t priority = 0; ///< requests with 0 are read after all others
     uint32_t readFlags = 0;
 
     /// Runs on the reading thread instead of setting the status. The command may be used again at once.
@@ -74,7 +74,7 @@ struct AsyncReadCommand
     JobFence dependency;
     std::atomic<bool> cancelRequested{false};
 
-    // One stretch, or several.
+    // One stretch: buffer, size and offset. Or several: readCommands.
     void* buffer = nullptr;
     uint64_t size = 0;
     uint64_t offset = 0;

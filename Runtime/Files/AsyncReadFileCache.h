@@ -6,8 +6,9 @@
 class AsyncReadFileCache
 {
 public:
-    /// Returns null when there is no such file to read, which is logged, and for the empty path. Whoever reads a file
-    /// step by step goes on with the one that is open; others want what lies at the path now.
+    /// Returns null when there is no such file to read, which is logged, and for the empty path. With `asItIsNow`, a
+    /// file that has been replaced is opened again. Without it, whoever reads a file step by step goes on with the open
+    /// one.
     FileWrapper* GetOrOpen(core::string_ref path, bool asItIsNow = false);
 
     void CloseFile(core::string_ref path);

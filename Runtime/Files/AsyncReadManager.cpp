@@ -24,7 +24,8 @@ const ProfilerMarker s_Metrics[] = {{"AsyncReadManager.GetMetricsSummary", kProf
 
 AsyncReadManager* s_Manager;
 
-// Jobs that commands depend on may end after the manager: they find out here. Held while one gives its command back.
+// Jobs that commands depend on may end after the manager: then s_RequeueTarget is null. Held while a job gives its
+// command back.
 Mutex s_RequeueMutex;
 AsyncReadManager* s_RequeueTarget;
 

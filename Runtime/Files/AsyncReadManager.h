@@ -43,7 +43,7 @@ private:
     IntrusiveQueue<AsyncReadCommand> m_Normal;
     Semaphore m_CommandsQueued;
 
-    Mutex m_ReaderMutex; // held for a whole request, as is the other
+    Mutex m_ReaderMutex; // held for a whole request, as is m_SyncMutex
     AsyncReadFileCache m_ReaderCache;
     Mutex m_SyncMutex;
     AsyncReadFileCache m_SyncCache;

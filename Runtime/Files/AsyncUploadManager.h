@@ -123,7 +123,7 @@ private:
     Queue m_Unused;
     Queue m_Pending;    // waiting for their read
     Queue m_Ready;      // for the graphics device
-    Queue m_NextUpdate; // for the next look at it
+    Queue m_NextUpdate; // go on in the next update
     int m_ReadCount = 0;
     int m_CallbackCount = 0; // reads and jobs that have not said their last word yet
 

@@ -41,7 +41,7 @@ public:
     void SetAllowGrowth(bool allowGrowth);
     void SetMaxPooledBlocks(uint32_t count); ///< never makes them fewer
 
-    /// The end of what the reader can have by now, or had before.
+    /// The number of bytes that have arrived for the reader so far.
     uint64_t GetLength() override;
     void SetLength(uint64_t) override {}
     uint8_t* Lock() override { return nullptr; }
@@ -60,7 +60,7 @@ private:
     std::unique_ptr<Block> m_CurrentBlock; // the writer's own, as is the next one
     uint64_t m_WriteOffset = 0;
 
-    Mutex m_QueueMutex; // guards the next ones; never held together with the other
+    Mutex m_QueueMutex; // guards the next ones; never held together with m_PoolMutex
     dynamic_array<std::unique_ptr<Block>> m_Queue{kMemFile};
     uint64_t m_ConsumedOffset = 0; // of the first block in the queue
     uint64_t m_QueuedBytes = 0;

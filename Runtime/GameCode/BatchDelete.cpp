@@ -19,7 +19,7 @@ void Destroy(Object* const* objects, size_t count)
             DeleteUnregisteredObject(objects[i]);
 }
 
-/// Its stream holds how many objects there are in each group, and these. 0 ends the thread.
+/// The thread's stream holds the number of objects in each group, then the objects. 0 ends the thread.
 class BatchDeleteThread
 {
 public:

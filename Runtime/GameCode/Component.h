@@ -34,7 +34,7 @@ public:
 
     /// The messages with a bit in the mask that this component answers.
     virtual uint32_t GetImplementedMessageMask() { return 0; }
-    /// Called when the components of the game object together answer other messages than before.
+    /// Called when the set of messages that the game object's components answer has changed.
     virtual void SupportedMessagesDidChange(uint32_t messageMask) {}
     /// Called when the component is about to be destroyed, alone or with its game object.
     virtual void WillDestroyComponent() {}
@@ -46,7 +46,7 @@ public:
 
     GameObject* GetGameObjectPtr() const { return m_GameObject; } ///< null while the component is detached
     GameObject& GetGameObject() const { return *m_GameObject; }
-    /// The game object's. Who asks for it includes GameObject.h.
+    /// The game object's transform. Callers must include GameObject.h.
     inline Transform& GetTransform() const;
     /// Only sets the link. Game objects call it.
     void SetGameObjectInternal(GameObject* gameObject) { m_GameObject = gameObject; }

@@ -18,7 +18,7 @@ public:
     ~ComponentInUse() { s_Innermost = m_Outer; }
 
     static bool IsInUse(const Component& component);
-    /// Whether a component on the game object or below it is.
+    /// Whether any component on the game object or below it is in use.
     static bool IsAnyInUse(const GameObject& gameObject);
 
 private:

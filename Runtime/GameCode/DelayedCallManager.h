@@ -105,7 +105,7 @@ private:
     void CancelMatching(const IntrusiveList<ScheduledCall>& calls, int32_t instanceID, Matches matches);
 
     Calls m_Calls;
-    CallLists m_CallsByObject; // each for the objects with some instance IDs
+    CallLists m_CallsByObject; // each list is for several instance IDs
     CallLists m_CallsByData;
     Pass* m_InnermostPass = nullptr; // of those that run
     uint32_t m_LastPass = 0;

@@ -36,7 +36,7 @@ void SetTag(GameObject& self, const core::string& name)
 
 bool CompareTag(const GameObject& self, const core::string& name)
 {
-    return TagFromStringOrLog(name, self) == int32_t(self.GetTag()); // -1 is nobody's
+    return TagFromStringOrLog(name, self) == int32_t(self.GetTag()); // no game object has the tag -1
 }
 
 ScriptingArrayPtr FindGameObjectsWithTag(const core::string& name, ScriptingExceptionPtr* exception)

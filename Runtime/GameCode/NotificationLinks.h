@@ -21,7 +21,7 @@ public:
     using NotificationLinkEnd::NotificationLinkEnd;
     ~NotificationLinkNode() { Detach(); }
 
-    /// Leaves the list that it was attached to.
+    /// Joins the list, and leaves the one before.
     void Attach(NotificationLinks& links);
     /// Returns the list that it left, or null.
     NotificationLinks* Detach();

@@ -87,9 +87,10 @@ Object* ObjectCloner::CloneObjectImpl(Object& source, Transform* parent)
     CopyData();
     SetExecutionRestrictions(restrictions);
 
+    // GameObject::SetHideFlags would change the flags of its components, too.
     if (&source.GetType() == &GameObject::GetClassType() && !source.IsPersistent())
         for (const ClonePair& pair : m_Pairs)
-            pair.clone->Object::SetHideFlags(pair.source->GetHideFlags() & ~uint32_t(kHideFlagIsResetting)); // its own
+            pair.clone->Object::SetHideFlags(pair.source->GetHideFlags() & ~uint32_t(kHideFlagIsResetting));
     return FindClone(source.GetInstanceID());
 }
 

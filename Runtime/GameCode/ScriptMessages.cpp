@@ -57,7 +57,8 @@ bool GameObjectSendMessageUpwards(GameObject& gameObject, const core::string& me
 
 bool GameObjectBroadcastMessage(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument)
 {
-    // The next one last: hierarchies may be deeper than the stack. Receivers may move or destroy what is still to come.
+    // The next one to call is the last. A list, since hierarchies may be deeper than the stack. Receivers may move or
+    // destroy what is still to come.
     dynamic_array<int32_t> waiting(kMemTempAlloc);
     waiting.push_back(gameObject.GetInstanceID());
     bool isReceived = false;

@@ -2,6 +2,6 @@
 
 #include "Runtime/GfxDevice/FastPropertyName.h"
 
-/// The shader property that a clip knows by its ComputePropertyNameHash alone. When nobody has set the name yet, it
-/// gets this number as soon as somebody does: its shader may come later than the clip.
+/// The shader property for a ComputePropertyNameHash, which is all that a clip knows. If nobody has used the name yet,
+/// the number is kept for it: the shader may be loaded later than the clip.
 FastPropertyName GetAnimatedPropertyName(uint32_t hash);

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// A shader property by its number: names are looked up once, and compared never.
+/// A shader property by its number: names are looked up once, and only numbers are compared.
 ///
 ///     static FastPropertyName s_Color("_Color");
 ///     sheet.SetColor(s_Color, color);

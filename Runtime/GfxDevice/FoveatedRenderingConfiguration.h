@@ -13,7 +13,7 @@ struct FoveatedRenderingConfiguration
         float y;
     };
 
-    float level; ///< 0: all details everywhere, to 1
+    float level; ///< from 0 (all details everywhere) to 1
     Focus focuses[2];
     int32_t screenWidth;
     int32_t screenHeight;

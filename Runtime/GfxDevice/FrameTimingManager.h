@@ -34,7 +34,7 @@ public:
     FrameTimingManager(const FrameTimingManager&) = delete;
     virtual ~FrameTimingManager();
 
-    // Scripts call these. Frames count once the GPU is done with them, which takes four more.
+    // Scripts call these. They only tell of frames that the GPU is done with: four frames later.
     virtual void CaptureFrameTimings() {}
     uint32_t GetLatestTimings(uint32_t count, FrameTiming* timings) const; ///< at most 32, the newest first
     /// The rate of the display that shows the game.
@@ -85,7 +85,7 @@ private:
     ProfilerCounter* m_Counters[4] = {}; // total, main thread, render thread, GPU
 
     MarkerTime m_PresentWaitTime;
-    MarkerTime m_FrameRateWaitTime; // with vertical sync, the device waits for both at once
+    MarkerTime m_FrameRateWaitTime; // with vertical sync, m_PresentWaitTime holds both waits
     MarkerTime m_GpuTime;
 
     // Only the thread that carries out the commands uses these
@@ -95,5 +95,5 @@ private:
     bool m_FirstSubmitSeen = false;
     bool m_GpuMarkerActive = false;
     int32_t m_RenderWaitDepth = 0;
-    uint64_t m_RenderBusy = 0; // the ends of its busy times less their beginnings
+    uint64_t m_RenderBusy = 0; // the sum of its busy times, as their ends less their beginnings
 };

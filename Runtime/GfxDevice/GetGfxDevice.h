@@ -20,7 +20,7 @@ bool IsRealGfxDeviceThread();
 /// Returns kGfxDeviceNull when there is no device.
 GfxDeviceType GetGfxDeviceRendererType();
 
-/// It no longer changes once the device is there.
+/// Stays the same once there is a device.
 extern GfxThreadingMode g_GfxThreadingMode;
 /// Whether the device itself takes the work of several threads.
 bool AreNativeGraphicsJobsActive();

@@ -71,7 +71,7 @@ protected:
     GfxBufferDesc m_Desc;
 };
 
-/// None for null.
+/// Returns kNoGfxBufferID for null.
 inline GfxBufferID GetBufferID(const GfxBuffer* buffer)
 {
     return buffer ? buffer->GetDesc().id : kNoGfxBufferID;

@@ -60,7 +60,7 @@ enum TextureUploadFlags : uint32_t
 {
     kUploadTakeOverData = 0x1,  ///< the data is not copied: the device reads it later, and its owner must keep it
     kUploadReadable = 0x2,      ///< the main thread keeps the pixels
-    kUploadOption = 0x8,        ///< of the one who made the texture, for other devices
+    kUploadOption = 0x8,        ///< asked for by kTextureCreateUploadOption. No device here reads it
     kUploadPreProcessed = 0x10, ///< the data was prepared for the device
     kUploadWithoutData = 0x20,  ///< makes the texture only
     kUploadAlphaIsOptional = 0x80
@@ -210,8 +210,8 @@ struct TextureUploadSizes
 ///     device->SetRenderTargets(setup);
 ///     device->Clear(kGfxClearAll, color, 1.0F, 0);
 ///
-/// One thread at a time uses a device. What a device cannot do it reports when asked for it, and goes on. Where nothing
-/// else is said, the base class does nothing, or answers none.
+/// One thread at a time uses a device. When a device is asked for what it cannot do, it reports that and goes on.
+/// Unless a comment says otherwise, the base class does nothing, or returns nothing.
 class GfxDevice
 {
 public:
@@ -238,12 +238,12 @@ public:
     /// Called before the end of the device: releases what needs its other half, the render thread's device.
     void ReleaseSharedResources();
     RenderSurfaceHandle CloneRenderSurface(const RenderSurfaceBase& source);
-    /// A texture of its own that shares the memory.
+    /// The new surface has a texture number of its own, and shares the memory.
     RenderSurfaceHandle CloneRenderSurface(const RenderSurfaceBase& source, TextureID textureID);
     bool SetActiveDisplay(uint32_t display);
     JobFence ScheduleRenderJob(JobFunction function, void* userData, const JobFence& dependsOn);
     void RegisterFrameCallback(DeviceCallback callback) { m_FrameCallbacks.push_back(callback); }
-    /// The render thread may still have a call before it.
+    /// The render thread may still call it once more.
     void UnregisterFrameCallback(DeviceCallback callback)
     {
         erase_if(m_FrameCallbacks, [&](DeviceCallback registered) { return registered == callback; });
@@ -515,7 +515,7 @@ public:
 
     // Render surfaces
 
-    /// There are no mip levels to limit.
+    /// For surfaces without mip levels.
     virtual RenderSurfaceHandle CreateRenderColorSurfaceSimple(const RenderSurfaceDesc& desc);
     /// `source` may give the new surface its memory.
     virtual RenderSurfaceHandle CreateRenderColorSurface(const RenderSurfaceDesc& desc, RenderSurfaceBase* source);
@@ -539,7 +539,7 @@ public:
     virtual bool IsRenderingToBackBuffer();
     virtual RenderSurfaceHandle GetBackBufferColorSurface() { return m_BackBufferColor; }
     virtual RenderSurfaceHandle GetBackBufferDepthSurface() { return m_BackBufferDepth; }
-    /// Makes the back buffer's surfaces stand for these.
+    /// Makes these surfaces the back buffer's.
     virtual void SetBackBufferColorDepthSurface(RenderSurfaceBase* color, RenderSurfaceBase* depth);
     /// The record lives as long as the device.
     virtual void SetDynamicResolutionScale(const DynamicResolutionScale* scale) {}
@@ -821,7 +821,7 @@ public:
     virtual void ConfigureFoveatedRendering(const FoveatedRenderingConfiguration* configuration) {}
     virtual uint32_t ReservedDeviceQuery() { return 1; }
     virtual uint64_t GetFrameWord() { return 0; }
-    /// Opens a window on it, so that SetActiveDisplay finds it. Only for the real device.
+    /// Opens a window on the display, so that SetActiveDisplay finds it. Only for the real device.
     virtual bool ActivateDisplay(uint32_t display) { return false; }
 
     // Uploads, built-in parameters, jobs, callbacks
@@ -936,7 +936,7 @@ protected:
     RenderSurfaceBase* m_BackBufferDepth = nullptr;
     int32_t m_CurrentSubPass = -1;
     RenderPassSetup m_CurrentRenderPass;
-    TextureID m_ReadOnlyDepthTextureID = kNoTextureID; ///< how shaders read the depth that is drawn with, if otherwise
+    TextureID m_ReadOnlyDepthTextureID = kNoTextureID; ///< for shaders that read the depth while it is drawn with
 
     GfxBuffer* m_DefaultVertexBuffers[2] = {};
     GfxBuffer* m_QuadIndexBuffers[2] = {}; ///< with 16 and with 32 bits

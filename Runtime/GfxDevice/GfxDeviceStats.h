@@ -41,8 +41,8 @@ struct GfxDeviceCounters
 class GfxDeviceStats
 {
 public:
-    /// From now on, the calling thread's draws are counted here, or for the frame with null. Returns the counters
-    /// before.
+    /// From now on, the calling thread's draws are counted in `counters`, or with null in those of the frame. Returns
+    /// the previous counters.
     static GfxDeviceCounters* SetThreadCounters(GfxDeviceCounters* counters);
 
     /// Call it before the device is made.
@@ -53,7 +53,7 @@ public:
     void EndTimedSection();
     void EndFrame();
 
-    /// The sizes are those of a pixel's bytes in each of the screen's surfaces. A negative one leaves the old one.
+    /// The sizes are those of a pixel's bytes in each of the screen's surfaces. A negative size changes nothing.
     void SetScreenParams(uint32_t width, uint32_t height, const int32_t (&bytesPerPixel)[3]);
 
     struct LastFrame

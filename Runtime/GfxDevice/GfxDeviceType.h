@@ -26,10 +26,10 @@ const char* GetGfxDeviceTypeName(GfxDeviceType type);
 enum GfxThreadingMode : uint32_t
 {
     kGfxThreadingModeDirect,      ///< the device itself is the main thread's
-    kGfxThreadingModeNonThreaded, ///< a client in front of it, which passes the calls on at once
+    kGfxThreadingModeNonThreaded, ///< a client in front of the device passes the calls on at once
     kGfxThreadingModeThreaded,    ///< the client records them for a render thread
-    kGfxThreadingModeLegacyJobs,  ///< job threads record as well
-    kGfxThreadingModeNativeJobs   ///< and the device takes their work in parallel
+    kGfxThreadingModeLegacyJobs,  ///< job threads record calls as well
+    kGfxThreadingModeNativeJobs   ///< and the device carries out what they record in parallel
 };
 
 /// When the main thread waits for the frame's graphics jobs.

@@ -62,8 +62,8 @@ struct DrawBatchInstances
     uint64_t flags;         ///< for the shader
     GfxBuffer* metadata[3]; ///< constant buffers; null: none
     GfxBufferID buffer;     ///< with the objects
-    uint32_t offset;        ///< of the part of it that a shader sees as a constant buffer
-    uint32_t size;          ///< 0: it sees it whole
+    uint32_t offset;        ///< of the part of `buffer` that shaders see as a constant buffer
+    uint32_t size;          ///< of that part; 0: shaders see the whole buffer
 };
 static_assert(sizeof(DrawBatchInstances) == 64);
 
@@ -109,10 +109,11 @@ struct BatchedDraws
     const uint8_t* rows; ///< constants, a row for each batch
     const DrawBatchLateLatch* lateLatches;
     uint64_t lateLatchCount;
-    /// These are for the rows, the instances' numbers, the batch's own buffer, three of each instance, and the
-    /// instances' data. Six bits for the vertex stage, then six for the fragment stage, have the binding plus 1, or 0.
+    /// Where shaders find the rows, the instances' numbers, the batch's own buffer, three buffers of metadata, and the
+    /// instances' data. Six bits for the vertex stage, then six for the fragment stage, hold the binding plus 1, or 0
+    /// for none.
     uint64_t bindings[7];
     uint32_t rowStride;
-    uint32_t rowSize; ///< how much of the row's buffer the shader declares, which may be more
+    uint32_t rowSize; ///< the size that shaders declare for a row, which may be more than the stride
 };
 static_assert(sizeof(BatchedDraws) == 136);

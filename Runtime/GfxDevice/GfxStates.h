@@ -84,7 +84,7 @@ struct GfxBlendTarget
 struct GfxBlendState
 {
     GfxBlendTarget targets[kMaxSupportedRenderTargets];
-    bool separateMRTBlend = false; ///< else the first target's blending is everybody's
+    bool separateMRTBlend = false; ///< else all targets blend like the first
     bool alphaToMask = false;
     uint8_t reserved[2] = {};
 

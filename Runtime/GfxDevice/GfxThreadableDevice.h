@@ -31,7 +31,7 @@ public:
     /// writes.
     virtual void* BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size) { return nullptr; }
     virtual bool EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten) { return false; }
-    // Whether it has one at present: see PropertyValueSources
+    // Whether the device has the texture at present: see PropertyValueSources
     virtual bool HasTexture(TextureID texture) const { return false; }
     virtual bool HasBuffer(GfxBufferID buffer) const { return false; }
     /// Gives CommandQueueFlags. Called when the render thread begins to read a queue.

@@ -57,7 +57,7 @@ public:
     const VertexInputs& GetVertexInputs() const { return m_VertexInputs; }
     void SetVertexInputs(const VertexInputs& inputs) { m_VertexInputs = inputs; }
     const GpuProgramParameters* GetParameters() const { return m_Parameters; }
-    /// Takes them over, and frees those that it had.
+    /// Takes over the parameters, and frees the previous ones.
     void SetParameters(GpuProgramParameters* parameters);
 
 protected:

@@ -90,7 +90,7 @@ void GpuProgramParameters::AddMatrixParam(const char* name, int32_t index, int32
             binding.constantBufferIndex = cbIndex;
         }
         if (perDraw == kShaderPerDrawObjectToWorld || perDraw == kShaderPerDrawWorldToObject)
-            return; // new in every draw
+            return; // these matrices are new in every draw
     }
     AddValue({FastPropertyName(name), index, arraySize, type, rows, cols, flags}, cbIndex, structIndex, usedProperties);
 }

@@ -47,8 +47,7 @@ enum CopyTextureSupport : uint32_t
     kAllCopies = 31
 };
 
-/// The use that a format must have to be drawn into with so many samples a pixel. The next lower number stands before
-/// it.
+/// The use that a format must have to be drawn into with so many samples a pixel. Sorted by the number of samples.
 struct SampleCountUsage
 {
     FormatUsage usage;
@@ -112,7 +111,7 @@ struct GraphicsCaps
     /// The format itself, or the first one that can take its place.
     GraphicsFormat FindFormatWithUsage(GraphicsFormat format, FormatUsage usage) const;
     GraphicsFormat FindFormatWithUsageMask(GraphicsFormat format, uint32_t usageMask) const;
-    /// Looks further when that one lacks the alpha that the format has.
+    /// Does the same, but searches on while the result lacks the alpha channel that the format has.
     GraphicsFormat FindFormatWithUsageMaskAndAlpha(GraphicsFormat format, uint32_t usageMask, bool ignoreAlpha) const;
 
     // Scripts ask this: a usage counts only together with the one that it builds on.
@@ -183,7 +182,7 @@ struct GraphicsCaps
     bool m_HasMipMaxLevel = true;
     bool m_HasMultiSampledRenderTextures = false;
     bool m_HasMultiSampleAutoResolve = false;
-    bool m_LosesFloatSamples = false; ///< unless they are drawn over before they are used: no driver known today does
+    bool m_LosesFloatSamples = false; ///< unless the target is drawn over before its next use. No known driver does
     bool m_HasMultiSampled2DArrayTextures = false;
     bool m_HasMultiSampledTextures = true;
     bool m_HasMultiSampledMultiview = false;
@@ -241,9 +240,9 @@ struct GraphicsCaps
     uint32_t m_HDRDisplaySupportFlags = 0;
 
     // Compute shaders and the buffers of meshes
-    uint32_t m_ComputeBufferTargets = kGfxBufferStructured; ///< what makes a buffer one that they can read and write
-    bool m_HasComputeMeshBuffers = false;                   ///< all buffers of meshes are to be such
-    bool m_HasComputeSkinningInputs = false;                ///< those are that GPU skinning reads
+    uint32_t m_ComputeBufferTargets = kGfxBufferStructured; ///< the targets that let them read and write a buffer
+    bool m_HasComputeMeshBuffers = false;                   ///< all buffers of meshes get these targets
+    bool m_HasComputeSkinningInputs = false;                ///< the buffers that GPU skinning reads get them
     bool m_MarksSurfaceStreams = false; ///< streams with positions, normals or tangents get kGfxBufferSurface
     bool m_HasGPUSkinning = false;
     bool m_HasGPUBlendShapes = false;
@@ -287,7 +286,7 @@ private:
     }
 };
 
-/// The one of the process.
+/// The capabilities of the process's graphics device.
 GraphicsCaps& GetGraphicsCaps();
 
 /// The next depth format with the usage, and as much stencil: with more bits when `upward`, else with fewer.

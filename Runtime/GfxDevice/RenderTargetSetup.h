@@ -7,7 +7,7 @@
 
 enum RenderTargetFlags : uint32_t
 {
-    kRenderTargetDropColor = 0x1, ///< the load actions say so, too
+    kRenderTargetDropColor = 0x1, ///< the old contents aren't needed: the load actions say so, too
     kRenderTargetDropDepth = 0x2,
     kRenderTargetResolveAll = 0x8,    ///< also the samples of surfaces that stay targets
     kRenderTargetForce = 0x10,        ///< at once, even when the surfaces are those of before

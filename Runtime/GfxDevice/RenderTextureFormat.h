@@ -42,7 +42,7 @@ static_assert(kRenderTextureFormatCount == 29);
 /// Whether colours are stored with the sRGB curve.
 enum RenderTextureReadWrite : int32_t
 {
-    kRenderTextureReadWriteDefault, ///< in projects of linear colour space
+    kRenderTextureReadWriteDefault, ///< with the curve in projects of linear colour space
     kRenderTextureReadWriteLinear,
     kRenderTextureReadWriteSRGB
 };

@@ -20,7 +20,7 @@ public:
     /// Does nothing for 0, nor for numbers above kMaxGfxResourceID, which are an error.
     void SetResource(uint32_t id, uint64_t value);
     uint64_t GetResource(uint32_t id) const;
-    /// Does nothing if the number belongs to another one by now.
+    /// Does nothing if the number has another value by now.
     void ForgetResource(uint32_t id, uint64_t value);
 
     /// Frees all pages. Nobody else may use the table meanwhile.
@@ -45,13 +45,13 @@ void SwapTextureResources(TextureID a, TextureID b);
 // A TextureID or GfxBufferID is a place in the devices' tables, and above it a count of those that had the place
 // before. So the number of a destroyed one leads to nothing, and not to the one that came next.
 
-/// Numbers that nothing can have stay as they are: the tables tell of them.
+/// Invalid numbers stay as they are, so that the tables report them.
 constexpr uint32_t GetResourcePlace(uint32_t id)
 {
     const uint32_t place = id & kMaxGfxResourceID;
     return place != 0 ? place : id;
 }
-// Whether there was such a texture. Those who speak to devices ask it, since what they have said before may still need
-// the texture. Any thread may ask.
+// Whether the texture with this number has been destroyed. Code that calls devices asks this, since its earlier calls
+// may still need the texture. Any thread may ask.
 bool IsFreedTextureID(TextureID id);
 bool IsFreedGfxResourceID(GfxBufferID id);

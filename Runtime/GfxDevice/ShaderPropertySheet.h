@@ -35,7 +35,7 @@ enum ShaderPropertyType : uint32_t
 enum ShaderPropertyUse : uint32_t
 {
     kShaderPropPlain,
-    kShaderPropColor ///< of a colour, as people see it: linear projects keep it converted
+    kShaderPropColor ///< a colour as people see it; in linear projects, the sheet keeps it converted
 };
 
 /// A part of a buffer as the value of a property.
@@ -96,8 +96,8 @@ struct ShaderProperty
 ///     sheet->Release();
 ///
 /// The values lie as shaders take them: first all floats, then all integers and so on, each kind in the order of the
-/// names. Setting one kind leaves the others of that name. Once others hold a reference a sheet must not change, and
-/// any thread may read it: call GetWritable before a change.
+/// names. A name may have a value of each kind: setting one leaves the others. Once others hold a reference a sheet
+/// must not change, and any thread may read it: call GetWritable before a change.
 class ShaderPropertySheet final : public SharedObject
 {
 public:
@@ -130,7 +130,7 @@ public:
         count = m_Descriptors[index].count;
         return GetValue(index, type);
     }
-    /// Takes a value in another sheet with the same layout, and gives the one that this sheet has in its place.
+    /// Gives the value in this sheet that lies where `value` lies in the other sheet, which has the same layout.
     const void* GetCounterpart(const ShaderPropertySheet& other, const void* value) const
     {
         const auto offset =
@@ -195,14 +195,15 @@ public:
     /// Gives the elements for writing them where they lie. New ones are 0. `count` becomes the array's own.
     void* FindOrAddArray(FastPropertyName name, ShaderPropertyType type, uint32_t& count);
 
-    /// An array whose elements are told apart from others' in an array of structures.
+    /// An array whose elements are members in an array of structures.
     struct InterleavedArray
     {
         FastPropertyName name;
         ShaderPropertyType type;
         uint32_t offset; ///< in a structure, in bytes
     };
-    /// Takes the arrays out of `count` structures of `stride` bytes. One that was shorter before is left out.
+    /// Takes the arrays out of `count` structures of `stride` bytes. An array that exists already, and is shorter, is
+    /// left out.
     void SetArraysInterleaved(std::span<const InterleavedArray> arrays, const void* source, size_t stride,
                               uint32_t count);
 
@@ -215,7 +216,7 @@ public:
     // --- Textures. Null for none. Vectors beside the texture follow it. ---
 
     void SetTexture(const TexturePropertyName& name, const Texture* texture);
-    /// Binds another texture of the device that looks like this one.
+    /// Binds the device's texture `id` instead, which has the properties of `texture`.
     void SetTextureWithID(const TexturePropertyName& name, const Texture* texture, TextureID id);
     void SetRenderTexture(const TexturePropertyName& name, const RenderTexture* texture,
                           RenderTextureSubElement element);

@@ -20,7 +20,8 @@ public:
             DeleteWithLabel(const_cast<SharedObject*>(this), m_Label);
     }
     int GetRefCount() const { return m_RefCount.load(std::memory_order_relaxed); }
-    /// Whether the caller, who has a reference, may write: nobody else can come by one, and all they did is done.
+    /// Whether the caller, who has a reference, may write: nobody else can get one, and what others have done with the
+    /// object is finished.
     bool IsOnlyReference() const { return m_RefCount.load(std::memory_order_acquire) == 1; }
 
 protected:

@@ -49,7 +49,7 @@ enum StereoGlobalsBuffer : uint32_t
 };
 
 /// A device's way of making stereo rendering happen. It has its own copy of the buffers, and never writes into what it
-/// is given. This one does nothing.
+/// is given. This base class does nothing.
 class StereoGlobalsWriter
 {
 public:
@@ -89,7 +89,7 @@ class StereoGlobalsState
 public:
     StereoGlobalsState();
 
-    /// Without a writer, the one before stays.
+    /// Without a writer, the present one stays.
     void Init(StereoGlobalsWriter* writer, GfxDevice& device);
     /// Goes on in another device's state.
     void TakeUpState(const StereoGlobalsState& other);

@@ -26,7 +26,7 @@ struct TextureCreateRequest
     int mipmapLimit;
 };
 
-/// The same with the levels that the device can take.
+/// The same texture, with the levels that the device can take.
 struct TextureUploadDesc
 {
     const void* data;
@@ -42,5 +42,5 @@ struct TextureUploadDesc
     {
         void operator()(void* block) const { FreeWithLabel(block, kMemTexture); }
     };
-    std::unique_ptr<void, FreeUnpacked> unpacked; ///< what was crunched, if it was
+    std::unique_ptr<void, FreeUnpacked> unpacked; ///< the unpacked data of a crunched texture, else null
 };

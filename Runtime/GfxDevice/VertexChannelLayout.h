@@ -55,7 +55,7 @@ struct ChannelInfo
     uint8_t offset = 0; ///< in the stream's part of the vertex, in bytes
     VertexAttributeFormat format = kVertexFloat;
     uint8_t dimension : 4 = 0;      ///< how many components
-    uint8_t floatDimension : 4 = 0; ///< how many there are once they must become floats. 0: as many
+    uint8_t floatDimension : 4 = 0; ///< how many there are after a conversion to floats. 0: the same
 
     constexpr bool IsPresent() const { return !(*this == ChannelInfo()); }
     constexpr uint32_t GetSize() const { return GetVertexFormatSize(format) * dimension; }

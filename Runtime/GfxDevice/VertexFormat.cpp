@@ -15,7 +15,7 @@ constexpr uint32_t kTexCoords = 0xFF << kChannelTexCoord0;
 // The number of a class: what its declaration has besides the mesh's own channels.
 constexpr uint32_t kClassSurface = 1;
 constexpr uint32_t kClassTexCoordsShift = 1; // two bits, for one of the masks
-constexpr uint32_t kClassBlend = 8;          // the mesh's own count only with it
+constexpr uint32_t kClassBlend = 8;          // without it, the mesh's own weights and bones are left out
 constexpr uint32_t kTexCoordsOfClass[] = {0, 3, 15, 255};
 
 /// The smallest class that has all that a pass reads.

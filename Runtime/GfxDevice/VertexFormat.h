@@ -24,9 +24,9 @@ public:
     uint32_t GetChannelMask() const { return m_ChannelMask; }
     uint32_t GetStreamCount() const { return m_StreamCount; }
 
-    /// The declaration for a pass that reads these channels. If it then says so, the device's first default vertex
-    /// buffer must follow the other streams: it holds what the vertices lack. Other formats add their streams, in this
-    /// order; what they hold comes first.
+    /// The declaration for a pass that reads these channels. If `usesDefaultStream` becomes true, the device's first
+    /// default vertex buffer must follow the other streams: it holds what the vertices lack. Additional formats add
+    /// their streams, in this order; their channels go before the mesh's own.
     VertexDeclaration* GetVertexDeclaration(GfxDevice& device, uint32_t requiredMask, bool& usesDefaultStream,
                                             const VertexFormat* additional = nullptr,
                                             const VertexFormat* secondAdditional = nullptr) const;
@@ -63,8 +63,9 @@ private:
 };
 MeshVertexFormatManager& GetMeshVertexFormatManager();
 
-/// Finds the data that a pass reads of vertices that may lack some of them: texture coordinates come from the last ones
-/// before them that there are, all else from the device's first default vertex buffer, which then is the given stream.
+/// Finds the data that a pass reads of vertices that may lack some of them: a missing set of texture coordinates comes
+/// from the nearest set before it, all else from the device's first default vertex buffer, which then is the given
+/// stream.
 VertexChannelLayout BuildChannelLayout(const VertexChannelLayout& vertices, uint32_t requiredMask,
                                        uint32_t defaultStream, bool& usesDefaultStream);
 

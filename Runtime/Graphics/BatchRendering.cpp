@@ -111,8 +111,8 @@ bool HasMovableVertices(const SharedMeshData& geometry, uint32_t channels)
     return geometry.vertices.GetData() && geometry.indexFormat == kMeshIndices16;
 }
 
-/// Else the next mesh would begin in the middle of one. Without any indices, the batch would be drawn as if it had
-/// none.
+/// Whether the indices make whole primitives: otherwise the next mesh would begin in the middle of one. Without any
+/// indices, the batch would be drawn as if it had none.
 bool HasWholePrimitives(const SubMesh& subMesh)
 {
     constexpr uint32_t kIndexCounts[] = {3, 1, 4, 2, 1, 1}; // by GfxPrimitiveType

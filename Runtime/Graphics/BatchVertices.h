@@ -13,11 +13,11 @@ enum BatchVertexFlags : uint32_t
     kBatchHasTangent = 0x002,     ///< behind the normal
     kBatchSkipsNormal = 0x004,    ///< there is a normal before the tangent, but nobody reads it
     kBatchMakesNormal = 0x008,    ///< along z, if there is none
-    kBatchMakesColor = 0x010,     ///< the given one
+    kBatchMakesColor = 0x010,     ///< the source's colour
     kBatchMakesTexCoord = 0x020,  ///< (0, 0), at the end
     kBatchMakesTangent = 0x040,   ///< along x, if there is none
-    kBatchScalesUnevenly = 0x080, ///< normals stay upright on surfaces that are
-    kBatchFacesBackward = 0x100,  ///< what is made up looks along -z, to the camera: sprites
+    kBatchScalesUnevenly = 0x080, ///< the matrix scales unevenly: normals need a correction
+    kBatchFacesBackward = 0x100,  ///< made-up normals look along -z, to the camera: sprites
     kBatchFlipsX = 0x200,         ///< around the origin, before the matrix
     kBatchFlipsY = 0x400,
     kBatchMatrixMirrors = 0x800 ///< tangents must know

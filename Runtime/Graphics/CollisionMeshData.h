@@ -37,7 +37,7 @@ public:
     }
     bool IsDirty(bool convex) const { return (convex ? m_Convex : m_Triangles).isDirty; }
 
-    /// Whether there is one with these options that is up to date, or none yet.
+    /// Whether the shared collision mesh has these options and is up to date, or is yet to be made.
     bool CanShare(uint32_t options, bool convex) const
     {
         constexpr uint32_t kComparedBits = 0x1F;
@@ -56,8 +56,8 @@ public:
 
     // These are called while a mesh is loaded
 
-    /// Notes that some were stored with the mesh. They are made again from it: a damaged one would do harm when
-    /// something hits it.
+    /// Notes that the file has collision meshes. They are made again from the mesh, not read: a damaged one would do
+    /// harm when something hits it.
     void SetStored(uint32_t options, uint32_t usageFlags);
     uint32_t GetStoredUsageFlags() const { return m_StoredUsageFlags; }
     /// Whether BakeFromUsageFlags has anything to do.
@@ -65,7 +65,7 @@ public:
     {
         return IsMissing(kNeedsTriangleMesh, usageFlags) || IsMissing(kNeedsConvexMesh, usageFlags);
     }
-    /// Makes what is asked for, or was stored, and isn't there.
+    /// Makes the collision meshes that the flags ask for, or that were stored, unless they exist.
     void BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags);
 
 private:

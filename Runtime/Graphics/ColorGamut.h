@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// The colours that a display can show. The player settings and scripts have more of them, up to 5.
+/// The colours that a display can show. The player settings and scripts know further ones, with numbers up to 5.
 enum ColorGamut : int32_t
 {
     kColorGamutSRGB = 0, ///< every display's

@@ -27,7 +27,7 @@ public:
     /// only.
     void SmoothEdges(uint32_t width);
 
-    /// Uploads plain faces, whose data comes from a file by itself.
+    /// Uploads faces that are not crunched. Returns false when the data is too short.
     static bool UploadCubeData(TextureID texture, const void* data, uint64_t size, uint64_t faceSize, int width,
                                int mipCount, GraphicsFormat format, uint32_t flags, GfxDevice& device);
 

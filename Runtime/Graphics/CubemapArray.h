@@ -49,7 +49,7 @@ protected:
     const char* GetKindName() const override { return "CubemapArray "; }
 
 private:
-    /// The index of what is not there is -1.
+    /// The index is -1 for a face or a cube that isn't there.
     Element FindFace(int face, int cube) const
     {
         if (uint32_t(face) >= kFaceCount)

@@ -2,9 +2,9 @@
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
 
-// Materials and sprites keep what they bind ready. Once a texture is destroyed they choose again, for many textures at
-// a time: one that was only unloaded is loaded again when they are drawn. What scripts draw with beside these follows
-// as TextureAssets.h tells. All others look its number up when they draw, and find nothing. Main thread.
+// Materials and sprites hold their textures ready for drawing. When textures have been destroyed, they look all of
+// theirs up again: one that was only unloaded is loaded again when they are drawn. TextureAssets.h does the same for
+// what else scripts draw with. All others look a texture's number up when they draw, and find nothing. Main thread.
 
 class ShaderPropertySheet;
 
@@ -14,5 +14,5 @@ void ForgetDestroyedTextures();
 /// How many were destroyed since the start. If you keep draws for many frames, look for destroyed textures in them
 /// whenever this has grown.
 uint32_t GetDestroyedTextureCount();
-/// Whether it still names one.
+/// Whether the properties still name a destroyed texture.
 bool HasDestroyedTexture(const ShaderPropertySheet& properties);

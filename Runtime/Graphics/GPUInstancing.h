@@ -15,9 +15,9 @@ struct InstancingCapabilities
 {
     static constexpr uint32_t kSizeStep = 2048; ///< of buffers, in bytes
     static constexpr uint32_t kShortestArray = 32, kArrayGrowth = 4;
-    static constexpr int32_t kVariableArray = 2; ///< declared where there should be as many as there is room for
+    static constexpr int32_t kVariableArray = 2; ///< the declared size of arrays that fill their buffer
 
-    bool hasVariableSize = false;    ///< of arrays that are declared so
+    bool hasVariableSize = false;    ///< arrays that are declared so fill their buffer
     bool isAllocatedInSteps = false; ///< programs are made again for each length: there should be few
     bool hasExactSizes = false;      ///< else buffers have sizes in steps
     uint32_t maxBufferSize = 0;
@@ -25,7 +25,7 @@ struct InstancingCapabilities
 };
 InstancingCapabilities GetInstancingCapabilities();
 
-/// The variants of a shader that take the place of many objects from somewhere else than the object.
+/// Where the variants of a shader find the places of many instances.
 enum InstancingMode : uint8_t
 {
     kInstancingOff,

@@ -49,7 +49,8 @@ protected:
     GeometryBatchBase(GfxPrimitiveType topology, uint32_t vertexStride, uint32_t itemsPerJob);
     ~GeometryBatchBase();
 
-    /// One block: the memory's own struct, the items, then what it says. Returns where the items begin.
+    /// Allocates one block for the Memory struct, the items, and the data that they point to. Returns where the items
+    /// begin.
     void* Allocate(uint64_t memorySize, uint64_t itemSize, uint32_t capacity, uint64_t dataSize);
     void CountItem(uint32_t vertexCount, uint32_t indexCount)
     {
@@ -72,9 +73,9 @@ private:
     const uint32_t m_ItemsPerJob;
     uint32_t m_ItemCount = 0;
     uint32_t m_JobCount = 0;
-    uint32_t m_EndOfPart = 0;      // its last item at most
+    uint32_t m_EndOfPart = 0;      // the part is full at this item
     GeometryJobShare m_Share = {}; // of the part that grows
-    // Of the parts before it
+    // In the parts before that one
     uint32_t m_VertexCount = 0;
     uint32_t m_IndexCount = 0;
     GeometryJobFence m_Fence;

@@ -28,7 +28,7 @@ public:
     /// Wraps one of a mesh's vertex buffers, or its index buffer for -1. Takes over the caller's reference; becomes
     /// invalid once nobody else has one.
     static GraphicsBuffer WrapMeshBuffer(SharedMeshRenderingData& mesh, int32_t stream);
-    /// A buffer that stays its owner's.
+    /// Wraps a buffer that stays its owner's.
     static GraphicsBuffer WrapExternalBuffer(GfxBuffer& buffer) { return GraphicsBuffer(buffer, nullptr); }
 
     bool IsValid() const;
@@ -52,7 +52,7 @@ public:
     /// Writes the source's counter into the destination.
     static void CopyCount(const GraphicsBuffer& source, const GraphicsBuffer& destination, uint32_t offset);
 
-    /// Names it for tools that show the device's buffers.
+    /// Names the buffer for tools that show the device's buffers.
     void SetName(const char* name);
     void* GetNativeBufferPtr() const;
 
@@ -74,7 +74,7 @@ private:
     bool m_IsExternal = false;
 };
 
-/// None for null.
+/// Returns kNoGfxBufferID for null.
 inline GfxBufferID GetBufferID(const GraphicsBuffer* buffer)
 {
     return buffer ? buffer->GetBufferID() : kNoGfxBufferID;

@@ -246,7 +246,7 @@ void RenderMeshInstanced(const ScriptingRenderParams& given, Required<Mesh> mesh
     AddToFrame(InstancedMeshIntermediateRenderer::Create(params, *mesh, uint32_t(subMesh), columns, count), params);
 }
 
-/// Commands that the buffer has.
+/// The wanted commands, as far as the buffer has them.
 struct Commands
 {
     Commands(const GraphicsBuffer& buffer, int32_t wantedFirst, int32_t wantedCount, uint32_t size)

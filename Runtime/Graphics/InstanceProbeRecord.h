@@ -22,7 +22,8 @@ public:
     /// A record in which nothing is given.
     InstanceProbeRecord() { std::copy_n(kDefaultLightProbe, 8, m_Vectors); }
 
-    /// The vectors may be null: 3, 4 and 1. Without occlusion the instances' own is read from one of its channels.
+    /// The pointers lead to 3, 4 and 1 vectors, or are null. Without `occlusion`, each instance's own is read, from the
+    /// given channel.
     InstanceProbeRecord(const ShaderPropertySheet& sheet, const Vector4f* firstOrder, const Vector4f* secondOrder,
                         const Vector4f* occlusion, int32_t occlusionChannel, uint32_t renderingLayer)
         : InstanceProbeRecord()

@@ -16,7 +16,7 @@ static ProfilerMarker s_DrawInstanced("Batch.DrawInstanced", kProfilerRender);
 
 namespace
 {
-/// Has all that it reads, except for render nodes.
+/// Owns copies of all that it reads, except for render nodes.
 struct FillJob
 {
     FillJob(const InstancingLayout& layout, uint8_t* const* inBlocks, uint32_t inFirst, uint32_t inCount)

@@ -62,7 +62,7 @@ Mesh::~Mesh()
     if (m_Baking)
         m_Baking->Finish();
     DropStreamedUpload();
-    if (m_RenderingData) // never registered
+    if (m_RenderingData) // only if the mesh was never registered
         m_RenderingData->Release();
     m_SharedData->Release();
 }

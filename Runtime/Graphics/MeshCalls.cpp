@@ -453,7 +453,7 @@ void BindSubMeshCalls()
 
 // --- Blend shapes ---
 
-/// A frame as scripts see it: ten bytes of it are theirs.
+/// A blend shape frame as scripts see it: their struct has these ten bytes.
 struct BlendShapeRange
 {
     uint32_t firstVertex;

@@ -49,7 +49,7 @@ uint32_t GetVertexBufferStride(const SharedMeshData& self, int32_t stream)
     return GetStream(self, stream).stride;
 }
 
-/// The same question to a mesh.
+/// Asks a mesh the same question.
 template <auto kFunction>
 struct OfMesh;
 template <class Result, class... A, Result (*kFunction)(const SharedMeshData&, A...)>

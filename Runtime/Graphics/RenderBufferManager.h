@@ -31,7 +31,7 @@ public:
     /// camera, or when a cube's size is none for cubes. When the device can't make it, the texture has no surfaces, and
     /// the log says why.
     RenderTexture* GetTempBufferFromDesc(RenderTextureDesc desc);
-    /// The rest of the description as it is by default.
+    /// Does the same, with defaults for the rest of the description.
     RenderTexture* GetTempBuffer(int32_t width, int32_t height, GraphicsFormat depthStencilFormat,
                                  GraphicsFormat colorFormat, int32_t antiAliasing = 1);
     /// Does nothing for null, or for a texture that is back already.

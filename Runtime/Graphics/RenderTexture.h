@@ -194,7 +194,7 @@ public:
     static void ApplyRenderTargetSetup(const RenderTargetSetup& setup, RenderTexture* owner, uint32_t flags);
 
     bool IsBoundAsRenderTarget() const;
-    /// Whether nothing that is drawn into has colours. True as well when nothing is drawn into.
+    /// Whether none of the present targets has colours. Also true when there are no targets.
     static bool IsActiveTargetDepthOnly();
     /// Whether it is drawn into upside down, on devices whose textures begin at the top.
     bool IsFlippedWhenActive() const;
@@ -209,7 +209,7 @@ public:
     /// Brings the samples of each pixel together. This happens by itself when something else becomes the target.
     void ResolveAA() const;
     void ResolveAATo(RenderTexture* target);
-    /// Does so for those who read the texture on the device while it may still be drawn into.
+    /// Does the same for those who read the texture on the device while it may still be drawn into.
     void ResolveAAIfActive() const;
     void DiscardContents(bool color = true, bool depth = true);
     /// Makes the smaller levels of textures that don't do so by themselves.
@@ -217,7 +217,7 @@ public:
     void ClearToBlack();
     /// Turns a cube into a panorama, with the sides around the middle. One eye gets the upper or the lower half of it.
     void ConvertToEquirect(RenderTexture& target, StereoEye eye);
-    /// Copies a part of what is drawn into, as far as this texture reaches.
+    /// Copies a part of the present target into this texture, as far as it fits.
     void GrabPixels(int x, int y, int width, int height);
     static void GrabPixelsIntoSurface(RenderSurfaceHandle surface, RenderSurfaceHandle depth, int x, int y, int width,
                                       int height);

@@ -59,7 +59,7 @@ public:
     int32_t GetSceneHandle() const { return m_SceneHandle; }        ///< the index of its node
     void SetSceneHandle(int32_t handle) { m_SceneHandle = handle; } ///< called by the scene, when it moves the node
 
-    /// Lets the renderer enter or leave the scene, as it should by now.
+    /// Lets the renderer enter or leave the scene if its state has changed.
     void UpdateSceneRegistration(bool refreshSortingGroup);
     /// Concrete renderers call it with false when they have nothing to draw at the moment.
     void SetRenderable(bool renderable);
@@ -69,7 +69,7 @@ public:
     /// The transform by which it is drawn: for static batches that of their root. Jobs that ask hold the object
     /// registry.
     Transform& GetTransformForRendering() const;
-    /// Whether it stands in for a root that is missing.
+    /// Whether the transform stands in for a root that is missing.
     static bool IsIdentityTransform(const Transform& transform);
     Matrix4x4f GetLocalToWorldMatrix() const;
     Matrix4x4f GetWorldToLocalMatrix() const;

@@ -175,8 +175,8 @@ void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& sc
     Apply(type, record);
 }
 
-/// With the number of the frame in which a renderer is new. It has not been anywhere else yet, also when a script puts
-/// it into its place only after the first update.
+/// Goes with the number of the frame in which a renderer is new: it has no previous place yet, even if a script moves
+/// it after its first update.
 static constexpr uint32_t kIsNew = 0x80000000;
 
 bool IsUpdatedInFrame(const RendererData& data, const RendererUpdateRecord& record)

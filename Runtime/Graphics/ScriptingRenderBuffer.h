@@ -11,7 +11,7 @@ struct ScriptingRenderBuffer
 };
 static_assert(sizeof(ScriptingRenderBuffer) == 16);
 
-/// Returns null when it has gone, and for a buffer that nobody has filled in.
+/// Returns null when the surface has gone, and for a buffer that nobody has filled in.
 RenderSurfaceHandle GetLivingSurface(const ScriptingRenderBuffer& buffer);
 
 // These give the surfaces to draw into. When the texture has been made again, they are its present ones: an old address

@@ -20,7 +20,7 @@ struct MeshDrawBufferList
 /// The description and the first contents of a buffer.
 struct MeshBufferSource
 {
-    GfxBufferDesc desc; ///< without a target there is to be none
+    GfxBufferDesc desc; ///< without a target, no buffer is made
     const void* data = nullptr;
     uint32_t flags = 0; ///< TextureUploadFlags: kUploadTakeOverData when the data lasts
 };
@@ -41,7 +41,7 @@ public:
 
     size_t GetTotalSize() const;
 
-    /// Writes into the buffer if it is just like that already, else makes a new one.
+    /// Writes into the present buffer if it fits the description, else makes a new one.
     void UpdateIndexBuffer(GfxDevice& device, const MeshBufferSource& source, const char* name);
     void UpdateVertexBuffer(GfxDevice& device, uint32_t stream, const MeshBufferSource& source, const char* name);
 

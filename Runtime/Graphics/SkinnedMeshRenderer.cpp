@@ -177,7 +177,7 @@ void SkinnedMeshRenderer::SetMesh(PPtr<Mesh> mesh)
     ReportChange();
 }
 
-/// Whether the bounds were looked for without a mesh, or without bones.
+/// True for bounds that were computed when there was no mesh, or no bones.
 static bool AreEmpty(const AABB& bounds)
 {
     return bounds.GetExtent() == Vector3f::kZero;
@@ -296,7 +296,7 @@ void SkinnedMeshRenderer::SetSkinnedMotionVectors(bool enable)
     m_SkinnedMotionVectors = enable;
     if (!enable)
     {
-        WaitForVertices(); // they may be the ones
+        WaitForVertices(); // jobs may still write the previous ones
         m_PreviousVertices = {};
     }
     ReportChange();
@@ -315,6 +315,6 @@ GraphicsBuffer* SkinnedMeshRenderer::GetVertexBuffer()
 
 GraphicsBuffer* SkinnedMeshRenderer::GetPreviousVertexBuffer()
 {
-    WaitForVertices(); // of one that nobody has drawn
+    WaitForVertices(); // jobs may still write them if nobody has drawn the mesh
     return m_PreviousVertices ? WrapBuffer(*m_PreviousVertices, 0) : GetVertexBuffer();
 }

@@ -86,10 +86,10 @@ public:
     void BakeMesh(Mesh& target, bool useScale);
     /// Gives jobs all that it takes to deform the mesh. Returns null when nothing moves. The caller releases it.
     SkinMeshInfo* PrepareSkin();
-    /// The vertices come in that space.
+    /// Does the same, with the vertices in that space.
     SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
-    /// Does the same for a cloth, which moves the vertices on: they go into memory of the renderer, and from there to
-    /// the graphics device.
+    /// Does the same for a cloth, which moves the vertices further: they go into memory of the renderer, and from there
+    /// to the graphics device.
     SkinMeshInfo* PrepareSkinInMemory();
     /// Returns false when there are none.
     bool UploadSkinnedVertices();
@@ -135,7 +135,7 @@ private:
     void OnDidModifyMeshDelete();
     void TakeOverMeshRenderer();
 
-    // Its place (SkinnedMeshPlace.cpp)
+    // The renderer's place (SkinnedMeshPlace.cpp)
     static RendererUpdateRecord* CreateUpdateRecord(Renderer* renderer);
     static void UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count);
     static void FinalizeUpdate(RendererUpdateRecord* record);
@@ -143,21 +143,21 @@ private:
     void UpdatePlace(const RendererUpdateRecord& record);
     bool IsMovedByBones() const;
     void UpdateBoneTransforms();
-    /// Returns false when there are too few.
+    /// Returns false when there are too few bones.
     bool GetBoneMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
     /// Returns an empty box when nobody knows what the bones move.
     MinMaxAABB CalculateBoneBounds(const Matrix4x4f& worldToSpace);
 
-    // Its vertices (SkinnedMeshUpdate.cpp)
+    // The moved vertices (SkinnedMeshUpdate.cpp)
     uint32_t CountBlendShapesInUse() const;
-    /// How many move the mesh: one for each bind pose, or none.
+    /// How many bones move the mesh: one for each bind pose, or none.
     uint32_t CountBones() const;
     bool AreBonesInRange(uint32_t boneCount) const;
     /// The space in which the vertices end up.
     Matrix4x4f GetWorldToRootMatrix() const;
     /// The matrices that lead from the resting vertices to the moved ones. Returns false when bones are missing.
     bool GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
-    /// The same after UpdateBoneTransforms: also for jobs, when BoneTransforms has all bones.
+    /// Does the same after UpdateBoneTransforms: also for jobs, when BoneTransforms has all bones.
     bool ComputeSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
     /// Fills in all but the matrices of the bones, for which there is room. Returns null when there is nothing to be
     /// moved.
@@ -173,7 +173,7 @@ private:
     bool SkinNow();
     bool HasVerticesOfLastFrame() const;
 
-    // The same by the graphics device itself (SkinnedMeshOnGPU.cpp)
+    // Skinning by the graphics device itself (SkinnedMeshOnGPU.cpp)
     bool CanSkinOnGPU() const;
     static void SkinAllOnGPU(SkinnedMeshRenderer* const* renderers, size_t count);
     void SkinOnGPU();
@@ -193,7 +193,7 @@ private:
     bool m_DirtyAABB = true; // m_AABB is to be found
     bool m_ForceMatrixRecalculationPerRender = false;
     bool m_NeedsSkinning = true; // before the next draw
-    bool m_HasReaders = false;   // until it is skinned
+    bool m_HasReaders = false;   // set until the mesh is skinned
     int32_t m_VertexBufferTarget = 1;
     int32_t m_ClothSlot = kNoCloth;
     uint32_t m_MeshVersion = 0;

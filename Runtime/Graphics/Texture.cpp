@@ -466,7 +466,7 @@ bool Texture::CompleteAsyncUpload()
     GfxDevice* device = GetUncheckedGfxDevice();
     if (m_AsyncLoad.IsDone() || !device)
         return true;
-    // The device's thread is the one that starts reads: it must be at it before this one waits.
+    // The device's thread starts the reads: it must get to this one before the present thread waits.
     const QualitySettings* settings = GetQualitySettingsPtr();
     const QualitySetting quality = settings ? settings->GetCurrent() : QualitySetting();
     device->CompleteAsyncUpload(m_AsyncLoad.upload,

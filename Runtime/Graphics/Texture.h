@@ -70,7 +70,7 @@ public:
     void Reset() override;
     void SetName(const char* name) override;
 
-    /// The one that the graphics device knows by this number, or null.
+    /// The texture that the graphics device knows by this number, or null.
     static Texture* FindTextureByID(TextureID id);
     TextureID GetTextureID() const { return m_TexID; }
     /// The graphics interface's own handle.

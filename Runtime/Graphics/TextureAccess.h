@@ -58,5 +58,5 @@ bool CreateTextureForScript(ScriptingObjectPtr wrapper, Initialize initialize)
     return true;
 }
 
-/// Call it for a texture that others have made, and have made again.
+/// Call it when others have made a new texture in place of the one that they gave to the engine before.
 void UpdateExternalTexture(Texture& texture, void* native);

@@ -20,5 +20,5 @@ enum TextureAccessResult : int32_t
     kTextureAccessWebCamNotRunning = 12,
     kTextureAccessWebCamNotReadable = 13,
     kTextureAccessNativeTexture = 14,
-    kTextureAccessNoArray = 15 ///< for the results
+    kTextureAccessNoArray = 15 ///< there is none for the results
 };

@@ -38,7 +38,7 @@ public:
     void AddCamera(const StreamingCameraRecord& camera) { m_Cameras.push_back(camera); }
     /// Adds all cameras that render, if the quality settings want them.
     void AddRenderingCameras(bool (*isKnownAlready)(const Camera& camera) = nullptr);
-    /// Call it with false if somebody else adds them from now on.
+    /// Call it with false if somebody else adds the rendering cameras from now on.
     void SetAddsRenderingCameras(bool adds) { m_AddsRenderingCameras = adds; }
 
     // --- Settings ---

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
-// In a strip of triangles, each index after the second makes one with the two before it. Triangles with equal indices
-// only lead from one part to the next, and don't count.
+// In a strip of triangles, each index after the second makes a triangle with the two before it. Triangles with equal
+// indices only lead from one part to the next, and don't count.
 
 template <class Index>
 size_t CountTrianglesInStrip(const Index* strip, size_t count)
@@ -14,7 +14,7 @@ size_t CountTrianglesInStrip(const Index* strip, size_t count)
     return triangles;
 }
 
-/// Adds them to a list, all wound the same way.
+/// Adds the strip's triangles to a list, all wound the same way.
 template <class Index>
 void StripToTriangleList(const Index* strip, size_t count, dynamic_array<uint32_t>& triangles)
 {

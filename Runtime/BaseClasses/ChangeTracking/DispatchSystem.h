@@ -11,7 +11,7 @@ struct TrackedType
 {
     ScriptingClassPtr scriptClass;
     uint32_t typeTrackingCount = 0;      // systems that follow the instances
-    uint32_t transformTrackingCount = 0; // for each system, and each tracking type
+    uint32_t transformTrackingCount = 0; // one for each tracking type of each system
     TrackedTypeRecord record;            // empty unless instances are followed
 };
 
@@ -32,7 +32,7 @@ struct DispatchSystem
     TypeTracking* Find(ScriptingClassPtr scriptClass);
 
     int32_t maxDispatchHistoryFramesCount = 64;
-    dynamic_array<TypeTracking> types; // those that it tracks in any way
+    dynamic_array<TypeTracking> types; // all that the system tracks
 };
 
 /// Returns false, with an error in the log, for a system that was destroyed or never worked.
@@ -40,6 +40,6 @@ bool IsValidSystem(const DispatchSystem* system);
 TrackedTypeRecord::InstanceKinds GetInstanceKind(const Object& object);
 bool IsTypeTracked(ScriptingClassPtr scriptClass); ///< by any system, in any way
 
-/// Gives what has come since the system asked last.
+/// Lists what has changed since the system asked last.
 void CollectTypeChanges(TypeTracking& tracking, dynamic_array<int32_t>& changed, dynamic_array<int32_t>& destroyed);
 } // namespace ObjectDispatcher

@@ -26,7 +26,7 @@ public:
 
     void DropBefore(uint64_t number) { m_Start = std::max(m_Start, number); }
 
-    /// Gives back memory that a busy time has left.
+    /// Frees memory that the queue has needed only in a busy time.
     void Trim()
     {
         const size_t capacity = std::max(kMinimumCapacity, std::bit_ceil(size_t(m_End - m_Start)));

@@ -12,7 +12,7 @@
 class TrackedTypeRecord
 {
 public:
-    /// Readers choose of which instances they want to hear.
+    /// The kinds of instances that a reader asks for.
     enum InstanceKinds : uint32_t
     {
         kNotPersistent = 1,
@@ -26,7 +26,7 @@ public:
     };
 
     void InstanceAdded(int32_t instanceID);
-    void InstanceChanged(int32_t instanceID); ///< nothing unless it was added
+    void InstanceChanged(int32_t instanceID); ///< does nothing for an instance that was never added
     void InstanceDestroyed(int32_t instanceID, InstanceKinds kind);
 
     /// Appends to the arrays, and moves the position to the end. The caller checks the kind of changed instances
@@ -47,5 +47,5 @@ private:
     core::hash_map<int32_t, uint64_t> m_DestroyedInstances; // the same for m_Destroyed
     SequenceQueue<int32_t> m_Changed;                       // 0: came again later, or is gone
     SequenceQueue<DestroyedInstance> m_Destroyed;           // kind 0: lives again
-    uint64_t m_ChangedReadEnd = 0;                          // nobody has read what lies behind
+    uint64_t m_ChangedReadEnd = 0;                          // no reader has come further in m_Changed
 };

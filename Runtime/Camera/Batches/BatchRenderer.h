@@ -14,9 +14,9 @@ struct MaterialPass
     ShaderPass* pass;
     int32_t subShader;
     int32_t passIndex;
-    RenderItem item;             ///< the first that is drawn with it
-    bool isForOneItem = false;   ///< and the only one
-    bool isOneOfSeveral = false; ///< of the same object: then every pass must put the vertices in the same places
+    RenderItem item;             ///< the first item that the pass draws
+    bool isForOneItem = false;   ///< `item` is the only item of the pass
+    bool isOneOfSeveral = false; ///< the object has other passes, too: all must put the vertices in the same places
     const RenderStateOverride* stateOverride = nullptr;
     GrabPassRecordMap* grabRecords = nullptr;
 };
@@ -27,7 +27,7 @@ bool IsDynamicBatchingEnabled();
 struct BatchSettings
 {
     bool allowsDynamicBatching = IsDynamicBatchingEnabled();
-    bool allowsInstancing = true;                               ///< of what can be drawn otherwise
+    bool allowsInstancing = true;                               ///< false: only nodes that are always instanced are
     uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< for draws of motion, see InstanceList
 };
 
@@ -56,11 +56,11 @@ public:
     bool ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
     void Add(const RenderItem& item);
     /// Adds an item for which no constants have changed since the last one, if they have the same material and their
-    /// nodes look alike, as those of most neighbours do. That spares all further questions. Returns false when there
-    /// are some.
+    /// nodes look alike, as those of most neighbours do. That spares all further questions. Returns false when the item
+    /// needs these questions.
     bool AddAlike(const RenderItem& item, const SharedMaterialData* material);
-    /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: what
-    /// is new of them is set like constants. Returns false when the pass must be applied again.
+    /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: values
+    /// that differ are set like constants. Returns false when the pass must be applied again.
     bool ContinuePass(const MaterialPass& pass);
     void Flush();
 
@@ -84,7 +84,8 @@ private:
         bool operator==(const BatchKey&) const = default;
     };
 
-    /// The engine's constants that the shader reads for all items together, a bit for each.
+    /// The engine's constants that are the same for all items of a draw, since the shader reads them only once: a bit
+    /// for each.
     struct SharedConstants
     {
         uint32_t vectors[4];
@@ -110,7 +111,7 @@ private:
     const BatchSettings m_Settings;
     const bool m_CanInstance; ///< the device
 
-    // These are the pass's
+    // These belong to the applied pass
     const Shader* m_Shader = nullptr;
     bool m_IsOneOfSeveral = false;
     PassInputs m_Inputs;

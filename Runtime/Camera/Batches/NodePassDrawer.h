@@ -5,8 +5,8 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
-/// The state that a render loop sets for a pass, besides what the drawer knows. If it differs from the last pass's, the
-/// pass is applied again.
+/// The state that a render loop sets for a pass, besides what the drawer sets by itself. If it differs from the last
+/// pass's, the pass is applied again.
 struct NodePassState
 {
     bool operator==(const NodePassState&) const = default;
@@ -95,7 +95,7 @@ private:
         {
         }
         bool operator==(const PassKey&) const = default;
-        /// Leaves out what the node adds.
+        /// Ignores the part of the key that comes from the node.
         bool IsFor(const MaterialPass& other, const NodePassState& loopState) const
         {
             return pass == other.pass && subShader == other.subShader && state == loopState;

@@ -153,7 +153,7 @@ struct NodePassRunJob final : NodePassJob
         GfxDevice& device = *GetGfxDevice();
         const DeviceSample sample(device, run.marker);
         device.SetViewMatrix(run.worldToCamera);
-        job.properties.remapsMaterialKeywords |= run.hasReplacement; // the ground has its holes by one
+        job.properties.remapsMaterialKeywords |= run.hasReplacement; // a keyword cuts the terrain's holes
         NodePassDrawer drawer(device, run.scene->renderNodes, job.properties,
                               {.allowsDynamicBatching = run.allowsDynamicBatching});
         for (uint32_t i = job.first; i < job.end; ++i)

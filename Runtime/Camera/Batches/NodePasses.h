@@ -37,14 +37,14 @@ struct NodePass
 
 enum NodePassKind
 {
-    kPassesForShadows,    ///< the shadow caster pass of each material that has it on
-    kPassesForDepth,      ///< the same, without what is transparent or only throws a shadow
+    kPassesForShadows,    ///< the shadow caster pass of each material that has one switched on
+    kPassesForDepth,      ///< the same passes, without objects that are transparent or only throw shadows
     kPassesForReplacement ///< all passes of the replacement
 };
 void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replacement, NodePassKind kind,
                    dynamic_array<NodePass>& passes);
-/// Returns whether any of the renderer's materials has a pass for shadows. Others need no geometry there. Main thread
-/// only.
+/// Returns whether any of the renderer's materials has a pass for shadows. A renderer without one needs no geometry for
+/// shadows. Main thread only.
 bool HasPassForShadows(const BaseRenderer& renderer, const ReplacementShader& replacement);
 /// Sorts the passes so that those which can be drawn together follow each other, the nearest first.
 void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip, dynamic_array<NodePass>& passes);
@@ -52,7 +52,7 @@ void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip,
 /// Draws all nodes with such passes on the device's jobs, into the device's present target. Main thread only.
 void DrawNodePasses(SharedRendererScene& scene, const ReplacementShader& replacement, NodePassKind kind,
                     const Matrix4x4f& worldToCamera, const GlobalShaderProperties& properties);
-/// Draws objects with the replacement that were drawn before, over what is seen of them.
+/// Draws objects once more, with the replacement, over those parts of them that are seen.
 void DrawObjectsAgain(SharedRendererScene& scene, const dynamic_array<RenderObjectData>& objects,
                       const ReplacementShader& replacement, const Matrix4x4f& worldToCamera,
                       const GlobalShaderProperties& properties);

@@ -37,8 +37,8 @@ public:
     void SetProbeOcclusion(const Vector4f& occlusion);
     /// Sets the probes that reach a node of the scene.
     void SetReflectionProbes(const SharedRendererScene& scene, uint32_t node);
-    /// `volume` is the number of one of them, or RenderNode::kNoProbe. Without `hasShadows`, its baked shadows are only
-    /// those of other lights than the one that is drawn.
+    /// `volume` is the index of a volume, or RenderNode::kNoProbe. Without `hasShadows`, its baked shadows are those of
+    /// other lights, not of the one that is drawn.
     void SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode,
                         bool hasShadows = true);
     void SetLightmaps(const RenderNode& node);
@@ -60,12 +60,12 @@ private:
     bool m_HasLightProbe = false;
     Vector4f m_ProbeOcclusion;
     ReflectionProbeBlendData m_ReflectionProbes;
-    const SharedRendererScene* m_DefaultReflectionOf = nullptr; ///< the scene whose own one they are
+    const SharedRendererScene* m_DefaultReflectionOf = nullptr; ///< the scene whose default reflection they are
     uint16_t m_ProbeVolume = RenderNode::kNoProbe;
     bool m_ShowsRealtimeVolume = false;
     bool m_HasVolumeShadows = true;
     Vector4f m_LightmapScaleOffset[kLightmapKindCount];
-    bool m_HasLightmapOffset = false; ///< any but that of objects without lightmaps
+    bool m_HasLightmapOffset = false; ///< whether it differs from that of objects without lightmaps
     uint32_t m_LODFade = 0;
     uint32_t m_RenderingLayer = 0;
     AABB m_RendererBounds;
@@ -78,7 +78,7 @@ inline uint32_t GetPassStateKey(const RenderNode& node)
     return uint32_t(isCrossFading) << 1 | uint32_t((node.transformType & kTransformTypeNegativeScale) != 0);
 }
 
-// The same for those who write the constants elsewhere.
+// The same values for code that writes the constants itself.
 
 /// How a node has faded between levels of detail.
 Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode);
@@ -86,7 +86,7 @@ Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode);
 struct ReflectionProbeConstants
 {
     ReflectionProbeConstants() = default;
-    /// `index` says which of the two that are blended.
+    /// `index` is 0 or 1: the first or second of the two probes that are blended.
     ReflectionProbeConstants(const ReflectionProbeBlendData& probes, uint32_t index);
 
     Vector4f decodeValues;

@@ -7,9 +7,9 @@ class GpuProgramParameters;
 class SharedMaterialData;
 class ShaderPass;
 
-/// The values that the programs and states of a pass read from a material and from a renderer's own properties. Others
-/// make no difference: to a shadow, for instance, all colours are alike. Properties that instances have of their own
-/// are no part of it.
+/// The values that the programs and states of a pass read from a material and from a renderer's own properties. Other
+/// values make no difference: to a shadow, for instance, all colours are alike. Properties that each instance has for
+/// itself don't count.
 ///
 ///     inputs.Read(pass, programs, *material); // whose values the device has
 ///     if (inputs.Compare(*next) == PassInputs::kAlike) ...
@@ -31,10 +31,10 @@ public:
 
     /// Compares the current material with another one.
     Difference Compare(const SharedMaterialData& material) const;
-    /// Adds the numbers that the material has otherwise, and makes it the current one.
+    /// Adds to `changes` the numbers that differ in the new material, which becomes the current one.
     void SetNumbers(const SharedMaterialData& material, ShaderPropertySheet& changes);
 
-    /// Whether they read any of a renderer's properties.
+    /// Whether the programs or states read any of a renderer's properties.
     bool ReadsAny(const ShaderPropertySheet& properties) const;
 
 private:
@@ -43,7 +43,7 @@ private:
     {
         uint32_t index;
         ShaderPropertyType type;
-        bool isState; ///< or is part of one
+        bool isState; ///< decides a state of the pass, such as its blending
     };
 
     void ReadNames(const GpuProgramParameters& program);

@@ -69,6 +69,6 @@ void BlitRegion(const RegionBlit& blit, Material& material);
 /// The kind says whether depth is read.
 void BlitRegion(RegionBlit blit, BlitMaterialKind kind, int32_t sourceSlice = 0);
 
-/// Tells those who draw by themselves whether the source is upside down, compared to how the destination is to be.
+/// For callers that draw by themselves: whether the source is upside down, compared to how the destination is to be.
 bool NeedsVerticalFlip(const Texture& source, const RenderTexture* destination);
 } // namespace Graphics

@@ -136,8 +136,8 @@ private:
         DrawLevel(target, mip, m_Copy, properties);
     }
 
-    /// Odd levels go into the scratch texture, even ones into the probe's: nobody can read what he draws into. Whether
-    /// the smallest was among them.
+    /// Odd levels go into the scratch texture, even ones into the probe's, since no texture can be read while it is
+    /// drawn into. Returns whether the smallest level was among them.
     bool BlurLevels()
     {
         bool hasSmallest = false;

@@ -8,7 +8,7 @@ class Texture;
 // These do on the graphics device what reflection probes need of their cubes. Afterwards the back buffer is the target.
 // Main thread only.
 
-/// Draws something between two cubes into all faces of the target: 0 is the first, 1 the second. Returns false, with an
+/// Draws a blend of two cubes into all faces of the target: 0 gives the first, 1 the second. Returns false, with an
 /// error in the log, when the game lacks the shader.
 bool BlendCubemap(const Texture* first, const Texture* second, float blend, RenderTexture* target);
 

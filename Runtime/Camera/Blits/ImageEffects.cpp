@@ -18,7 +18,7 @@
 
 static ProfilerMarker s_ImageEffects("Camera.ImageEffects", kProfilerRender);
 
-/// Nobody looks at the single samples of what is drawn over as a whole. Null is the back buffer.
+/// The single samples of a target that is drawn over as a whole are not needed. Null is the back buffer.
 static void KeepOnlyResolvedSamples(const RenderTexture* target)
 {
     constexpr uint32_t kOnlyResolved = 4;
@@ -32,7 +32,7 @@ static void KeepOnlyResolvedSamples(const RenderTexture* target)
         device.SetRenderSurfaceFlags(depth, kOnlyResolved);
 }
 
-/// All, unless the camera draws its eyes one after the other, and the display has a slice for each.
+/// All slices, unless the camera draws its eyes one after the other, and the display has a slice for each.
 static int32_t GetSlices(const RenderTexture* target)
 {
     if (!target || target->GetDimension() != kTexDim2DArray)
@@ -229,7 +229,7 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
         chain.Run(filters.back(), present, destination);
         return;
     }
-    // Nobody can read what he draws into.
+    // No texture can be read while it is drawn into.
     RenderTexture* last = chain.GetTempLikeSource(filters.back(), true);
     chain.Run(filters.back(), present, last);
     chain.Continue(last);

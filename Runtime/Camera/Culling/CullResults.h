@@ -108,7 +108,7 @@ private:
 /// Finds out what is visible. Scripts hear "OnBecameVisible" and "OnWillRenderObject" meanwhile.
 void SceneCulling(CullResults& cull);
 
-/// A view, for those who prepare renderers before they are drawn.
+/// A view, for code that prepares renderers before they are drawn.
 struct CullingViewInfo
 {
     static CullingViewInfo FromDeviceMatrices(const Matrix4x4f& view, const Matrix4x4f& projection);
@@ -130,5 +130,5 @@ struct CullingViewInfo
     ReplacementShader replacement; ///< of a shadow pass
 };
 
-/// Tells those who prepare renderers, type by type. `renderers` has an array for each type.
+/// Calls the code that prepares renderers, type by type. `renderers` has an array for each type.
 void InvokeRendererTypeWillRender(const dynamic_array<BaseRenderer*>* renderers, const CullingViewInfo& view);

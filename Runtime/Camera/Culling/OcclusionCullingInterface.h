@@ -31,7 +31,7 @@ class OcclusionCullingInterface
 public:
     // --- Data ---
 
-    /// Keeps no reference to the bytes. Returns null, with a warning, when they are no such data, or too old.
+    /// Keeps no reference to the bytes. Returns null, with a warning, when they aren't occlusion data, or are too old.
     virtual OcclusionData* LoadOcclusionData(std::span<const std::byte> bytes) = 0;
     virtual void UnloadOcclusionData(OcclusionData* data) = 0;
     /// The bytes as they were loaded.
@@ -58,7 +58,7 @@ public:
     /// to be hidden.
     virtual bool QueryCameraVisibility(OcclusionVisibility& visibility, const SceneCullingParameters& parameters,
                                        uint32_t job, uint32_t jobCount) = 0;
-    /// Adds to the first one what the others see.
+    /// Adds to the first of them what the others see.
     virtual void MergeVisibility(std::span<OcclusionVisibility* const> visibilities) = 0;
 
     /// Drops the boxes that are hidden.
@@ -81,7 +81,7 @@ public:
     /// Finds the static objects from `first` to `end` whose shadow may be seen. `indices` has room for all.
     virtual IndexSlice CullStaticShadowCasters(const OcclusionShadowCuller& culler, uint32_t first, uint32_t end,
                                                uint32_t* indices) = 0;
-    /// The same for any boxes.
+    /// Does the same for any boxes.
     virtual IndexSlice CullShadowCasters(const OcclusionShadowCuller& culler, const AABB* boxes, uint32_t first,
                                          uint32_t end, uint32_t* indices) = 0;
 

@@ -15,7 +15,7 @@
 /// A node list, and what it is culled for.
 struct SceneNodeFilter
 {
-    /// Whether it is to be drawn at all: its layer, its renderer, its level of detail.
+    /// Whether the node is to be drawn at all: by its layer, its renderer and its level of detail.
     bool IsCullable(const SceneNode& node) const
     {
         return (parameters.cullingMask >> (node.layer & 31) & 1) && node.renderer && !node.isRemovalPending &&

@@ -13,6 +13,6 @@ void ScheduleOcclusionVisibilityQuery(CullResults& cull);
 /// Fills the visible lists. Its fence is `sceneObjectCullingFence`.
 void ScheduleSceneObjectCulling(CullResults& cull);
 
-/// Finds the visible renderers that want to hear of it, or whose type has somebody who prepares them. Its fence is
-/// `prepareSceneNodesFence`.
+/// Finds the visible renderers whose scripts hear "OnWillRenderObject", and those whose type is prepared before it is
+/// drawn. Its fence is `prepareSceneNodesFence`.
 void PrepareSceneNodes(CullResults& cull);

@@ -15,7 +15,7 @@
 template <class Entry>
 struct PerObjectList
 {
-    static constexpr uint32_t kFlag = 0x80000000; ///< of an offset: lights that fade are among the node's
+    static constexpr uint32_t kFlag = 0x80000000; ///< set in an offset if some of the node's lights fade
 
     /// Wait for the fence before.
     std::span<const Entry> Get(uint32_t node) const
@@ -27,7 +27,7 @@ struct PerObjectList
     }
 
     dynamic_array<Entry> entries{kMemTempJobAlloc};
-    dynamic_array<uint32_t> offsets{kMemTempJobAlloc}; ///< where each node's begin, and the end. Empty: nobody has any
+    dynamic_array<uint32_t> offsets{kMemTempJobAlloc}; ///< where each node's entries begin, then the end; or empty
     JobFence fence;
 };
 
@@ -35,7 +35,7 @@ struct PerObjectList
 struct PerObjectLight
 {
     uint32_t light; ///< in the scene's active lights
-    float score;    ///< how much it matters there
+    float score;    ///< how much the light matters to the object
 };
 
 /// The results of a cull, for those who draw them: render jobs read it long after the cull has gone, and while

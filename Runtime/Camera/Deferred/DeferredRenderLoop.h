@@ -11,9 +11,9 @@ struct DeferredRenderResult
     RenderTexture* depthNormals = nullptr;               ///< for shaders that ask; null: the camera wants none
 };
 
-/// Draws opaque objects by what their surfaces are like, and lights them all together afterwards: every further light
-/// costs as much as it has pixels, however many objects there are. Fog comes on top of it. Main thread; render jobs do
-/// the drawing.
+/// Draws opaque objects by what their surfaces are like, and lights them all together afterwards: the cost of a light
+/// depends on the pixels that it reaches, not on the number of objects. Fog comes on top of it. Main thread; render
+/// jobs do the drawing.
 DeferredRenderResult RenderDeferred(RenderLoopContext& context, const CullResults& cull);
 
 /// Lets shaders read depth and normals of what the forward loop has drawn since. With `changesDepth`, these objects

@@ -45,7 +45,7 @@ class GBufferPass final : public SharedObject
 public:
     explicit GBufferPass(RenderLoopContext& context);
 
-    /// Finds out which objects can be drawn like this; the others go to `rest`.
+    /// Finds out which objects can be drawn into the G-buffer; the others go to `rest`.
     void Prepare(const CullResults& cull, const DeferredLayers& layers, bool reflectsLater,
                  dynamic_array<RenderObjectData>& rest);
     /// Draws into the present target. Shaders are asked for baked shadows where there is a texture for them.

@@ -9,7 +9,7 @@ class Component;
 class Material;
 
 /// Draws soft glowing discs around lamps: those of Halo components, and of lights. They follow their game objects, are
-/// seen by cameras that see the layers of these, and fade out as a camera comes near. Main thread only.
+/// seen by cameras that see their layers, and fade out as a camera comes near. Main thread only.
 class HaloManager
 {
 public:

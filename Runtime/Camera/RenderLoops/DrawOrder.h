@@ -44,7 +44,7 @@ public:
     /// What is appended between these two only brings together what can be drawn at once: see SortTransparentDraws.
     void BeginGroup() { m_GroupBegin = uint16_t(m_BitCount); }
     void EndGroup() { m_GroupEnd = uint16_t(m_BitCount); }
-    /// Whether all is equal that comes before the group.
+    /// Whether both keys are equal up to where their groups begin.
     bool IsAsFarAwayAs(const DrawOrderKey& other) const { return IsEqualUntil(m_GroupBegin, other); }
     bool IsInGroupOf(const DrawOrderKey& other) const { return IsEqualUntil(m_GroupEnd, other); }
 

@@ -15,7 +15,7 @@ class SubShader;
 struct ForwardRenderOptions
 {
     bool isOpaque;                     ///< near objects go first
-    const CullResults* cull = nullptr; ///< with what throws shadows on the objects, if they receive any
+    const CullResults* cull = nullptr; ///< finds what throws shadows on the objects. Null: they receive none
     bool batchesDynamically = true;    ///< where the project allows it
     bool clearsTarget = false;         ///< after the shadow maps are drawn
     uint32_t setupFlags = 0;           ///< CameraRenderFlags with which the camera is set up again after shadow maps
@@ -82,7 +82,7 @@ private:
     ForwardShadows m_Shadows;
     dynamic_array<bool> m_ReceivesShadows{kMemTempJobAlloc}; ///< each object
     dynamic_array<ForwardPass> m_Passes{kMemTempJobAlloc};
-    PassSource m_LastSource; ///< with its passes
+    PassSource m_LastSource; ///< what the last object's passes were made for; they lie here in m_Passes
     size_t m_FirstOfLastSource = 0;
     size_t m_EndOfLastSource = 0;
     Matrix4x4f m_WorldToClip;

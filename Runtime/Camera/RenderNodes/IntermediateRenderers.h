@@ -39,7 +39,7 @@ private:
 };
 
 /// Takes over the renderer for the camera with this instance ID, or for all cameras when that is 0. Returns false when
-/// it came too late, and is gone.
+/// it came too late: then it is deleted.
 bool AddIntermediateRenderer(IntermediateRenderer* renderer, int32_t cameraID);
 
 /// The draws that are meant for one camera alone, by its instance ID. Main thread only.
@@ -47,7 +47,7 @@ namespace CameraDataMap
 {
 IntermediateRenderers& GetOrCreateIntermediateRenderers(int32_t cameraID);
 IntermediateRenderers* FindIntermediateRenderers(int32_t cameraID); ///< or null
-/// Whether there are any of this class.
+/// Whether the camera alone was asked to draw any renderers of this class.
 template <class Renderer>
 bool HasIntermediateRenderers(int32_t cameraID)
 {

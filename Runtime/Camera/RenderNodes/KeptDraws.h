@@ -13,7 +13,7 @@ class Camera;
 ///
 ///     const KeptDraws kept(camera.GetInstanceID());
 ///
-/// Afterwards, the list's maker empties it. Main thread only.
+/// Afterwards, the camera's list can be emptied again. Main thread only.
 class KeptDraws
 {
 public:

@@ -32,7 +32,7 @@ enum RenderQueueExtractionFlags : uint32_t
 struct RenderQueueSource
 {
     const dynamic_array<IndexList>& visibleLists;
-    const dynamic_array<SceneNodeList>& nodeLists; ///< as many
+    const dynamic_array<SceneNodeList>& nodeLists; ///< one for each of the visible lists
     const dynamic_array<LODDataArray>& lodData;
     BatchRendererCullingOutputs* batchRendererGroups = nullptr;
     const dynamic_array<CustomCullingOutput*>* customOutputs = nullptr;
@@ -49,7 +49,7 @@ struct RenderQueueExtractionContext
     RenderNodeQueue& queue;
     const RenderQueueSource source;
     const uint32_t flags;
-    uint32_t baseNodeCount = 0; ///< of the queue, before
+    uint32_t baseNodeCount = 0; ///< how many nodes the queue had before
     uint32_t jobCount = 0;
     JobBlock blocks[kMaximumJobBlocks];                                  ///< each writes its nodes to its own place
     dynamic_array<RenderNodeQueuePrepareContext> jobs{kMemTempJobAlloc}; ///< at least one

@@ -40,7 +40,7 @@ struct RenderNodeQueuePrepareContext
     /// The node is plain memory: see RenderNode::InitFromRenderer.
     RenderNode& AddNode()
     {
-        constexpr uint32_t kAhead = 3; // the main thread has read what lay there in the last frame
+        constexpr uint32_t kAhead = 3; // the memory is still in the main thread's cache: it read the last nodes
         PrefetchForWriting<sizeof(RenderNode)>(nodes + outputIndex + kAhead);
         return nodes[outputIndex++];
     }
@@ -58,7 +58,7 @@ struct RenderNodeQueuePrepareContext
     };
 
     RenderNode* nodes = nullptr; ///< of the whole queue
-    uint32_t outputIndex = 0;    ///< of the next one
+    uint32_t outputIndex = 0;    ///< of the next node
     uint32_t listIndex = 0;
     uint32_t position = 0; ///< in the list's visible indices
     uint32_t endPosition = 0;

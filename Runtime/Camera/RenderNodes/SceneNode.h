@@ -26,7 +26,7 @@ struct SceneNode
 
     BaseRenderer* renderer; ///< null: keeps the place of a static object whose renderer is not there
     uint32_t layer;
-    int32_t occlusionIndex; ///< of the static object that this is in the baked occlusion data
+    int32_t occlusionIndex; ///< the static object's index in the baked occlusion data
     uint16_t lodManager;
     uint8_t lodMask; ///< the levels of its LOD group to which the renderer belongs
     uint8_t isDynamicOccludee : 1;

@@ -10,8 +10,8 @@ class CameraStackState;
 class GfxDevice;
 
 /// Saves the state of the graphics device and the camera that renders. With it, a camera that a script renders by
-/// itself, perhaps in the middle of another one's render, leaves everything as it was. Where that one draws both eyes
-/// at once, it still draws for itself.
+/// itself, perhaps in the middle of another one's render, leaves everything as it was. If the other camera draws both
+/// eyes at once, that is interrupted meanwhile.
 ///
 ///     const SavedCameraRenderState saved(device);
 ///     ... render ...

@@ -33,7 +33,7 @@ private:
     void RestoreDeviceState();
     /// Tells shaders the other values that follow from the matrices.
     void UpdateCameraShaderProperties();
-    /// Call it once nothing can be disturbed any more.
+    /// Call it last: the callbacks may run scripts.
     void TellReadbackCallbacks();
 
     // DrawCommands.cpp
@@ -106,7 +106,7 @@ private:
     struct ShadowTexture
     {
         int32_t instanceID;
-        TextureFilterMode filterMode; ///< that it had
+        TextureFilterMode filterMode; ///< the texture's own
     };
     dynamic_array<ShadowTexture> m_ShadowTextures{kMemTempAlloc};
     dynamic_array<PendingCallback> m_PendingCallbacks;

@@ -15,7 +15,7 @@ public:
     CommandBufferState(const RenderingCommandBuffer& buffer, RenderNodeQueue& nodes,
                        const CommandBufferOptions& options);
     CommandBufferState(const CommandBufferState&) = delete;
-    /// Gives back what is still borrowed, unless others may use it.
+    /// Gives back textures that are still borrowed, except those that the options share with other buffers.
     ~CommandBufferState() { ReleaseTemporaryTextureList(m_OwnTemporaryTextures); }
 
     const RecordedCommands& GetCommands() const { return *m_Commands; }
@@ -29,9 +29,9 @@ public:
     /// The render node of what a draw shows; kNoNode when there is nothing to draw.
     uint32_t GetNode(uint32_t draw) const { return m_Nodes[draw]; }
 
-    /// Finds a texture that is known by something else than its instance ID, which `texture` stands for beforehand.
-    /// Null is the screen. Returns false, with a warning, when there is no such texture: then the command does nothing.
-    /// `command` is the name for that warning.
+    /// Finds a texture by its type, or by the name under which it was borrowed. Without either, `texture` stays as it
+    /// is. Null is the screen. Returns false, with a warning that names `command`, when there is no such texture: then
+    /// the command does nothing.
     bool GetAndCheckRT(int32_t type, int32_t nameID, const char* command, Texture*& texture) const;
     /// Does the same for a whole key. Null, too, when there is no such texture.
     Texture* ResolveTexture(const RenderTargetKey& key, const char* command) const;

@@ -127,7 +127,7 @@ void ReadLegacyNodes(ArchiveCursor& cursor, dynamic_array<ArchiveNode>& nodes)
 
 // --- "QuarnFS" ---
 
-/// How many bytes a stored one can stand for at most. Sizes that claim more are damaged, and nothing gets room for
+/// How many bytes one stored byte can unpack to at most. Sizes that claim more are damaged, and nothing gets room for
 /// them.
 uint64_t GetHighestRatio(uint32_t compression)
 {

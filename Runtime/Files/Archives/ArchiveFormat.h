@@ -21,8 +21,8 @@ enum ArchiveHeaderFlags : uint32_t
     kArchiveNodeIsSerializedFile = 4, ///< of a node
 };
 
-// What a stream begins with that was packed by LZMA alone: the decoder's properties, and its length, which the decoder
-// doesn't want. See ArchiveDescription::skipLzmaSizeField.
+// A stream that was packed by LZMA alone begins with the decoder's properties, and the stream's length, which the
+// decoder must not see. See ArchiveDescription::skipLzmaSizeField.
 constexpr uint32_t kLzmaPropertiesSize = 5;
 constexpr uint32_t kLzmaSizeFieldSize = 8;
 

@@ -36,15 +36,15 @@ public:
         core::string GetPath() const { return "ns:/" + folder; }
         Status GetStatus() const { return m_Status; }
 
-        // An archive that is not mounted has nothing to tell: that is logged.
-        uint32_t GetCompression() const; ///< the first that a block has; 0: none
+        // These log an error while the archive is not mounted.
+        uint32_t GetCompression() const; ///< that of the first compressed block; 0: there is none
         bool IsStreamed() const;
         const dynamic_array<ArchiveNode>& GetFiles() const;
 
         core::string archivePath;
         core::string folder; ///< below "ns:/"
         uint64_t namespaceID = 0;
-        JobFence job; ///< that mounts it
+        JobFence job; ///< the job that mounts the archive
 
     private:
         friend class ArchiveMountManager;

@@ -67,10 +67,10 @@ private:
         std::unique_ptr<ArchiveDecompressor::Stream> stream;
         dynamic_array<uint8_t> input{kMemFile}; // read, and not decoded yet from inputUsed on
         size_t inputUsed = 0;
-        uint32_t inputRead = 0; // of the whole block
+        uint32_t inputRead = 0; // how much of the whole block was read
 
         uint32_t users = 0;   // under m_CacheMutex
-        uint32_t lastUse = 0; // under it, too
+        uint32_t lastUse = 0; // under m_CacheMutex, too
         Mutex mutex;          // held while a block that many may read is decoded
         bool isReady = false; // under the mutex
     };

@@ -17,7 +17,7 @@ class ArchiveStorageCreator;
 ///             return false;
 ///     return converter.Finish(&crc);
 ///
-/// It keeps no more than the block that is arriving; only of an archive that lists its blocks at the end, all.
+/// It keeps only the block that is arriving. If the archive lists its blocks at the end, it must keep everything.
 class ArchiveStorageConverter
 {
 public:

@@ -127,7 +127,7 @@ bool ArchiveStorageCreator::WriteCompressedBlock(const uint8_t* bytes, size_t si
     return true;
 }
 
-/// Writes all in one block, as long as its size can be told.
+/// Writes everything into one block, until its size no longer fits the block's record.
 bool ArchiveStorageCreator::WriteStored(const uint8_t* bytes, size_t size)
 {
     if (!Write(bytes, size))
@@ -219,7 +219,7 @@ bool ArchiveStorageCreator::Finish(uint32_t* crc)
     return true;
 }
 
-/// Writes the info where the file stands: behind the data, or before them.
+/// Writes the info at the file's present position: behind the data, or before them.
 bool ArchiveStorageCreator::WriteInfo()
 {
     dynamic_array<uint8_t> info = EncodeArchiveBlocksInfo(m_Blocks, m_Nodes);

@@ -13,7 +13,7 @@
 ///     creator.AddNode({.offset = 0, .size = bytes.size(), .path = "lamps.assets"});
 ///     creator.Finish();
 ///
-/// Where some of the data wants another compression, BeginBlock says so as it comes.
+/// Call BeginBlock before data that needs another compression.
 ///
 /// What goes wrong is logged, and answered with false; the unfinished file stays.
 class ArchiveStorageCreator

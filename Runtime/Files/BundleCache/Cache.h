@@ -100,7 +100,7 @@ public:
     bool ClearCachedVersion(core::string_ref name, const Hash128& hash);
     bool ClearCachedVersions(core::string_ref name, const Hash128& hash, bool keepInputVersion);
 
-    /// Adds those that are missing in the array, which stays sorted.
+    /// Adds the hashes that the array lacks; it stays sorted.
     void GetCachedVersions(core::string_ref name, dynamic_array<Hash128>& hashes) const;
 
 private:

@@ -32,7 +32,7 @@
 // Execute runs on the thread that owns the real device. That may also be the client's own: then the command never goes
 // through the stream. Commands that concern the render thread itself take its worker instead.
 
-/// Operations whose arguments are all that there is to say: see DeviceCall.
+/// Operations that are recorded as nothing but their arguments: see DeviceCall.
 // clang-format off
 #define GFX_DEVICE_CALLS(CALL) \
     CALL(InvalidateState, 10001) \
@@ -267,7 +267,7 @@ struct GfxCommand;
 
 // --- Payloads ---
 
-/// The alignment, as far as the stream keeps it.
+/// The alignment of the type in the stream, which has multiples of 4 and 8 alone.
 template <class T>
 constexpr uint32_t kPayloadAlignment = std::clamp<uint32_t>(alignof(T), 4, 8);
 

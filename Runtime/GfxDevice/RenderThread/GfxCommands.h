@@ -1088,7 +1088,7 @@ struct GfxCommand<kGfxCmd_AcquireThreadOwnership>
 
     void Execute(GfxDeviceWorker& worker) const;
 };
-/// Takes it back.
+/// Takes the real device back.
 template <>
 struct GfxCommand<kGfxCmd_ReleaseThreadOwnership>
 {
@@ -1397,7 +1397,7 @@ template <>
 struct GfxCommand<kGfxCmd_BeginProfileEvent>
 {
     ProfilerMarker* marker;
-    uint32_t value; ///< for no device
+    uint32_t value; ///< no device reads it
 
     void VisitPayload(auto& payload) { payload(marker, value); }
     void Execute(GfxDevice& device) const { device.BeginProfileEvent(marker, 0); }

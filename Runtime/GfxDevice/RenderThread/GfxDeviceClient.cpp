@@ -15,7 +15,7 @@ namespace
 {
 ProfilerMarker s_WaitForPresent("Gfx.WaitForPresentOnGfxThread", kProfilerRender, kMarkerInPlayer);
 
-/// Tools look for them by name, and must find them. They have no samples.
+/// Markers that tools look for by their names. Nothing is sampled with them.
 [[maybe_unused]] ProfilerMarker s_FurtherMarkers[] = {
     {"Gfx.FinishRendering", kProfilerRender},
     {"Gfx.CaptureScreenshot", kProfilerRender},
@@ -459,7 +459,7 @@ void GfxDeviceClient::UpdateAsyncReadback(AsyncReadbackData* readback, bool wait
     const auto takeReport = [data]
     {
         const ClientAsyncReadbackData::Report report = data->report;
-        if (report.request == data->requestCount) // not about one before
+        if (report.request == data->requestCount) // not about an earlier request
             data->status = report.status;
     };
     takeReport();

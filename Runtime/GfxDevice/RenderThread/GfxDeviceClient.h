@@ -52,8 +52,8 @@ public:
         Record<ID>(std::forward<Arguments>(arguments)...);
         SubmitCommands();
     }
-    /// Does the same for a draw. Others follow, and at the end a command that is submitted, such as the one for the
-    /// frame.
+    /// Does the same for a draw, but need not submit it at once: more draws follow, and then a command that is
+    /// submitted, such as the end of the frame.
     template <GfxCommandID ID, class... Arguments>
     void RecordDraw(Arguments&&... arguments)
     {

@@ -212,7 +212,7 @@ bool GfxDeviceClient::IsRenderingToBackBuffer()
 void GfxDeviceClient::BeginRenderPassImpl(const RenderPassSetup& setup)
 {
     if (!GetGraphicsCaps().m_HasNativeRenderPass)
-        return GfxDevice::BeginRenderPassImpl(setup); // with changes of the targets
+        return GfxDevice::BeginRenderPassImpl(setup); // makes the pass of ordinary target changes
 
     dynamic_array<RenderSurfaceBase*> resolves(kMemTempAlloc);
     for (const RenderPassAttachment& attachment : setup.attachments)

@@ -179,7 +179,8 @@ void GfxDeviceWorker::QueueCreateGpuProgram(GpuProgramRequest& request)
 {
     m_PendingRequests.Push(&request);
 
-    // The owner of the device looks before it falls asleep. It may have looked a moment ago.
+    // The owner of the device looks for requests before it falls asleep. It is woken, since it may have looked a moment
+    // ago.
     if (ThreadedStreamBuffer* queue = m_ActiveQueue)
         ThreadedBufferSignalReader(*queue, true);
     GetAsyncUploadManager().SignalUploadSemaphore();

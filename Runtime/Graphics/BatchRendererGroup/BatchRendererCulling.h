@@ -18,7 +18,7 @@ struct BatchCullingSplit
 {
     Vector3f sphereCenter = Vector3f::kZero;
     float sphereRadius = 0;
-    int32_t firstPlane = 0; ///< of the view's
+    int32_t firstPlane = 0; ///< the index of its first plane among the view's
     int32_t planeCount = 0;
     float cascadeBlend = 1;
     float nearPlane = 0;
@@ -65,7 +65,7 @@ struct BatchDrawCommand
         kCrossFades = 16 ///< the instances' numbers have the fade in their upper bits
     };
 
-    uint32_t firstInstance; ///< of the visible ones
+    uint32_t firstInstance; ///< the index of the first one in the list of visible instances
     uint32_t instanceCount;
     uint32_t batch;
     uint32_t material;

@@ -18,13 +18,13 @@ struct BRGMetadataValue
     uint32_t value;
 };
 
-/// Tells shaders where the properties lie, each in its own way.
+/// Tells each shader where the properties lie, in the constant buffers that it has for this.
 class BRGMetadata final : public SharedObject
 {
 public:
     explicit BRGMetadata(std::span<const BRGMetadataValue> values);
 
-    /// Three constant buffers, of which those are null that the shader doesn't have. Main thread only.
+    /// Three constant buffers; null for those that the shader doesn't have. Main thread only.
     GfxBuffer* const* GetBuffers(const Shader& shader) const;
 
 private:
@@ -167,7 +167,7 @@ private:
     BatchResources<BRGMeshRecord, Mesh> m_Meshes;
     BatchResources<BRGMaterialRecord, Material> m_Materials;
     uint32_t m_RoleMaterials[kRoleCount] = {};
-    bool m_HasBatchData = false; ///< the materials have what batches bind
+    bool m_HasBatchData = false; ///< the material records hold data for the SRP batcher
 
     SlotAllocator m_BatchSlots;
     dynamic_array<const BRGBatch*> m_Batches{kMemRenderer}; ///< by number; null: none

@@ -23,7 +23,7 @@ struct BRGMaterialRecord final : SharedObject
     const int32_t instanceID;
 };
 
-/// The same of a mesh.
+/// The same for a mesh.
 struct BRGMeshRecord final : SharedObject
 {
     static constexpr const char* kIDName = "BRGMeshID";

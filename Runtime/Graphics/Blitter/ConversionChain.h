@@ -17,7 +17,7 @@ class ConversionChain
 public:
     ConversionChain(GraphicsFormat from, GraphicsFormat to);
 
-    /// Some formats lead nowhere. Such a chain must not run.
+    /// Whether there is a way between the formats. Without one, the chain must not run.
     bool IsComplete() const;
 
     void Run(const BlitScanline& row) const;

@@ -320,7 +320,7 @@ auto CustomRenderTexture::BuildBatches() const -> dynamic_array<ZoneBatch>
         AddZone(batches, zone, center, i);
         if (!m_WrapUpdateZones)
             continue;
-        // As far as it reaches when it is turned.
+        // How far the zone reaches when it is turned.
         const float radius = 0.5F * std::hypot(zone.updateZoneSize.x / size.x, zone.updateZoneSize.y / size.y);
         const float x = center.x / size.x, y = center.y / size.y;
         const bool right = x + radius > 1.0F, left = x - radius < 0.0F;

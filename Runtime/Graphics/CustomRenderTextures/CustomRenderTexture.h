@@ -14,7 +14,7 @@ class Material;
 /// When a custom render texture is painted, or gets its first contents. Scripts use the numbers.
 enum CustomRenderTextureMode : int32_t
 {
-    kCustomTextureOnLoad = 0, ///< and whenever one of its settings changes
+    kCustomTextureOnLoad = 0, ///< when it is loaded, and whenever one of its settings changes
     kCustomTextureRealtime = 1,
     kCustomTextureOnDemand = 2
 };
@@ -92,7 +92,7 @@ public:
     Material* GetInitializationMaterial() const;
     /// Takes the place of the colour and the texture.
     void SetInitializationMaterial(Material* material);
-    /// Returns null when it comes from the colour and the texture.
+    /// Returns null when the first contents come from the colour and the texture.
     Material* GetUsedInitializationMaterial() const;
 
     CustomRenderTextureZoneSpace GetUpdateZoneSpace() const { return m_UpdateZoneSpace; }
@@ -180,7 +180,7 @@ private:
     CustomRenderTextureMode m_UpdateMode = kCustomTextureOnLoad;
     CustomRenderTextureMode m_InitializationMode = kCustomTextureOnDemand;
     CustomRenderTextureZoneSpace m_UpdateZoneSpace = kZonesNormalized;
-    CustomRenderTextureZoneSpace m_CurrentUpdateZoneSpace = kZonesNormalized; // in which the stored zones are
+    CustomRenderTextureZoneSpace m_CurrentUpdateZoneSpace = kZonesNormalized; // that of the stored zones
     dynamic_array<UpdateZoneInfo> m_UpdateZones{kMemTexture};
     float m_UpdatePeriod = 0.0F;
     uint32_t m_ShaderPass = 0;

@@ -67,7 +67,7 @@ public:
     {
         FastPropertyName name;
         uint32_t declaredSize;
-        uint32_t dataSize; ///< what is written
+        uint32_t dataSize; ///< of the part that is written
         uint32_t boundSize;
     };
     uint32_t GetBufferCount() const { return uint32_t(m_Buffers.size()); }

@@ -18,7 +18,7 @@
 
 static ProfilerMarker s_ComputeLOD("LOD.ComputeLOD", kProfilerRender);
 
-// The main one comes first; places of managers that are gone are null until another takes them.
+// The main manager comes first; places of managers that are gone are null until another takes them.
 static dynamic_array<LODGroupManager*> s_Managers(kMemManager);
 
 static TransformChangeSystemHandle s_MovedSystem = -1;

@@ -40,7 +40,7 @@ public:
     float GetEndWidth() const;
     ColorRGBAf GetStartColor() const;
     ColorRGBAf GetEndColor() const;
-    // These tell whether the curve isn't like that already.
+    // These tell whether setting the value would change the curve or gradient.
     bool NeedsStartWidth(float width) const;
     bool NeedsEndWidth(float width) const;
     void SetStartWidth(float width);

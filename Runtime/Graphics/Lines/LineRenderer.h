@@ -34,7 +34,7 @@ public:
     void SetPositions(std::span<const Vector3f> positions);
     /// Returns how many fit.
     int32_t GetPositions(std::span<Vector3f> positions) const;
-    /// Leaves out those that are no farther from the line than this.
+    /// Removes positions that lie no farther from the line than `tolerance`.
     void Simplify(float tolerance);
 
     /// Whether positions are in the world, and not in the transform's space.

@@ -125,8 +125,8 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
         }
         sides[i] = GetDirection(side);
 
-        // Short segments don't twist the ribbon: both of their ends turn towards the mean. Where it goes straight back,
-        // there is none but what rounding leaves.
+        // Short segments don't twist the ribbon: both of their ends turn towards the mean. Where the line turns
+        // straight back, the mean is nothing but a rounding error.
         constexpr float kLeastSquaredMean = 1e-8F;
         if (i == 0 || length >= shortLength || (strip.isLoop && i >= count - 2))
             continue;

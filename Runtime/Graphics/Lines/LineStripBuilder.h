@@ -19,7 +19,7 @@ struct LineStrip
     bool isLoop = false;                 ///< it ends where it began
     bool isSeenInParallel = false;       ///< along z, and not from where the ribbon's space begins
     Matrix4x4f toRibbon;                 ///< into a space in whose x and y the ribbon lies flat
-    Matrix4x4f fromRibbon;               ///< and on to where the vertices are wanted
+    Matrix4x4f fromRibbon;               ///< from there into the space of the vertices
     bool convertsToLinear = false;       ///< colours
     float shadowBias = 0;                ///< how far the ribbon moves along z, times its width
     float distanceOffset = 0;            ///< for kLineTextureStatic

@@ -26,14 +26,14 @@ public:
     void RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip) override;
 
     const LineParameters& GetParameters() const { return *m_Parameters; }
-    /// The same look does nothing.
+    /// Does nothing when the parameter has that value already.
     template <class T>
     void SetParameter(T LineParameters::*member, const T& value)
     {
         if (!((*m_Parameters).*member == value))
             ChangeParameters().*member = value;
     }
-    /// The renderer's own, to be changed at once.
+    /// Gives the parameters, to be changed at once: a copy if jobs still read them.
     LineParameters& ChangeParameters();
 
     SpriteMaskInteraction GetMaskInteraction() const { return m_MaskInteraction; }

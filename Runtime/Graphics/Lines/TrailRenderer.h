@@ -73,7 +73,7 @@ private:
 
     dynamic_array<TrailPoint> m_Points; // those before the oldest are gone
     size_t m_Oldest = 0;
-    Vector3f m_LastPosition = Vector3f::kZero; // that was added; also when it has gone
+    Vector3f m_LastPosition = Vector3f::kZero; // the last one that was added, even if its point has gone
     bool m_HasLastPosition = false;
     float m_TravelledLength = 0; // since there were no points
     MinMaxAABB m_PointBox;

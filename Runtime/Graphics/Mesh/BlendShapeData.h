@@ -75,9 +75,9 @@ struct BlendShapeData
 
     bool IsEmpty() const { return channels.empty(); }
     void Clear();
-    /// Whether all that one part says of another is there.
+    /// Whether all indices from one part into another are valid.
     bool IsSound(uint32_t vertexCount) const;
-    /// Forgets how vertices move that are gone.
+    /// Removes the records of vertices from this number on, which are gone.
     void DropVertices(uint32_t vertexCount);
     /// Call it when vertices have got other numbers: vertex i is now newPlaces[i]. There are `vertexCount` left.
     void RemapVertices(const dynamic_array<uint32_t>& newPlaces, uint32_t vertexCount);

@@ -58,7 +58,8 @@ private:
     PackedFloatVector m_Tangents;
     PackedIntVector m_TangentSigns; // of z and of w
     PackedFloatVector m_FloatColors;
-    // 31 is 1. A vertex ends when its weights add up to that, or with the fourth, which is not stored.
+    // 31 stands for a weight of 1. A vertex ends when its weights add up to that, or with the fourth, which is not
+    // stored.
     PackedIntVector m_Weights;
     PackedIntVector m_BoneIndices;
     PackedIntVector m_Triangles;

@@ -77,7 +77,7 @@ bool Mesh::SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount)
     return true;
 }
 
-/// Complains of vertices without bones, and when there are others than `weightCount` weights for all.
+/// Logs an error for vertices without bones, and when all vertices together don't have `weightCount` weights.
 static bool AreComplete(const uint8_t* bonesPerVertex, size_t vertexCount, size_t weightCount)
 {
     const uint8_t* const end = bonesPerVertex + vertexCount;

@@ -99,8 +99,8 @@ private:
     struct Vertex
     {
         uint32_t live = 0;  ///< how many polygons still need it
-        uint32_t first = 0; ///< of these
-        // Of those with as many polygons
+        uint32_t first = 0; ///< the first of its polygons in m_Users
+        // Neighbours in the list of vertices with the same `live`
         uint32_t next = kNone;
         uint32_t previous = kNone;
     };
@@ -242,7 +242,7 @@ static uint32_t GetLargestIndex(const Mesh& mesh)
     return mesh.GetIndexFormat() == kMeshIndices16 ? 0xFFFF : 0xFFFFFFFF;
 }
 
-/// Whether the mesh's indices can say these, counted from the least of them.
+/// Whether the mesh's index format can hold these indices, counted from the smallest of them.
 static bool CanHold(const Mesh& mesh, const dynamic_array<uint32_t>& indices)
 {
     if (indices.empty())
@@ -251,7 +251,7 @@ static bool CanHold(const Mesh& mesh, const dynamic_array<uint32_t>& indices)
     return *most - *least <= GetLargestIndex(mesh);
 }
 
-/// Counts from a base vertex where the mesh has more vertices than its indices can say.
+/// Counts from a base vertex when the mesh has more vertices than its index format can name.
 static void SetIndices(Mesh& mesh, uint32_t subMesh, dynamic_array<uint32_t>& indices)
 {
     if (indices.empty())

@@ -20,10 +20,10 @@ static_assert(sizeof(SubMeshParams) == 48);
 
 /// Returns an empty one, with an exception, when there is no such sub-mesh.
 SubMeshParams GetSubMeshParams(const SharedMeshData& data, int32_t subMesh, ScriptingExceptionPtr* exception);
-/// Doesn't check them: use the checks below before.
+/// Doesn't check the parameters: call the checks below first.
 void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshParams& params);
 
-/// Leaves of each range the indices that there are: scripts may have given any.
+/// Cuts each range off where the indices end: scripts may have set any range.
 void CutRangesToIndices(const SharedMeshData& data, dynamic_array<SubMesh>& subMeshes);
 
 /// How many empty sub-meshes scripts may ask for. Each takes its memory at once.

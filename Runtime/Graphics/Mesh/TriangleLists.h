@@ -19,7 +19,7 @@ void ForEachStripTriangle(const Index* strip, size_t count, Function function)
     }
 }
 
-/// Lets the triangles face the other way. What is painted over others stays on top.
+/// Lets the triangles face the other way. Their order stays, so that the last ones still lie on top.
 inline void TurnTrianglesOver(dynamic_array<uint32_t>& corners)
 {
     for (size_t i = 0; i + 2 < corners.size(); i += 3)
@@ -43,5 +43,5 @@ inline bool NeedsTriangleList(const SubMesh& subMesh)
 {
     return subMesh.topology == kPrimitiveQuads || subMesh.topology == kPrimitiveTriangleStrip;
 }
-/// Appends them to a copy of the geometry's indices. The sub-meshes note where their triangles are.
+/// Appends the triangles of strips and quads to a copy of the geometry's indices. The sub-meshes note where theirs are.
 void AppendTriangleLists(SharedMeshData& data, dynamic_array<uint8_t>& indices);

@@ -34,5 +34,5 @@ inline ChannelInfo FindChannel(const VertexDataLayout& vertices, int32_t channel
 // These count the channels that there are, in the order of their numbers.
 
 uint32_t GetVertexAttributeCount(const VertexDataLayout& vertices);
-/// There must be one of that index.
+/// There must be a channel with that index.
 VertexAttributeDescriptor GetVertexAttribute(const VertexDataLayout& vertices, uint32_t index);

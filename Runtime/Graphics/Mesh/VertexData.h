@@ -139,7 +139,7 @@ public:
     static const char* GetTypeString() { return "VertexData"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
-    /// Whether the file held what can't be, so that there is nothing.
+    /// Whether the file's data was damaged, so that there are no vertices.
     bool IsDamaged() const { return m_IsDamaged; }
 
 private:

@@ -46,7 +46,8 @@ void ComputeTriangleTangentBasis(const Double3 (&positions)[3], const Vector2f (
     const double s1 = double(texCoords[1].x) - texCoords[0].x, t1 = double(texCoords[1].y) - texCoords[0].y;
     const double s2 = double(texCoords[2].x) - texCoords[0].x, t2 = double(texCoords[2].y) - texCoords[0].y;
     const double area = s1 * t2 - t1 * s2;
-    // Those that have a small place in the texture are as good, unless they are so thin there that rounding turns them.
+    // Triangles with a small place in the texture are as good as others, unless they are so thin there that rounding
+    // turns them.
     constexpr double kThin = 0.01;
     const double least = std::min(1e-8, kThin * (s1 * s1 + t1 * t1 + s2 * s2 + t2 * t2));
     TangentFrame frame;

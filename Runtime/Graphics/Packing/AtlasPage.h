@@ -37,10 +37,10 @@ private:
     {
         Rectf rect;
         uint32_t parent = 0;
-        uint32_t firstChild = 0; // and the other one behind it. 0: it is not cut
+        uint32_t firstChild = 0; // the second child lies behind it. 0: the part is not cut
         uint8_t edges = 0;
         bool isUsed = false;
-        Vector2f room = Vector2f(0, 0); // no image that is larger fits into what is free of it
+        Vector2f room = Vector2f(0, 0); // no larger image fits into what is free of the part
     };
 
     bool MayHold(const Part& part, const Vector2f& size, const Options& options) const;

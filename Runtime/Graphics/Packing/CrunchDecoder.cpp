@@ -277,7 +277,7 @@ void CrunchDecoder::DecodeDXT(uint8_t* const* faces, LevelSize size)
                     reference = references & 3;
                     column.reference = references >> 2 & 3;
                 }
-                // No jumps but one: nobody can guess the references.
+                // Has one branch only, since no processor can predict the references.
                 const bool isOfTheOneAbove = reference > kEndsOfTheLast;
                 color = isOfTheOneAbove ? column.color : color;
                 alpha = isOfTheOneAbove ? column.alpha : alpha;

@@ -46,8 +46,8 @@ private:
     /// The values that a block passes to the one below.
     struct Column
     {
-        uint8_t reference; // where that one's ends come from
-        uint8_t tileKind;  // and in ETC how it is divided
+        uint8_t reference; // where the block below takes its end colours from
+        uint8_t tileKind;  // how the block below is divided, in ETC
         uint16_t color, alpha, secondAlpha;
     };
     struct LevelSize

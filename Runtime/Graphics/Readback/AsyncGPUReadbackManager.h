@@ -18,7 +18,7 @@ struct AsyncGPUReadbackRequest
 };
 static_assert(sizeof(AsyncGPUReadbackRequest) == 16);
 
-/// Hears that a read-back is over: done or failed. It goes when it has heard, or when nobody will tell it any more.
+/// Hears that a read-back is over: done or failed. It is destroyed after that call, or when its request is dropped.
 class AsyncGPUReadbackCallback
 {
 public:

@@ -15,5 +15,5 @@ bool RefuseTextureCopy(const Texture* texture, const char* format, Arguments... 
 
 /// Whether there are two textures, and the device has them.
 bool CheckCopyTextureArguments(Texture* source, Texture* destination);
-/// The same, and they have such elements and levels.
+/// Checks this, and that both have these elements and levels.
 bool CheckCopyTextureElements(const TextureLevel& source, const TextureLevel& destination);

@@ -26,7 +26,7 @@ private:
         RenderSurfaceHandle GetLiving() const;
 
         RenderSurfaceHandle handle = nullptr;
-        bool isOfTexture = false; ///< else it lasts
+        bool isOfTexture = false; ///< it may go with its texture; other surfaces last
     };
 
     GfxDevice& m_Device;

@@ -12,7 +12,7 @@ public:
     StereoRenderTexture() = default;
     StereoRenderTexture(const StereoRenderTexture&) = delete;
 
-    /// The description's XR usage tells whether each eye has one of its own.
+    /// The description's XR usage tells whether each eye has a texture of its own.
     void Allocate(const RenderTextureDesc& desc);
     void Release();
     void ReleaseIfAllocated();

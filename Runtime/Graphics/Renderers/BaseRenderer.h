@@ -45,7 +45,7 @@ enum MotionVectorMode : uint32_t
     kMotionVectorsCamera, ///< only the camera's own motion
     kMotionVectorsObject,
     kMotionVectorsForceNone,
-    kMotionVectorsNoHistory ///< of the object, whose last place is unknown
+    kMotionVectorsNoHistory ///< of an object whose last place is unknown
 };
 
 enum LightProbeUsage : uint32_t
@@ -110,8 +110,8 @@ struct RendererData
 
     bool HasLightmap(LightmapKind kind) const { return lightmapIndex[kind] < kFirstSpecialLightmap; }
 
-    // Fields that few draws read come first, and those that all of them read come last, because render nodes go on with
-    // it there.
+    // Fields that few draws read come first, and those that all of them read come last, next to the members that render
+    // nodes add.
 
     Matrix4x4f previousWorldMatrix = Matrix4x4f::identity; ///< of the frame before, for motion vectors
     AABB localBounds = AABB::kZero;

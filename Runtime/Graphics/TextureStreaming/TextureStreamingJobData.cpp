@@ -83,7 +83,7 @@ void TextureStreamingJobData::Update()
     data = {}; // the manager need not copy it any more
 }
 
-/// How many pixels high something is that is as high as far away, squared.
+/// The height in pixels, squared, of something that is as high as it is far away.
 static float GetSqrPixelsPerSlope(const StreamingCameraRecord& camera)
 {
     const float halfAngle = camera.view.fieldOfView / 360 * std::numbers::pi_v<float>;
@@ -263,7 +263,8 @@ void TextureStreamingJobData::ReduceToBudget()
 
 // --- Loading ---
 
-/// Larger levels for the most important textures, as long as there is room. Then the least important ones make some.
+/// Larger levels for the most important textures, as long as there is room. When there is none left, the least
+/// important ones give up levels.
 void TextureStreamingJobData::CalcLoadOrder()
 {
     ProfilerMarker::AutoSample sample(s_CalcLoadOrder);

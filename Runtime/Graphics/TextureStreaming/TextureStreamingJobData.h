@@ -50,7 +50,7 @@ struct TextureStreamingResults
     dynamic_array<float> settledLevels{kMemTextureStreaming};
     dynamic_array<uint8_t> desiredLevels{kMemTextureStreaming};
     dynamic_array<uint8_t> targetLevels{kMemTextureStreaming}; ///< those that the budget allows
-    dynamic_array<uint8_t> lostLevels{kMemTextureStreaming};   ///< how many it took the last time
+    dynamic_array<uint8_t> lostLevels{kMemTextureStreaming};   ///< how many the budget took the last time
     /// The most important texture first: its slot in the low half, what it is sorted by in the high one.
     dynamic_array<uint64_t> order{kMemTextureStreaming};
     dynamic_array<uint32_t> loadList{kMemTextureStreaming}; ///< those whose level should change next

@@ -121,7 +121,7 @@ private:
         }
     }
 
-    /// Returns false when the source lacks it: the vertices then have what suits most.
+    /// Returns false when the source lacks the channel: the vertices then get a default.
     bool CopyChannel(const SharedMeshData& source, uint32_t from, uint32_t channel, const VertexRange& range,
                      uint32_t first);
     /// Calls `function(value)` for each, as floats.

@@ -20,7 +20,7 @@ struct CombineInstance
 
 struct CombineOptions
 {
-    bool takesWholeMeshes = false; ///< all sub-meshes become such
+    bool takesWholeMeshes = false; ///< takes all sub-meshes of each mesh, not just the instance's
     bool usesTransforms = true;
     bool mergesSubMeshes = false;
     MeshIndexFormat indexFormat = kMeshIndices16;

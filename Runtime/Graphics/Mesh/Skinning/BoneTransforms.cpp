@@ -22,7 +22,7 @@ bool BoneTransforms::Build(const TransformHierarchy& hierarchy, const dynamic_ar
         const TransformAccess access = bone->GetTransformAccess();
         if (access.hierarchy != &hierarchy)
             return false;
-        // Up to what is there already, then down again.
+        // Goes up to a node that is in the list already, then down again.
         way.clear();
         uint32_t slot = access.index;
         for (; slot != TransformHierarchy::kNoIndex && !nodes.contains(slot); slot = hierarchy.parentIndices[slot])

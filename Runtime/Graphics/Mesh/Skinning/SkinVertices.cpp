@@ -72,7 +72,7 @@ Float4 Lane(Float4 v)
     return Swizzle<kLane, kLane, kLane, kLane>(v);
 }
 
-/// A direction.
+/// Turns a direction.
 Float4 Turn(const Blend& blend, Float4 v)
 {
     const Float4* c = blend.columns;
@@ -96,7 +96,7 @@ void SkinVertex(const Blend& blend, const float* in, float* out)
     }
 }
 
-/// Anew, where they don't turn as the surface does.
+/// Computes the normals again, for bones whose scale is uneven: see NormalMatrices.h.
 template <class Bones>
 void SkinNormals(const SkinMeshInfo& info)
 {

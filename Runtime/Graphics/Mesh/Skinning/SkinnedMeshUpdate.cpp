@@ -200,7 +200,7 @@ void SkinnedMeshRenderer::UpdateVertexBuffer(uint32_t computeTargets)
     }
     const auto buffers = Adopt(NewWithLabel<SharedMeshRenderingData>(kMemRenderer, kMemRenderer));
     buffers->UpdateVertexBuffer(*GetGfxDevice(), 0, source, GetName());
-    m_Vertices = buffers; // the old ones go only now: the new ones don't get their numbers
+    m_Vertices = buffers; // releases the old ones only now, so that the new ones have other numbers
 }
 
 bool SkinnedMeshRenderer::UploadSkinnedVertices()
