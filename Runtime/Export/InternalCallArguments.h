@@ -50,7 +50,7 @@ struct Required<T*, kName> // a ScriptingArrayPtr, ScriptingObjectPtr or Scripti
     T* native;
 };
 
-/// The receiver of a class whose objects hold the address of something that is no Object.
+/// The receiver of a call, if its script object holds the address of something that is no Object.
 template <class T>
 using NativeReceiver = Required<T, "_quarn_self">;
 

@@ -72,8 +72,7 @@ public:
     virtual bool HasDevice() = 0;
     virtual bool IsAudioDisabled() = 0;
 
-    // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread. The caller gets a reference;
-    // null when there is none.
+    // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread.
     /// Adds a reference to the stream. Returns null if there is none.
     virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
     virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;

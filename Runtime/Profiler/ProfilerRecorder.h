@@ -132,8 +132,8 @@ public:
 
     ~ProfilerRecorders();
 
-    /// Without a marker, it measures the time between start and stop. Null for the reason above. The caller releases
-    /// it.
+    /// Without a marker, it measures the time between start and stop. Returns null for the reason in kNotSupported. The
+    /// caller releases it.
     ProfilerRecorder* Create(ProfilerMarker* marker, int32_t capacity, uint32_t options);
 
     enum FrameKind

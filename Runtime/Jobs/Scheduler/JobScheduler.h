@@ -77,7 +77,8 @@ private:
         kRunsOwnJobs
     };
 
-    /// The threads that might change a job's record at the moment. While nobody has its group, nobody else does.
+    /// The threads that might change a job's record at the moment: none but the caller until others get the job's
+    /// group.
     enum KnownTo
     {
         kNobody,

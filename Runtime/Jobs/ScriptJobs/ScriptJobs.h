@@ -26,7 +26,7 @@ struct ScriptJobParameters
 static_assert(sizeof(ScriptJobParameters) == 40);
 
 JobFence ScheduleScriptJob(const ScriptJobParameters& parameters, ScriptingExceptionPtr* exception);
-/// The job gets the address as well. It lasts until the job is done.
+/// Also hands the job the address of additional data, which must stay until the job is done.
 JobFence ScheduleScriptJobWithData(const ScriptJobParameters& parameters, void* additionalData,
                                    ScriptingExceptionPtr* exception);
 JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,

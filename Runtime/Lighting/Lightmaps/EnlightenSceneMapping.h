@@ -103,7 +103,7 @@ struct EnlightenSceneMapping
 
     /// Does nothing for unknown renderers.
     void SetRendererEmissive(int32_t rendererID, const ColorRGBAf& color);
-    /// Makes all that there is belong to the scene.
+    /// Makes all present data belong to the scene.
     void InitSceneRanges(int32_t sceneHandle);
     void AppendScene(int32_t sceneHandle, const EnlightenSceneMapping& other);
     /// Returns -1 when nothing is known to be the scene's.

@@ -57,7 +57,7 @@ public:
         TextureID id = kNoTextureID;
         TextureDimension dimension = kTexDimNone;
         uint8_t mip = 0;              ///< that the kernel writes
-        bool isNotForWriting = false; ///< by shaders: it was not made for that
+        bool isNotForWriting = false; ///< the texture was not made for shaders to write
     };
     bool SetTexture(int32_t kernel, FastPropertyName name, const TextureBinding& texture);
     bool SetBuffer(int32_t kernel, FastPropertyName name, GfxBufferID buffer);
