@@ -121,11 +121,11 @@ struct Results
     ScriptingArrayPtr array;
 };
 
-/// The same with the caller's list, which takes everything: afterwards it has no other elements.
+/// The same with the caller's list. It grows as needed, and has only the results afterwards.
 template <class T, ParameterName kName>
 struct ListResults
 {
-    /// As many elements cost no new array.
+    /// How many elements fit without a new array.
     size_t GetCapacity() const
     {
         return GetScriptingArrayLength(GetScriptingObjectData<ScriptingListData>(list).items);

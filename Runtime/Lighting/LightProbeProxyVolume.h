@@ -104,7 +104,7 @@ public:
     uint16_t GetFrameIndex() const { return m_FrameIndex; }
     void SetFrameIndex(uint16_t index) { m_FrameIndex = index; }
     void UpdateBounds();
-    /// Call it after the bounds are updated. With `hasRealtimeLight`, that light is kept apart.
+    /// Call it after the bounds are updated. With `hasRealtimeLight`, real-time light has textures of its own.
     void UpdateTextures(bool hasRealtimeLight);
     ProbeVolumeSample GetSample() const;
 
@@ -119,7 +119,7 @@ private:
     void InitializeCustomBox();
     void UpdateGridSize();
     Matrix4x4f GetVolumeToWorldMatrix() const;
-    /// The box in whose cells' middles the places lie.
+    /// The box around the grid: its places lie in the middles of the cells.
     AABB GetGridBounds() const;
     GraphicsFormat ChooseFormat() const;
     void PrepareTextures(TexturePair& textures, const char* name);

@@ -80,7 +80,7 @@ public:
     virtual void RemoveSampleProvider(uint32_t id) = 0; ///< holders of a reference may go on using it
     /// While it is false, samples that are queued into the provider are refused.
     virtual void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) = 0;
-    /// Returns the frames that it had.
+    /// Returns how many frames the provider had.
     virtual uint32_t ConsumeSampleFrames(AudioSampleProvider& provider, float* samples, uint32_t sampleCount) = 0;
     virtual uint16_t GetSampleProviderChannelCount(AudioSampleProvider& provider) = 0;
     virtual uint32_t GetSampleProviderSampleRate(AudioSampleProvider& provider) = 0;

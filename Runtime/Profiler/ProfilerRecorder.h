@@ -47,7 +47,7 @@ public:
     /// With false, it records all threads; otherwise only the calling one.
     void SetThreadFilter(bool onlyThisThread);
 
-    bool IsValid() const; ///< whether what it records exists, and is not only wanted
+    bool IsValid() const; ///< false while its marker was looked up, but not created
     bool IsRunning() const { return m_IsRunning; }
     bool HasWrapped() const { return m_HasWrapped; }
     uint64_t GetCapacity() const { return m_Samples.size(); }

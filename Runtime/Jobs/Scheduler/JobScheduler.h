@@ -69,8 +69,8 @@ private:
         uint32_t takesLeft; ///< how many more may join
     };
 
-    /// The caller's next step after it has released a job. A thread that goes on to its own ready jobs needs nobody
-    /// else for the first.
+    /// The caller's next step after it has released a job. A thread that goes on to run its own ready jobs takes the
+    /// first one itself, and needs others only for the rest.
     enum Afterwards
     {
         kReturns,

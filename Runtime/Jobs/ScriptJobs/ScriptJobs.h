@@ -62,7 +62,7 @@ JobFence ScheduleBatchQueryJob(const ScriptJobParameters& parameters, void* comm
                                void* results, uint64_t value, int32_t minimumCommandsPerJob,
                                JobForEachFunction function, ScriptingExceptionPtr* exception);
 
-/// Runs one of the functions of up to three job types, which take each other's structs, on the calling thread.
+/// Runs a function of the first job's type on the calling thread, with the structs of up to three jobs.
 struct ScriptJobStruct
 {
     void* data;

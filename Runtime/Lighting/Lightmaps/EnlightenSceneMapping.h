@@ -83,7 +83,7 @@ struct EnlightenSceneMapping
     const EnlightenRendererInformation* FindRendererInformation(int32_t rendererID) const;
     /// Returns zero for unknown renderers.
     Hash128 GetInputSystemHashOfRenderer(int32_t rendererID) const;
-    /// The first of the system.
+    /// The first renderer of the system.
     const EnlightenRendererInformation* GetRendererOfSystem(int32_t system) const;
     uint32_t GetRendererCountOfSystem(int32_t system) const;
     int32_t FindSystemIndex(const Hash128& inputHash) const; ///< or -1

@@ -120,8 +120,8 @@ public:
 
     // --- Rendering ---
 
-    /// Renders into the texture, or else into one of its own. Returns a number for IsFinishedRendering: while it is
-    /// being rendered, that of the render under way, unless `force` begins another one.
+    /// Renders into the texture, or else into one of its own. Returns a number for IsFinishedRendering. If a render is
+    /// under way, that is its number, unless `force` begins another one.
     int32_t ScheduleRender(int32_t timeSlicingMode, RenderTexture* target = nullptr, bool force = false);
     bool IsFinishedRendering(int32_t render) const { return m_FinishedRender >= render; }
 
