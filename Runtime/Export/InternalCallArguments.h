@@ -50,7 +50,7 @@ struct Required<T*, kName> // a ScriptingArrayPtr, ScriptingObjectPtr or Scripti
     T* native;
 };
 
-/// The receiver of a class whose objects hold the address of something that is no Object.
+/// The receiver of a call, if its script object holds the address of something that is no Object.
 template <class T>
 using NativeReceiver = Required<T, "_quarn_self">;
 
@@ -121,11 +121,11 @@ struct Results
     ScriptingArrayPtr array;
 };
 
-/// The same with the caller's list, which takes everything: afterwards it has no other elements.
+/// The same with the caller's list. It grows as needed, and has only the results afterwards.
 template <class T, ParameterName kName>
 struct ListResults
 {
-    /// As many elements cost no new array.
+    /// How many elements fit without a new array.
     size_t GetCapacity() const
     {
         return GetScriptingArrayLength(GetScriptingObjectData<ScriptingListData>(list).items);

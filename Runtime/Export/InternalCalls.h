@@ -71,7 +71,7 @@ private:
     const CoreInternalCalls* m_Next;
 };
 
-/// True for what scripts hold by its bare address, and therefore pass as they do plain structs.
+/// True for engine objects whose bare address scripts hold. Scripts pass it like the address of a plain struct.
 template <class T>
 inline constexpr bool kIsHeldByAddress = false;
 template <class T>
@@ -86,7 +86,7 @@ namespace InternalCallDetail
 template <class T, class... Others>
 concept AnyOf = (std::is_same_v<std::remove_cv_t<T>, Others> || ...);
 
-/// A class that is only declared where its pointer is passed does not compile: it could be either.
+/// Where a pointer to a class is passed, the class must be defined: a declaration doesn't tell whether it is an Object.
 template <class T>
 concept ObjectClass =
     !AnyOf<T, TrenoxArray, TrenoxClass, TrenoxField, TrenoxMethod, TrenoxObject, TrenoxString, TrenoxType> &&
@@ -195,7 +195,8 @@ struct Argument<Held<T>> : Unchecked
 template <class T, ParameterName kName>
 struct Argument<Required<T, kName>>
 {
-    /// An object of the engine and what an object holds lie at the same place.
+    /// Whether T is an Object or something else that a script object holds: the address of either lies at the same
+    /// place.
     static constexpr bool kIsObject = std::is_class_v<T> && !Text<T> && !requires { typename T::element_type; };
     using Passed = std::conditional_t<kIsObject, Held<T>, T>;
     using Managed = typename Argument<Passed>::Managed;
@@ -321,7 +322,7 @@ inline constexpr bool kIsStruct<dynamic_array<T>> = false;
 template <class T>
 concept Struct = kIsStruct<std::remove_cvref_t<T>>;
 
-/// A struct passed by reference, as those are that stand for a part of an object.
+/// Whether the receiver is a struct. Scripts have such structs, passed by reference, for parts of objects.
 template <class... A>
 inline constexpr bool kIsFirstStruct = false;
 template <class First, class... A>
@@ -374,7 +375,7 @@ struct Entry<Function, kCanFail, Result, A...>
     }
 };
 
-/// Scripts are told the name of every other argument that is missing.
+/// Any other object is taken as a Required, so that scripts are told the argument's name when it is missing.
 template <class... A>
 consteval bool OnlyFirstIsReceiver()
 {

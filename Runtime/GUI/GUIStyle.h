@@ -9,7 +9,7 @@
 /// How a control of the immediate-mode GUI looks in one of its states.
 struct GUIStyleState
 {
-    /// Scripts load the texture when they ask for it.
+    /// Only refers to the texture, which is loaded when a script asks for it.
     struct Background
     {
         static const char* GetTypeString() { return "PPtr<Texture2D>"; }

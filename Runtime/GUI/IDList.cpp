@@ -15,7 +15,7 @@ int32_t IDList::GetControlID(int32_t hint, bool focusable, uint32_t& nextID)
 {
     const auto isFree = [&](const Control& control) { return control.hint == hint && control.lastPass != m_Pass; };
     Control* found = std::find_if(m_Controls.begin() + m_Index, m_Controls.end(), isFree);
-    // Maybe it was passed over: a button that appears above a slider gets the number of the one below that.
+    // The control may have been passed over: a new button above a slider takes the number of a button below the slider.
     if (found == m_Controls.end())
         found = std::find_if(m_Controls.begin(), m_Controls.end(), isFree);
     if (found != m_Controls.end())

@@ -11,7 +11,7 @@
 class GUIEventManager
 {
 public:
-    /// Keeps a copy, unless it is nothing that one could handle.
+    /// Keeps a copy of the event, unless it is of a kind that nobody handles.
     void QueueEvent(const InputEvent& event);
     /// Takes out the oldest event. Returns false when there is none.
     bool PopEvent(InputEvent& event);

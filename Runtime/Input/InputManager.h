@@ -42,7 +42,7 @@ public:
 
     // --- Keys, mouse buttons and joystick buttons ---
 
-    /// A key that repeats is held, but wasn't pressed now, even if the manager has forgotten it meanwhile.
+    /// A repeated key counts as held, but not as pressed just now, even if ResetInputAxes has let go of it meanwhile.
     void SetKeyState(int32_t key, bool down, bool isRepeat = false);
     /// A key that was pressed and released within the frame was held, too.
     bool GetKey(int32_t key) const { return m_CurrentKeyState.Contains(key) || m_ThisFrameKeyDown.Contains(key); }
@@ -95,7 +95,7 @@ public:
     void SetEatKeyPressOnTextFieldFocus(bool eat) { m_EatKeyPressOnTextFieldFocus = eat; }
     int32_t GetIMECompositionMode() const { return m_IMECompositionMode; }
     void SetIMECompositionMode(int32_t mode) { m_IMECompositionMode = mode; }
-    /// Called by text fields other than those of the immediate GUI, which tells of its own in each frame.
+    /// Called by text fields. The immediate-mode GUI needn't call it: it tells of its text fields in each frame.
     void SetIMEWanted(bool wanted) { m_IsIMEWanted = wanted; }
     bool IsIMECompositionEnabled() const;
     bool GetIMEIsSelected() const { return m_IMEIsSelected; } ///< the user's keyboard is an input method

@@ -24,14 +24,14 @@ enum NativeInputEventType : uint32_t
     kInputEventCompositionString = MakeInputCode("IMES")
 };
 
-// Scripts read the events where they lie.
+// Scripts read the events in place, and know this layout.
 #pragma pack(push, 4)
 
 /// Begins every event; more follows.
 struct NativeInputEvent
 {
     uint32_t type = 0;
-    uint16_t size = 0; ///< of all of it, in bytes
+    uint16_t size = 0; ///< of the whole event, in bytes
     uint16_t deviceID = 0;
     double time = 0;      ///< see GetTimeSinceStartup
     uint32_t eventID = 0; ///< is given when the event is queued
@@ -96,7 +96,7 @@ public:
 
     /// Called when devices are going to be registered.
     virtual void Initialize() = 0;
-    /// Called when they are no longer asked.
+    /// Called when devices are no longer needed.
     virtual void Shutdown() = 0;
 
     /// The callbacks may be null, and must live until the device is removed. 0 when there were too many devices.

@@ -7,7 +7,7 @@
 struct InputEvent;
 
 // How keyboard and mouse reach the input manager. Key codes of the machine are places on the keyboard; the engine's are
-// what the user's keyboard layout has there. Main thread only. The platform has the functions.
+// what the user's keyboard layout has there. Main thread only. The platform implements these functions.
 
 /// Call it once, if the game uses the input manager. Until then the mouse does not move.
 void InitLegacyInput();

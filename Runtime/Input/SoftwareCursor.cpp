@@ -10,7 +10,7 @@
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
-/// A locked one is hidden, whatever scripts have set.
+/// A locked cursor is hidden, whatever scripts have set.
 static bool IsCursorSeen(const ScreenManager& screen)
 {
     return screen.GetShowCursor() && screen.GetCursorLockState() != kCursorLocked;

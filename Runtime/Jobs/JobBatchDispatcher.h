@@ -27,8 +27,8 @@ public:
 
     void ScheduleJobDepends(JobFence& fence, JobFunction function, void* userData, const JobFence& dependsOn);
 
-    /// `readyFunction` is called once when the dependency is done, before the job starts; a job that is held back goes
-    /// without.
+    /// `readyFunction` is called once when the dependency is done, before the job starts, but not for a job that is
+    /// held back.
     void ScheduleJobForEachDepends(JobFence& fence, JobForEachFunction function, void* userData,
                                    uint32_t iterationCount, const JobFence& dependsOn, JobFunction completion = nullptr,
                                    JobFunction readyFunction = nullptr, uint32_t minimumBlockSize = 1,

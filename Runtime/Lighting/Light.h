@@ -60,8 +60,8 @@ public:
     void SetSpotAngle(float degrees) { Set(&LightState::m_SpotAngle, degrees); }
     void SetInnerSpotAngle(float degrees) { Set(&LightState::m_InnerSpotAngle, degrees); }
     void SetCookieSize(float size) { Set(&LightState::m_CookieSize, size); }
-    /// Sets a value, and brings all settings into their limits. Animations set values without limits, and the next call
-    /// brings these into them.
+    /// Sets a value, and brings all settings into their limits. Animations set values without regard to the limits; the
+    /// next call corrects these, too.
     void SetLimited(float LightState::*field, float value);
     void SetColorTemperature(float kelvin) { Set(&LightState::m_ColorTemperature, kelvin); }
     void SetBounceIntensity(float intensity) { Set(&LightState::m_BounceIntensity, intensity, kNotify); }

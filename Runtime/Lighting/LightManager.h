@@ -46,7 +46,7 @@ public:
     /// that was only unloaded is loaded again.
     void ForgetDestroyedCookies();
 
-    /// The listener hears of lights that shine already, too, and of the end of all when it leaves.
+    /// The listener is also told of lights that shine already, and when it is removed, that they are all gone.
     void AddListener(LightListener& listener);
     void RemoveListener(LightListener& listener);
 

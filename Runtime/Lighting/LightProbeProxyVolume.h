@@ -57,8 +57,9 @@ struct LightProbeProxyVolumeSettings
     int32_t m_DataFormat = kFloatData;
 };
 
-/// A box in which large objects are lit by many light probes at once, where others have one for all of them. It finds
-/// the light on a grid, and keeps it in 3D textures. Renderers of the same game object use it, and those that name it:
+/// A box in which large objects are lit by many light probes at once, instead of by one light for the whole object. It
+/// finds the light on a grid, and keeps it in 3D textures. Renderers of the same game object use it, and those that
+/// name it:
 ///
 ///     volume->Set(&LightProbeProxyVolume::m_ResolutionProbesPerUnit, 0.5F);
 ///
@@ -90,7 +91,7 @@ public:
         m_IsDirty = true;
     }
     void SetDirty(bool isDirty) { m_IsDirty = isDirty; }
-    /// Call it when something has changed that it follows only if it is to refresh by itself.
+    /// Call it after a change that the volume follows only in the mode kRefreshOnChange.
     void OnChange() { m_IsDirty |= m_RefreshMode == kRefreshOnChange; }
     void OnAmbientLightChange() { m_IsDirty |= m_HasAmbientLight && m_RefreshMode == kRefreshOnChange; }
 
@@ -103,7 +104,7 @@ public:
     uint16_t GetFrameIndex() const { return m_FrameIndex; }
     void SetFrameIndex(uint16_t index) { m_FrameIndex = index; }
     void UpdateBounds();
-    /// Call it after the bounds are updated. With `hasRealtimeLight`, that light is kept apart.
+    /// Call it after the bounds are updated. With `hasRealtimeLight`, real-time light has textures of its own.
     void UpdateTextures(bool hasRealtimeLight);
     ProbeVolumeSample GetSample() const;
 
@@ -118,7 +119,7 @@ private:
     void InitializeCustomBox();
     void UpdateGridSize();
     Matrix4x4f GetVolumeToWorldMatrix() const;
-    /// The box in whose cells' middles the places lie.
+    /// The box around the grid: its places lie in the middles of the cells.
     AABB GetGridBounds() const;
     GraphicsFormat ChooseFormat() const;
     void PrepareTextures(TexturePair& textures, const char* name);
@@ -130,7 +131,7 @@ private:
     uint32_t m_GridSize[3] = {1, 1, 1};
     uint16_t m_FrameIndex = UINT16_MAX;
     bool m_IsDirty = true;
-    bool m_HasAmbientLight = false;        // where there are no probes
+    bool m_HasAmbientLight = false;        // in places without probes
     GraphicsFormat m_Format = kFormatNone; // none before there are textures
     TexturePair m_Light;
     TexturePair m_RealtimeLight;

@@ -55,7 +55,7 @@ public:
 
     // The lightmaps of several scenes
 
-    /// Makes all that there is belong to the scene.
+    /// Makes all present lightmaps belong to the scene.
     void AssignAllToScene(int32_t sceneHandle);
     /// Returns false, with an error in the log, when there would be too many.
     bool AppendLightmaps(int32_t sceneHandle, const dynamic_array<LightmapData>& lightmaps);
@@ -64,7 +64,7 @@ public:
     bool RemoveLightmapsOfScene(int32_t sceneHandle, LightmapIndexShift& shift);
     /// Makes the first scene's lightmaps, and all else that it has here, the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
-    /// Takes over what all scenes have. Probes and settings stay our own, and the mode if we had any lightmaps.
+    /// Takes over the lightmaps of all scenes. Keeps its own probes and settings, and the mode if it had any lightmaps.
     void CopyFrom(const LightmapSettings& other);
 
     EnlightenSceneMapping& GetEnlightenSceneMapping() { return m_EnlightenSceneMapping; }
@@ -104,7 +104,7 @@ inline LightmapSettings& GetLightmapSettings()
 {
     return *GetLightmapSettingsIfExists();
 }
-/// The active scene's lightmaps, for those who draw. Never null: without a scene there are none in it.
+/// The active scene's lightmaps, for those who draw. Never null: without a scene, it has no lightmaps.
 SharedObjectRef<const LightmapSettingsData> GetLightmapSettingsData();
 /// The active scene's settings, or the usual ones. Null before graphics start.
 const LightingSettings* GetLightingSettings();

@@ -146,7 +146,7 @@ public:
     int32_t GetPreInfinity() const { return m_PreInfinity; }
     int32_t GetPostInfinity() const { return m_PostInfinity; }
     void SetInfinities(int32_t pre, int32_t post);
-    /// Curves that hold Euler angles store it. It does not matter here.
+    /// Only stored, with curves of Euler angles: evaluation doesn't use it.
     int32_t GetRotationOrder() const { return m_RotationOrder; }
     void SetRotationOrder(int32_t order) { m_RotationOrder = order; }
 

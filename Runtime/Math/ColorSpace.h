@@ -9,7 +9,7 @@
 // linear always. Which space a project renders in: GetActiveColorSpace.
 
 float GammaToLinearSpace(float channel);
-/// Goes straight on below 0, where GammaToLinearSpace stops. It is for numbers that are no light, or less than none.
+/// Goes straight on below 0, where GammaToLinearSpace stops. It is for factors and other numbers that may be negative.
 float SignedGammaToLinearSpace(float channel);
 float LinearToGammaSpace(float channel);
 ColorRGBAf GammaToLinearSpace(const ColorRGBAf& color);

@@ -9,7 +9,7 @@ bool RestoreDepth(Matrix4x4f& objectToWorld)
 {
     if (objectToWorld.GetAxis(2) != Vector3f::kZero)
         return false;
-    constexpr float kTurnedRound = -0.5F; // by a mirroring scale; what only lies on a table isn't
+    constexpr float kTurnedRound = -0.5F; // below it, a scale has mirrored the object; one that lies on a table is at 0
     const Vector3f right = objectToWorld.GetAxis(0), up = objectToWorld.GetAxis(1);
     const float size = Magnitude(right) * Magnitude(up);
     const Vector3f depth = size > 0 ? NormalizeSafe(Cross(right, up) / size) : Vector3f::kZero;
@@ -20,7 +20,7 @@ bool RestoreDepth(Matrix4x4f& objectToWorld)
 /// The direction in which what is flat has no extent. Zero for all else.
 static Vector3f FindMissingDepth(const Matrix4x4f& objectToWorld)
 {
-    constexpr float kRounding = 1e-6F; // of those who have turned
+    constexpr float kRounding = 1e-6F; // of objects that have been turned
     const Vector3f x = objectToWorld.GetAxis(0), y = objectToWorld.GetAxis(1), z = objectToWorld.GetAxis(2);
     const float size = Magnitude(x) + Magnitude(y) + Magnitude(z);
     Vector3f across = Cross(x, y);
@@ -39,7 +39,7 @@ static void AddDepth(Matrix4x4f& objectToWorld, const Vector3f& inWorld, const V
             objectToWorld.Get(row, column) += inWorld[row] * inObject[column];
 }
 
-/// Also restores what is turned below a flat parent. Nothing tells whether that one is mirrored.
+/// Also restores objects that are turned below a flat parent. Nothing tells whether the parent is mirrored.
 static bool RestoreDepthOfTurned(Matrix4x4f& objectToWorld)
 {
     const Vector3f depth = FindMissingDepth(objectToWorld);

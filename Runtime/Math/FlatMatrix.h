@@ -13,6 +13,6 @@ bool RestoreDepth(Matrix4x4f& objectToWorld);
 /// The matrix by which shaders find normals, also those of flat things.
 Matrix4x4f GetWorldToObject(const Matrix4x4f& objectToWorld);
 
-/// Gives what is flat a depth of 1, also where its parents are, whichever way it is turned below them. Returns what
-/// that adds to its scale.
+/// Gives a flat object a depth of 1, also where a parent's scale makes it flat. `rotation` is the object's in the
+/// world. Returns what the depth adds to the object's own scale.
 Vector3f RestoreDepthBelowParents(Matrix4x4f& objectToWorld, const Quaternionf& rotation);

@@ -7,7 +7,7 @@
 // Functions of four numbers at a time. They give the same results on every machine, except for those that say they are
 // estimates.
 
-/// The nearest whole numbers, the even one of two.
+/// The nearest whole numbers; halves go to the even one.
 inline Float4 RoundToEven(Float4 v)
 {
     return _mm_round_ps(v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC);

@@ -112,7 +112,7 @@ size_t FindFarthest(const typename Chord::Point* points, size_t first, size_t la
             if (measure[lane] == greatest)
                 return farthest + lane;
     }
-    return first; // points that are nowhere
+    return first; // some points are NaN
 }
 
 /// This is the method of Ramer, Douglas and Peucker.

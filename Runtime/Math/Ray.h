@@ -13,8 +13,8 @@ struct Ray
     Vector3f direction;
 };
 
-/// Finds where the ray enters the box and leaves it. It enters behind the origin when that lies inside. Returns false
-/// when the ray misses the box.
+/// Finds where the ray enters the box and leaves it. `enter` is below 0 when the origin lies inside. Returns false when
+/// the ray misses the box.
 bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter, float& exit);
 inline bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter)
 {
@@ -25,7 +25,7 @@ inline bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter)
 /// The ray may come from either side.
 bool IntersectRayTriangle(const Ray& ray, const Vector3f& a, const Vector3f& b, const Vector3f& c, float& t);
 
-/// Returns false, too, for planes that lie behind the origin, or through it.
+/// Also returns false for planes behind the origin, and for planes through it.
 bool IntersectRayPlane(const Ray& ray, const Plane& plane, float& t);
 
 /// The nearest of the planes that the ray leaves, or -1 and a distance of -1.

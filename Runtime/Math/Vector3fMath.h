@@ -2,8 +2,8 @@
 
 #include "Runtime/Math/Vector3f.h"
 
-/// Makes the vectors normal to each other and 1 long. The first keeps its direction; what has none, or none of its own,
-/// gets one.
+/// Makes the vectors normal to each other and 1 long. The first keeps its direction. A vector of length 0, or one that
+/// depends on those before it, gets any direction that fits.
 void OrthoNormalize(Vector3f& a, Vector3f& b);
 void OrthoNormalize(Vector3f& a, Vector3f& b, Vector3f& c);
 

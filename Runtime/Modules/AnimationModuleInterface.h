@@ -90,7 +90,7 @@ public:
     /// The animator of this game object: its own, or the nearest above it. Null when there is none.
     virtual Component* FindAnimator(const GameObject&) const { return nullptr; }
     /// For skinned meshes whose bones are no transforms any more: the places of the bones in the animator's skeleton.
-    /// Returns false when it has transforms, or, with an error in the log, when it hasn't all of these bones.
+    /// Returns false when the bones are transforms, or, with an error in the log, when the skeleton lacks one of them.
     virtual bool GetSkeletonBoneIndices(Component& animator, const uint32_t*, size_t, uint16_t*) const { return false; }
     /// Where such bones are, seen from another space than the world. Returns false when the animator shows nothing.
     virtual bool GetSkeletonBoneMatrices(Component& animator, const uint16_t* bones, size_t count,
@@ -100,8 +100,8 @@ public:
     }
     /// Jobs that use what the animator writes run after this fence, and leave theirs here. Returns null without one.
     virtual JobFence* GetAnimatorJobFence(Component& animator) const { return nullptr; }
-    /// Called before the renderer tells those who watch it. Figures that stand still while nobody sees them may not
-    /// know it yet.
+    /// Called before the renderer tells its listeners. Animators that rest while nobody sees their renderers may not
+    /// listen to a new renderer yet.
     virtual void OnRendererBecameVisible(Renderer&) const {}
 
 protected:

@@ -72,8 +72,7 @@ public:
     virtual bool HasDevice() = 0;
     virtual bool IsAudioDisabled() = 0;
 
-    // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread. The caller gets a reference;
-    // null when there is none.
+    // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread.
     /// Adds a reference to the stream. Returns null if there is none.
     virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
     virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;
@@ -81,7 +80,7 @@ public:
     virtual void RemoveSampleProvider(uint32_t id) = 0; ///< holders of a reference may go on using it
     /// While it is false, samples that are queued into the provider are refused.
     virtual void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) = 0;
-    /// Returns the frames that it had.
+    /// Returns how many frames the provider had.
     virtual uint32_t ConsumeSampleFrames(AudioSampleProvider& provider, float* samples, uint32_t sampleCount) = 0;
     virtual uint16_t GetSampleProviderChannelCount(AudioSampleProvider& provider) = 0;
     virtual uint32_t GetSampleProviderSampleRate(AudioSampleProvider& provider) = 0;

@@ -11,13 +11,13 @@ struct DSPHandle;
 class DSPGraphModuleInterface
 {
 public:
-    // Memory for the jobs of the graphs, which scripts ask for and hand over like any other. Only such a job may:
-    // anywhere else there is nothing to give and nothing to take back.
+    // Memory for the jobs of the graphs. Scripts allocate and free it like any other, but only within such a job:
+    // elsewhere, both calls fail.
     virtual void* AllocateKernelMemory(uint64_t size) = 0; ///< null where that is not allowed
     virtual bool FreeKernelMemory(void* memory) = 0;       ///< false where that is not allowed
 
     // Graphs of other modules: scripts may add nodes to one that is driven, but not mix it. See DSPGraph. Scripts may
-    // also dispose of it: then there is none, and the handle stays the caller's.
+    // also dispose of the graph: GetGraph returns null then, and the caller still has to dispose of the handle.
     virtual DSPHandle* CreateGraph(uint32_t format, uint32_t channels, uint32_t bufferLength, uint32_t sampleRate,
                                    bool isDriven) = 0;
     virtual void DisposeGraph(DSPHandle* graph) = 0; ///< nothing happens for null

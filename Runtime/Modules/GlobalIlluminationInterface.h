@@ -58,7 +58,7 @@ public:
 
     /// Whether light has arrived everywhere.
     virtual bool IsConverged() const = 0;
-    /// Whether each frame waits until it has.
+    /// Whether each frame waits until light has arrived everywhere.
     virtual bool GetSynchronousMode() const = 0;
     virtual void SetSynchronousMode(bool isSynchronous) = 0;
 

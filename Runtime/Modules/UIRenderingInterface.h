@@ -14,8 +14,8 @@ public:
     /// script lets a camera render by itself: some canvases don't want to be resized for that.
     virtual void UpdateCanvasesForRendering(bool isStandalone) = 0;
 
-    // Canvases that stand among other things become renderers of the cameras that see them: of all, of those that draw
-    // for a display (again, for another eye), or of one, whether it is on or not.
+    // Canvases that don't lie above the whole screen become renderers of the cameras that see them: of all, of those
+    // that draw for a display (again, for another eye), or of one, whether it is on or not.
 
     virtual void EmitCanvasGeometry() = 0;
     virtual void EmitGeometryForDisplay(int32_t display) = 0;

@@ -123,7 +123,7 @@ public:
 
     /// How often all cameras render for the display. 0 when they don't in this frame.
     virtual int32_t GetRenderPassCount() { return -1; }
-    /// The one after it that isn't drawn along with it.
+    /// The next pass that isn't drawn along with this one.
     virtual int32_t GetNextRenderPass(int32_t pass) { return pass + 1; }
     virtual int32_t GetRenderPassIndex() { return -1; }
     virtual void SetRenderPassIndex(int32_t pass) {}

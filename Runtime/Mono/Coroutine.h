@@ -28,7 +28,7 @@ public:
 
     void Retain() { ++m_References; }
     bool Release(); ///< false: it is gone
-    /// Whether it only exists for the script object, which scripts may keep and use.
+    /// Whether it will never run again, and only exists for its script object, which scripts may keep.
     bool IsOver() const { return m_References == 0; }
 
     ScriptingObjectPtr GetEnumerator() const { return m_Enumerator.Resolve(); }

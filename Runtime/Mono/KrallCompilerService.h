@@ -16,8 +16,9 @@ constexpr uint32_t kCompiled = 32;
 
 using Completion = void (*)(uint64_t context, uint32_t status, void* function);
 
-/// Looks for the function behind a delegate, first for the libraries if need be. The completion is called before this
-/// returns, with the function's address and kCompiled. It is not called when there is no function.
+/// Looks for the compiled function behind a delegate, and loads the libraries first if they aren't loaded yet. The
+/// completion is called before this returns, with the function's address and kCompiled. It is not called when there is
+/// no function.
 void CompileAsync(ScriptingObjectPtr delegate, uint64_t context, Completion completion);
 
 /// The same for scripts, which ask for the answer by its number.

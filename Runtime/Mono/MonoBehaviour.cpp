@@ -145,7 +145,7 @@ void MonoBehaviour::MainThreadCleanup()
     m_Host.ReleaseInstance();
 }
 
-/// Animators drive their own scripts.
+/// False for state machine behaviours, which the animator runs.
 bool MonoBehaviour::CanRun() const
 {
     const MonoScriptCache* cache = m_Host.GetCache().get();
@@ -208,7 +208,7 @@ void MonoBehaviour::AwakeFromLoad(AwakeFromLoadMode mode)
 
     if (mode == kAwakeAnimated && isActive && CanRun() && !Call(kScriptOnDidApplyAnimationProperties))
         return;
-    // The script awakes when it is added to its managers. These never are, or not yet:
+    // The script awakes when it is added to its managers. The following are never added, or not yet:
     if (!m_DidAwake && !(CanRun() && GetEnabled() && isActive))
     {
         const bool isAsset = IsScriptableObject() || (IsLiveStateMachineBehaviour() && GetEnabled());

@@ -19,7 +19,7 @@ bool MonoBehaviour::CanHandleMessage(Object* receiver, int32_t messageID, Messag
     return host.HasInstance() && host.GetMethod(kScriptMessageCount + messageID);
 }
 
-/// Script objects come with their class; the method's parameter may be narrower.
+/// The parameter of the script's method may be of a narrower class than the object that the message brings.
 static bool FitsParameter(ScriptingMethodPtr method, ScriptingObjectPtr object, int32_t contextInstanceID)
 {
     if (!object || scripting_method_get_param_count(method) == 0)

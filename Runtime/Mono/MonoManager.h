@@ -24,7 +24,8 @@ public:
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    /// "mscorlib" is the core library. What the first assembly lacks may be in the engine's and the game's others.
+    /// "mscorlib" is the core library. A class that the first assembly lacks is looked up in the others of the engine
+    /// and the game.
     ScriptingClassPtr FindClass(core::string_ref assembly, const char* nameSpace, const char* name) const;
 
     /// Returns null when the class has no script class of its own or of a base class.

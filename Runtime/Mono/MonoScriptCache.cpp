@@ -75,7 +75,7 @@ ScriptingClassPtr GetParameterClass(ScriptingMethodPtr method, uint32_t index)
 
 // --- Which class can be what ---
 
-/// A class between it and Component says that it extends a native component.
+/// Whether the class, or one of its base classes below Component, says that it extends a native component.
 bool ExtendsNativeClass(ScriptingClassPtr scriptClass)
 {
     const CoreScriptingClasses& classes = GetCoreScriptingClasses();

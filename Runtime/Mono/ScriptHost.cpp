@@ -164,7 +164,7 @@ void ScriptHost::Rebuild(const MonoScript* script, ScriptingClassPtr scriptClass
         m_Owner.RemoveFromManager();
     const bool isFollowed = s_ObjectDispatcherActive && CurrentThread::IsMainThread();
     if (isFollowed)
-        ObjectDispatcher::ObjectDestroyed(&m_Owner); // as one of the class before
+        ObjectDispatcher::ObjectDestroyed(&m_Owner); // for those who follow objects of the former class
     CreateInstance(script, scriptClass, existing);
     if (isFollowed)
         ObjectDispatcher::ObjectCreated(&m_Owner);

@@ -29,7 +29,7 @@ public:
     bool InvokeBoolean(ScriptingExceptionPtr* exception = nullptr);
     int32_t InvokeInt(ScriptingExceptionPtr* exception = nullptr);
 
-    /// Does the same for a method that may be missing, which is logged, or take other arguments, which is not.
+    /// Does the same if the method exists and takes these arguments. Only a missing method is logged.
     ScriptingObjectPtr InvokeChecked(ScriptingExceptionPtr* exception = nullptr);
 
     ScriptingMethodPtr method = nullptr;

@@ -55,8 +55,8 @@ void CallLogCallback(const LogEntry& entry, LogType logType, bool isMainThread)
         LogScriptingException(exception, 0);
 }
 
-/// Scripts may come and go while other threads log, the list of callbacks may not: it knows CallLogCallback from the
-/// start.
+/// CallLogCallback stays registered from the start: scripts set and clear their callback while other threads log, and
+/// the list of callbacks must not change then.
 void BindLogCallback()
 {
     auto& callbacks = GlobalCallbacks::Get().logEntrySubmitted;
@@ -79,7 +79,7 @@ void SetBuildTags(ScriptingArrayPtr tags)
     GetBuildSettings().buildTags = std::move(converted);
 }
 
-/// Players need to ask nobody.
+/// Scripts ask whether they may use cameras and microphones. Players always say yes.
 class GrantedAuthorization final : public AsyncOperation
 {
 public:
@@ -98,7 +98,7 @@ ScriptingObjectPtr RequestUserAuthorization(int32_t mode)
 {
     auto* operation = NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault);
     const ScriptingObjectPtr wrapper = CreateAsyncOperationWrapper(operation);
-    operation->ReleaseScriptingObject(); // nothing will complete it, and let go then
+    operation->ReleaseScriptingObject(); // operations do so when they complete, which this one never does
     return wrapper;
 }
 

@@ -47,8 +47,8 @@ public:
     /// Tells everyone who waits; called once, when the operation is done.
     virtual void InvokeCompletionEvent();
 
-    /// The callback is bound to an object: without one, or once it is gone, only the cleanup runs. It runs in any case,
-    /// exactly once.
+    /// The callback is bound to an object: without one, or once it is gone, only the cleanup runs. The cleanup runs in
+    /// any case, exactly once.
     void SetCompletionCallback(CompletionCallback callback, const Object* object, void* userData, Cleanup cleanup);
     void SetCallbackObject(const Object* object);
     bool HasCompletionCallback() const { return m_Completion.callback != nullptr; }

@@ -21,7 +21,7 @@ bool IsWanted(const BootConfigParameter<bool>& option)
     return getenv("QUARN_GIVE_CHANCE_TO_ATTACH_DEBUGGER") || option.Get();
 }
 
-/// Without a display nobody can say that he does not want to.
+/// For when no alert can be shown, in which one could say when to go on.
 void WaitUntilAttached()
 {
     while (!Host::IsDebuggerAttached())

@@ -304,7 +304,8 @@ bool PlayerSceneManager::UnloadScene(RuntimeScene* scene, bool destroySceneObjec
     return true;
 }
 
-/// Somebody below may be going to sleep just now: he has to leave the scene's physics before that goes.
+/// Keeps the scene while a game object below the root is just being deactivated: it must leave the scene's physics
+/// before that goes.
 static void KeepWhileBusy(RuntimeScene& scene, const GameObject& root)
 {
     if (std::ranges::none_of(GetSubtree(root), &GameObject::IsActivating))

@@ -99,7 +99,7 @@ public:
 
     Object* GetLevelManager(ManagerSlot slot) const;
     const int32_t* GetLevelManagerIDs() const { return m_LevelManagers; } ///< kLevelManagerCount; 0 for none
-    /// Takes them from the objects that were loaded, and makes those that are missing.
+    /// Takes the scene's managers from the objects that were loaded, and makes those that are missing.
     void SetupLevelManagers(AwakeFromLoadQueue& loadedObjects);
     void ApplyLevelManagersToContext() const;
     void DestroyLevelManagers();

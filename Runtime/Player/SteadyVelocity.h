@@ -5,7 +5,7 @@
 #include <initializer_list>
 
 /// How fast something is, by the ways that it goes. Scripts move things in frames or in fixed steps, and cameras follow
-/// what either has moved. Only by one of these times the velocity is steady: the one by which it is most like before.
+/// both. The velocity is steady by only one of these times: the one that changes it least is taken.
 ///
 ///     velocity.Measure(way, {timeOfFrame, timeOfSteps});
 class SteadyVelocity

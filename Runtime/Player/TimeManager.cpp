@@ -113,7 +113,7 @@ void TimeManager::DidLoadLevel()
 void TimeManager::ResetDeltaAfterPause()
 {
     m_UseDefaultDelta = true;
-    // The unscaled clock went on. What follows it goes on from here, and doesn't make up for the pause.
+    // The unscaled clock went on. The unscaled times jump to where it is now, so that they don't make up for the pause.
     const double missed = std::max(0.0, GetRealtimeSinceStartup() - m_DynamicTime.m_UnscaledTime);
     for (TimeHolder* time : {&m_DynamicTime, &m_FixedTime, &m_ActiveTime})
         time->m_UnscaledTime += missed;
@@ -191,7 +191,7 @@ double TimeManager::GetRealtimeSinceStartup() const
     return GetTimeSinceStartup() - m_RealtimeStartTime;
 }
 
-/// Steps of time are single numbers, whatever they are added to: long games must not change how a frame moves.
+/// The step is a float, whatever it is added to: late in a long game, frames must move things as at its start.
 double TimeManager::ChooseGameTime(double now) const
 {
     const double last = m_DynamicTime.m_CurFrameTime;

@@ -47,7 +47,7 @@ public:
     /// With false, it records all threads; otherwise only the calling one.
     void SetThreadFilter(bool onlyThisThread);
 
-    bool IsValid() const; ///< whether what it records exists, and is not only wanted
+    bool IsValid() const; ///< false while its marker was looked up, but not created
     bool IsRunning() const { return m_IsRunning; }
     bool HasWrapped() const { return m_HasWrapped; }
     uint64_t GetCapacity() const { return m_Samples.size(); }
@@ -132,8 +132,8 @@ public:
 
     ~ProfilerRecorders();
 
-    /// Without a marker, it measures the time between start and stop. Null for the reason above. The caller releases
-    /// it.
+    /// Without a marker, it measures the time between start and stop. Returns null for the reason in kNotSupported. The
+    /// caller releases it.
     ProfilerRecorder* Create(ProfilerMarker* marker, int32_t capacity, uint32_t options);
 
     enum FrameKind

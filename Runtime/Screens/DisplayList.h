@@ -4,7 +4,7 @@
 #include "Runtime/Screens/ScreenManager.h"
 
 // The displays as scripts number them: the main one is 0, and at most 8 count. A game may draw for several of them.
-// Main thread only. The platform has the functions.
+// Main thread only. The platform implements these functions.
 
 struct DisplayRecord
 {

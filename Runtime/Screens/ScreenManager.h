@@ -144,7 +144,7 @@ public:
     void SetCursorLockSuspended(bool isSuspended, CursorLockSuspension reason);
     /// Called once a frame. A cursor that is to be locked waits for it; one that is to be free does not.
     void UpdateCursorLock();
-    /// The first movements behind a lock are the lock's own.
+    /// Returns true for the movements that locking the cursor has caused itself: the game must not hear of them.
     virtual bool ConsumeSuppressedMouseDelta(float x, float y) { return false; }
 
     // --- Orientation: kept for scripts, as these screens don't turn ---

@@ -137,7 +137,7 @@ auto PreparedRendererList::GetPlace(const RenderNode& node) const -> Place
     return {GetDistance(node.worldBounds.m_Center, node.sortBias), node.sortingKey, node.sortingGroup};
 }
 
-/// Smaller ones are farther away.
+/// The smaller the result, the farther away is the place.
 float PreparedRendererList::GetDistance(const Vector3f& place, float bias) const
 {
     const RendererSortSettings& sorting = m_Drawing.sorting;

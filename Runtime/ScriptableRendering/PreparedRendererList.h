@@ -22,7 +22,7 @@ struct RenderNode;
 class PreparedRendererList final : public SharedObject
 {
 public:
-    /// The description needs cull results. What it points to may go then.
+    /// The description must have cull results. Nothing that it points to is needed after this call.
     explicit PreparedRendererList(const RendererListDescription& description);
 
     bool HasItems() const;

@@ -85,7 +85,7 @@ RendererList CreateSkyboxRendererList(Context self, CameraArgument camera,
 
 void PrepareRendererListsAsync(Context self, ListResults<RendererList, "rendererLists"> lists)
 {
-    // All others are prepared since they were made.
+    // Lists of renderers are prepared already, from when they were made.
     const std::span<const RendererList> elements = lists.GetElements();
     for (size_t i = 0; i < elements.size(); ++i)
         if (elements[i].type != kRendererListRenderers)

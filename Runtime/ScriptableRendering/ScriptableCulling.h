@@ -39,7 +39,7 @@ struct ScriptableCullingParameters
     float shadowNearPlaneOffset = 0;
     uint32_t options = 0; ///< ScriptableCullingOptions
     int32_t reflectionProbeSorting = 0;
-    uint8_t cameraProperties[972] = {}; ///< those of the camera itself hold in their place
+    uint8_t cameraProperties[972] = {}; ///< ignored: the camera's own properties hold
     uint32_t cameraCullingMask = ~0U;
     int32_t cameraID = 0;
     uint32_t cameraState[3] = {};

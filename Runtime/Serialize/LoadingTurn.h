@@ -23,7 +23,7 @@ public:
     enum Entry
     {
         kBetweenBatches,
-        kBetweenObjects, ///< as far as it is the main thread that comes: see IsWithinBatch
+        kBetweenObjects, ///< or, on the main thread, between two objects of a batch: see IsWithinBatch
     };
     void Lock(Entry entry = kBetweenBatches);
     void Unlock();

@@ -183,10 +183,10 @@ private:
         int64_t highestID = 0;                   ///< that the file has ever held
         dynamic_array<int32_t> localToGlobal;    ///< the numbers of the files it refers to; first its own
         dynamic_array<int64_t> destroyedObjects; ///< which it no longer serves
-        bool isServing = true;                   ///< or nothing more, until it is closed
+        bool isServing = true;                   ///< false: no more objects are read until it is closed
         SerializedFileLoadError loadError = kSerializedFileNoError;
-        uint64_t failedSize = 0;     ///< of a damaged file, which is not tried again
-        DateTime failedLastModified; ///< before it has changed
+        uint64_t failedSize = 0;     ///< of a damaged file: it isn't tried again until it changes
+        DateTime failedLastModified; ///< of that file
     };
 
     /// An object between being made and being integrated.

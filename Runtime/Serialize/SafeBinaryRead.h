@@ -172,7 +172,7 @@ private:
         uint64_t lastChildPosition = 0;
     };
 
-    /// A type says so by having the constant.
+    /// Whether T can be read from a value that was stored as any type: T has the constant then.
     template <class T>
     static constexpr bool kTakesAnyType = requires
     {

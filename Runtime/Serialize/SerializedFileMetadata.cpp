@@ -41,7 +41,7 @@ Hash128 ReadHash(StoredInput& input)
     return hash;
 }
 
-/// Narrow in old files, and aligned since.
+/// Old files have 32 bits for it, newer ones 64, and aligned.
 int64_t ReadPathID(StoredInput& input, uint32_t version)
 {
     if (version <= 13)

@@ -99,7 +99,7 @@ public:
     /// The caller gets a reference.
     SharedMaterialData* AcquireSharedMaterialData();
     bool IsReadyForRendering() const;
-    /// The data may be changed until others may look at them again.
+    /// Data that the caller may change, as long as nobody else can look at them.
     SharedMaterialData& GetWritableSharedData();
 
     /// Called when a shader goes. Its materials take the error shader.

@@ -152,7 +152,7 @@ void Material::EnsureBuilt() const
     Material& self = const_cast<Material&>(*this);
     if (Shader* const own = m_Shader; own && own != m_SharedData->shader && m_SharedData->isBuilt)
     {
-        self.BindSharedData(own); // it was unloaded, and is back
+        self.BindSharedData(own); // the shader was unloaded, and is back
         self.ValidateKeywords();
         self.m_SharedData->textureStacks.SetStored(*m_SharedData, m_BuildTextureStacks);
     }
@@ -257,7 +257,7 @@ static void UpdateConstantBuffer(GfxDevice& device, const ShaderBatching& batchi
 
 void Material::UpdateBatchData()
 {
-    SharedMaterialData& data = GetWritableSharedData(); // others may draw without batches with what they hold
+    SharedMaterialData& data = GetWritableSharedData(); // a copy, if others draw with the present data
     data.needsBatchUpdate = false;
     GfxDevice& device = *GetGfxDevice();
     const ShaderBatching& batching = data.shader->GetBatching();

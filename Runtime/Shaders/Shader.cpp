@@ -190,7 +190,7 @@ void Shader::FinishLoad()
         SetRuntimeShader(s_ErrorRuntimeShader);
 }
 
-/// Others may draw with passes that it has from them, and make their programs meanwhile.
+/// Waits first: other shaders, whose passes this one uses, may be drawn with, and make their programs meanwhile.
 void Shader::AnalyzeBatcherCompatibility()
 {
     WaitForRenderJobs();

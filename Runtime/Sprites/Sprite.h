@@ -73,7 +73,7 @@ struct SpriteDescription
 };
 
 /// A picture that is a part of a texture, or of a page of an atlas, with all that it takes to draw it and to collide
-/// with it. Its own space has its origin in the pivot; a unit is so many pixels as it says.
+/// with it. The pivot is the origin of its own space, and a unit has as many pixels as the sprite says.
 ///
 ///     auto* sprite = CreateEngineObject<Sprite>();
 ///     sprite->Initialize({.texture = texture, .rect = Rectf(0, 0, 64, 64)});

@@ -34,7 +34,8 @@ void SetSpriteChannelData(Sprite& sprite, int32_t channel, const void* elements)
 void SetSpriteIndicesData(Sprite& sprite, const uint16_t* indices, int32_t count);
 void SetSpriteBindPoseData(Sprite& sprite, const Matrix4x4f* poses, int32_t count);
 
-/// Sets the box around the vertices that scripts give the renderer, before or after these. It still flips both.
+/// Sets the box around the vertices that scripts give the renderer; the order of these calls doesn't matter. The
+/// renderer still flips the box and the vertices.
 void SetDeformedSpriteBounds(SpriteRenderer& renderer, AABB bounds);
 
 /// The arguments for deforming many renderers at once. An entry without vertices is left out; one of another size than

@@ -253,7 +253,7 @@ void SpriteRenderData::SetIndices(const uint16_t* indices, uint32_t count)
     m_IsUploadDirty = true;
 }
 
-/// Moves all sides of the area that they cover inwards.
+/// Moves all sides of the area that the texture coordinates cover inwards.
 static void DrawTogether(StrideIterator<Vector2f> uvs, uint32_t count, const Vector2f& inset)
 {
     Vector2f min = Vector2f::kInfinity, max = -Vector2f::kInfinity;

@@ -328,7 +328,8 @@ void SpriteRenderer::SetAdaptiveModeThreshold(float threshold)
     ReportChange();
 }
 
-/// The scale for which the sprite covers the same length as before. What has none, before or after, stays as it is.
+/// The scale for which the sprite covers the same length as before. Without a length, before or after, the scale stays
+/// as it is.
 static float KeepLength(float scale, float oldExtent, float newExtent)
 {
     const bool hasLength = oldExtent > 0 && newExtent > 0 && std::isfinite(oldExtent) && std::isfinite(newExtent);
@@ -404,7 +405,7 @@ void SpriteRenderer::SendTilingPropertyChange()
 
 // --- Its triangles ---
 
-/// A job begins to make them, if they must be others than those that there are.
+/// Has a job make the triangles if those that there are no longer fit.
 void SpriteRenderer::BuildTiledGeometry()
 {
     if (m_DrawMode == kSpriteDrawSimple || !m_IsTilingDirty)

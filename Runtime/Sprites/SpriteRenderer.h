@@ -45,7 +45,7 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
     PPtr<Sprite> GetSprite() const { return m_Sprite; }
-    /// The first one gives the renderer its size.
+    /// The first sprite gives the renderer its size.
     void SetSprite(PPtr<Sprite> sprite);
 
     const ColorRGBAf& GetColor() const { return m_Color; }

@@ -39,7 +39,8 @@ struct SpriteTilingRule
 {
     bool isTiled = false;    ///< else it is stretched
     bool isAdaptive = false; ///< whole tiles, stretched to fit; else the last may be cut off
-    /// The rest, measured in tiles, becomes one more tile when it is greater than this, times the part's length.
+    /// What is left beside the whole tiles becomes one more if it is, in tiles, greater than this times the part's
+    /// length.
     float adaptiveThreshold = 0;
 };
 

@@ -64,12 +64,12 @@ public:
     void GetWorldPositionAndRectSize(Vector3f& position, Vector2f& size);
     void RestoreWorldPositionAndSize(const Vector3f& position, const Vector2f& size, bool notify);
 
-    /// Works out the anchored positions of this hierarchy where transforms were moved, from the highest one on that is
-    /// above this one. Returns false when scripts that heard of it have destroyed this one.
+    /// Updates anchored positions after transforms were moved: of the highest moved one above this one, and of all
+    /// below it. Returns false when scripts that heard of it have destroyed this transform.
     bool SyncAnchoredPositions(bool notify);
     /// Does so for all hierarchies. Called at the end of each frame.
     static void UpdateChangedRectTransforms();
-    /// Does so for those that have another parent.
+    /// Does so for rectangles that have got another parent.
     static void UpdateReparentedRectTransforms();
 
     static void InitializeClass();

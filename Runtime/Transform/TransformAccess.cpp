@@ -415,7 +415,7 @@ bool SetWorldPoseOfTransformAccess(const TransformAccess& transform, const Vecto
         const Affine inParent = GetRotationAndScaleAffine(parent) * RotationToAffine(GetLocal(transform).rotation);
         const Matrix3x3f inherited = SeenFromRotation(rotation, inParent);
         const Float4 inverse = InvertScale(Float4{inherited.Get(0, 0), inherited.Get(1, 1), inherited.Get(2, 2), 0.0F});
-        // Below a flat parent, all sizes look the same: it keeps its own until the parent grows.
+        // Below a flat parent, all sizes look the same: the transform keeps its scale until the parent grows.
         scale = inverse == 0.0F ? GetLocal(transform).scale : scale * inverse;
     }
     const bool scaled = transform.SetLocalScale(ToVector(scale));

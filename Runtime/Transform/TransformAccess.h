@@ -7,7 +7,7 @@
 
 struct TransformHierarchy;
 
-/// Systems of the TransformChangeDispatch, as bits, that hear of a write besides, or don't.
+/// The systems of the TransformChangeDispatch, as bits, that also hear of a write, and those that don't.
 struct TransformWriteOptions
 {
     uint64_t excludedSystems = 0;

@@ -118,7 +118,7 @@ void Transform::SetPositionAndRotationExcluding(const Vector3f& position, const 
     const TransformWriteOptions options = {.excludedSystems = excludedSystems};
     if (!IsFlattened(access))
         return QueueHierarchyIf(access.SetPositionAndRotation(position, rotation, options));
-    // The position doesn't tell where in the parent it is. What hasn't moved is still there when the parent grows.
+    // The position doesn't tell the local one here. What hasn't moved keeps its own, for when the parent grows again.
     const Vector3f move = GetParent()->InverseTransformVector(position - GetPosition());
     const bool hasMoved = access.SetLocalPosition(GetLocalPosition() + move, options);
     const bool hasTurned = access.SetRotation(rotation, options);

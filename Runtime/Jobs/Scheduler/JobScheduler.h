@@ -69,15 +69,16 @@ private:
         uint32_t takesLeft; ///< how many more may join
     };
 
-    /// The caller's next step after it has released a job. A thread that goes on to its own ready jobs needs nobody
-    /// else for the first.
+    /// The caller's next step after it has released a job. A thread that goes on to run its own ready jobs takes the
+    /// first one itself, and needs others only for the rest.
     enum Afterwards
     {
         kReturns,
         kRunsOwnJobs
     };
 
-    /// The threads that might change a job's record at the moment. While nobody has its group, nobody else does.
+    /// The threads that might change a job's record at the moment: none but the caller until others get the job's
+    /// group.
     enum KnownTo
     {
         kNobody,

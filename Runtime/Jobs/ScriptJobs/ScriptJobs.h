@@ -26,7 +26,7 @@ struct ScriptJobParameters
 static_assert(sizeof(ScriptJobParameters) == 40);
 
 JobFence ScheduleScriptJob(const ScriptJobParameters& parameters, ScriptingExceptionPtr* exception);
-/// The job gets the address as well. It lasts until the job is done.
+/// Also hands the job the address of additional data, which must stay until the job is done.
 JobFence ScheduleScriptJobWithData(const ScriptJobParameters& parameters, void* additionalData,
                                    ScriptingExceptionPtr* exception);
 JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
@@ -62,7 +62,7 @@ JobFence ScheduleBatchQueryJob(const ScriptJobParameters& parameters, void* comm
                                void* results, uint64_t value, int32_t minimumCommandsPerJob,
                                JobForEachFunction function, ScriptingExceptionPtr* exception);
 
-/// Runs one of the functions of up to three job types, which take each other's structs, on the calling thread.
+/// Runs a function of the first job's type on the calling thread, with the structs of up to three jobs.
 struct ScriptJobStruct
 {
     void* data;

@@ -190,7 +190,7 @@ static void SetOcclusion(const ForwardLightSettings& settings, const RenderNode&
             occlusion = lightProbes.GetOcclusionForLight(node.lightProbe, baking.probeOcclusionLightIndex);
         else if (baking.occlusionMaskChannel >= 0 && baking.occlusionMaskChannel < 4)
             occlusion = (*own)[baking.occlusionMaskChannel];
-        // Who draws no shadows has the baked ones everywhere.
+        // A light that draws no shadows has its baked ones everywhere.
         const bool isDrawn =
             node.proxyVolume != RenderNode::kNoProbe || light.lightData->m_Shadows.m_Type != kShadowNone;
         return std::clamp(occlusion + (isDrawn ? settings.missingOcclusion : 0), 0.0F, 1.0F);

@@ -30,7 +30,7 @@ struct ForwardObjectLighting
     float mainLightOcclusion = 1;
     uint32_t firstLight = 0;       ///< in the list of all objects' lights
     uint32_t pixelLightCount = 0;  ///< with a pass each
-    uint32_t vertexLightCount = 0; ///< behind them
+    uint32_t vertexLightCount = 0; ///< in the list behind the pixel lights
     float lastPixelLightFade = 1;
     float lastVertexLightFade = 1;
 };
@@ -42,10 +42,10 @@ struct ForwardLightSettings
 
     LightProbeMode probeMode = kLightProbesAmbient;
     bool isLightmapped = false;
-    bool isLitByVolume = false;    ///< shaders find all light of probes there
+    bool isLitByVolume = false;    ///< by a light probe proxy volume, which has all light of probes
     bool isVertexLit = false;      ///< the first eight lights, at the vertices
     bool hasLightPasses = true;    ///< else all but the main light are left to the vertices
-    bool hasMainLightOnly = false; ///< and what comes from everywhere
+    bool hasMainLightOnly = false; ///< besides the light that comes from everywhere
     float missingOcclusion = 0;    ///< how much of the baked shadows is drawn instead, from 0 to 1
     uint32_t maximumPixelLights = 0;
 };

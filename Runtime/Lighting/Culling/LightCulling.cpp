@@ -343,7 +343,7 @@ static void AddActiveLocalLights(LocalLightCulling& culling)
         return active.lights.size() - countBefore;
     };
 
-    // Lights of which nothing is on the screen only light what fades.
+    // Lights that cover nothing on the screen go to those that fade.
     for (const uint32_t i : culling.visible)
         if (culling.lights[i].eyeMask == 0)
             culling.fading.push_back(i);
@@ -448,7 +448,7 @@ void CullAllVisibleLights(CullResults& cull)
     const ProfilerMarker::AutoSample sample(s_CullAllVisibleLights);
     const bool hasCustomLights = GlobalCallbacks::Get().addCustomActiveLights.GetCount() > 0;
     if (hasCustomLights)
-        SyncFence(cull.prepareSceneNodesFence); // they belong to renderers
+        SyncFence(cull.prepareSceneNodesFence); // renderers bring such lights
     else if (GetLightManager().GetRealtimeLights().empty())
         return;
     GetLightManager().UpdateChangedTransforms();

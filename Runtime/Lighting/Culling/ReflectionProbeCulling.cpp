@@ -6,7 +6,8 @@
 static ProfilerMarker s_CullAll("CullAllVisibleReflectionProbes", kProfilerRender);
 static ProfilerMarker s_CullJob("FrustumCullReflectionProbesJob", kProfilerRender);
 
-/// Scripts turn probes, but their boxes stay as they are. A view of one should see it either way.
+/// A probe's box stays along the axes even if a script has turned the probe. It counts as visible if the box is seen as
+/// it is, or turned.
 static bool IsVisible(const VisibleReflectionProbe& probe, const SceneCullingParameters& parameters)
 {
     if (IntersectAABBPlaneBounds(probe.bounds, parameters.cullingPlanes, parameters.cullingPlaneCount))

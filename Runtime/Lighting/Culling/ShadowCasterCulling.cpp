@@ -111,7 +111,7 @@ static void SetupShadowCasterCulling(const CullResults& cull, ShadowedLight& sha
 
     SceneCullingParameters& parameters = shadowed.cullingParameters;
     parameters = cull.parameters;
-    // This ends the distances of layers: those of their shadows are others.
+    // This also drops the view's distances of layers: shadows have others.
     parameters.Set(cull.parameters.lodParameters, view.cullingMask, cull.parameters.sceneCullingMask, planes, count);
     parameters.cullingMatrix = view.cullingMatrix;
     parameters.position = view.cameraPosition;
@@ -216,7 +216,7 @@ struct ShadowCasterCulling
     ShadowCasterFilter filter;
     const Sphere range;                            // of a point light
     Plane frustum[6];                              // of a spot light
-    bool usesFrustum = false;                      // as others do whose shadows are given by a projection
+    bool usesFrustum = false;                      // for spot lights, and where scripts have set a matrix
     Vector3f frustumOrigin = Vector3f::kZero;      // to which the planes are relative
     dynamic_array<Block> blocks{kMemTempJobAlloc}; // list by list
 };
@@ -335,7 +335,7 @@ static void ScheduleShadowCasterCulling(ShadowCasterCulling& culling, const JobF
                               uint32_t(culling.blocks.size()), dependency, &CombineShadowCasters);
 }
 
-/// Nobody sees a shadow that falls only on what is hidden: the occlusion data get to know what is visible.
+/// Nobody sees a shadow that falls only on hidden objects. So the occlusion data are told what is visible.
 static void PrepareShadowCullers(void* userData)
 {
     CullResults& cull = *static_cast<CullResults*>(userData);

@@ -37,8 +37,7 @@ void ComputeCasterFaceMasks(uint8_t* masks, std::span<const AABB> casters, const
 void BuildFaceCasterLists(dynamic_array<IndexList>& lists, const uint8_t* masks, const IndexSlice& casters,
                           uint32_t listCount);
 
-/// Tells those who prepare renderers, type by type, of the casters of a light. `casters` has a list for each node list.
-/// What faces the camera in its picture turns to the light. Returns whether there are some whose geometry is only being
-/// made.
+/// Has the renderers among the casters of a light prepare themselves, type by type. `casters` has a list for each node
+/// list. What would face the camera faces the light here. Returns whether the geometry of some is still being made.
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
                                  const LightState& light, const ReplacementShader& replacement);

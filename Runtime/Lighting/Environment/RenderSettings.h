@@ -86,7 +86,8 @@ public:
     }
     const ColorRGBAf& GetSubtractiveShadowColor() const { return m_SubtractiveShadowColor; }
     void SetSubtractiveShadowColor(const ColorRGBAf& color) { m_SubtractiveShadowColor = color; }
-    /// The light that surrounds everything, with all of its parts. In some modes, the other probe is only one of them.
+    /// The light that surrounds everything, with all of its parts. In some modes, the ambient probe is only one of
+    /// them.
     const SphericalHarmonicsL2& GetFinalAmbientProbe() const { return m_FinalAmbientProbe; }
     void SetAmbientProbe(const SphericalHarmonicsL2& probe);
     bool GetUseRadianceAmbientProbe() const { return m_UseRadianceAmbientProbe; }
@@ -131,7 +132,7 @@ public:
     /// The cookie of spot lights that have none of their own.
     Texture2D* GetSpotCookie() const;
 
-    /// Gives shaders everything, if we are those of the active scene.
+    /// Gives shaders all settings, if these are the active scene's.
     void ApplyRenderSettings();
 
 private:

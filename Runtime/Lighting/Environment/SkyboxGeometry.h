@@ -4,7 +4,7 @@
 
 class GfxDevice;
 
-// The shapes on which skies are drawn, around the middle. They are made when they are first drawn, and stay with the
+// The shapes on which skies are drawn, around the origin. They are made when they are first drawn, and stay with the
 // device.
 
 constexpr uint32_t kSkyboxFaceCount = 6;

@@ -49,6 +49,6 @@ protected:
 private:
     dynamic_array<FlareElement> m_Elements;
     PPtr<Texture> m_FlareTexture;
-    int32_t m_TextureLayout = 0; ///< how it is divided into images: in a way of its own for 0 and 1
+    int32_t m_TextureLayout = 0; ///< how it is divided into images: 0 and 1 are special patterns, others grids
     bool m_UseFog = true;
 };

@@ -25,7 +25,7 @@ struct FlareSource
 };
 
 /// Draws what lenses show of bright lights: those of LensFlare components, and of lights. They follow their game
-/// objects, and fade when colliders hide them. Each camera with a FlareLayer sees that for itself. Main thread only.
+/// objects, and fade when colliders hide them. Each camera with a FlareLayer fades them by itself. Main thread only.
 class FlareManager
 {
 public:
@@ -53,8 +53,8 @@ private:
     {
         const FlareLayer* layer;
         dynamic_array<float> visibility;                       ///< of each entry, from 0 to 1
-        int64_t frame = -1;                                    ///< in which they have changed last
-        double time = std::numeric_limits<double>::infinity(); ///< of that
+        int64_t frame = -1;                                    ///< in which `visibility` has changed last
+        double time = std::numeric_limits<double>::infinity(); ///< of that frame
     };
 
     Layer* FindLayer(const FlareLayer& layer);

@@ -33,7 +33,7 @@ void SetCoefficients(LightProbes& self, std::span<const SphericalHarmonicsL2> va
         all.SetBakedCoefficients(coefficients);
         if (coefficients.size() == all.GetSharedData().coefficients.size())
         {
-            // The asset keeps what is for its own probes: its scene may be loaded again.
+            // The asset takes only the light of its own probes, for when its scene is loaded again.
             coefficients = self.GetBakedCoefficients();
             all.CopyLight(self.GetPositions(), coefficients);
         }

@@ -69,7 +69,7 @@ struct ProbeSetIndexMap
 
     /// Returns -1 when there is none.
     int32_t Find(const Hash128& hash) const;
-    /// Keeps what is there.
+    /// Does nothing when the hash is there already.
     void Insert(const Hash128& hash, int32_t probeSet);
 
     dynamic_array<std::pair<Hash128, int32_t>> entries;

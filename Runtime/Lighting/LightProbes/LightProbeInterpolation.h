@@ -15,8 +15,8 @@ bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3
                                        float (&weights)[4]);
 
 /// Beyond the outermost probes, a triangle of them is carried outwards along its corners' rays until it reaches the
-/// place. What counts is where in the triangle that is. The last weight is 0; places on the inner side have only that,
-/// and it is -1.
+/// place. What counts is where in the triangle that is. The last weight is 0. On the inner side of the triangle, the
+/// last weight is -1, and the others are 0.
 void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& cell, const Vector3f& position,
                                float (&weights)[4], bool warns = true);
 

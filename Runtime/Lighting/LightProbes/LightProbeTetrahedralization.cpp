@@ -114,9 +114,9 @@ private:
                 ray = Normalize(ray);
     }
 
-    /// When a triangle is carried along its corners' rays for a distance t, it reaches a place where the place lies in
-    /// its plane: ((P1 + tN1) - (P0 + tN0)) x ((P2 + tN2) - (P0 + tN0)) . (place - (P0 + tN0)) = 0. The matrix has the
-    /// coefficients of t squared, of t and the constant, for all places.
+    /// The triangle is carried outwards along its corners' rays. It reaches a place after the distance t at which the
+    /// place lies in its plane: ((P1 + tN1) - (P0 + tN0)) x ((P2 + tN2) - (P0 + tN0)) . (place - (P0 + tN0)) = 0. The
+    /// matrix has the coefficients of t squared, of t and the constant, for all places.
     void CalculateOuterMatrix(Tetrahedron& cell) const
     {
         constexpr double kTiny = 0.00001F;

@@ -5,7 +5,7 @@
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 
 /// The light that was baked for things that move: what comes from all sides, at many places of a scene. Renderers don't
-/// read the asset but what the LightProbesManager has made of those of all scenes.
+/// read the asset itself: the LightProbesManager brings the assets of all scenes together for them.
 class LightProbes : public NamedObject
 {
     DECLARE_NATIVE_CLASS(LightProbes, NamedObject, 258)

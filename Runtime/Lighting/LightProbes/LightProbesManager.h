@@ -80,7 +80,7 @@ private:
     {
         Hash128 hash;
         int32_t refCount;
-        SharedObjectRef<const SharedLightProbeData> probes; ///< none: it has nothing to add
+        SharedObjectRef<const SharedLightProbeData> probes; ///< null: the asset has none
     };
     /// Makes one set of probes out of many.
     struct BuildJob

@@ -293,7 +293,7 @@ LightmapIndexShift EnlightenSceneMapping::RemoveScene(int32_t range)
     remove(m_TerrainChunks, &SceneParts::terrains);
     m_SceneRanges.erase(m_SceneRanges.begin() + range);
 
-    // Those behind it belong to later scenes, whose systems have all moved.
+    // What lies behind the removed parts belongs to later scenes, whose systems have all moved.
     for (size_t i = gone.renderers.first; i < m_Renderers.size(); ++i)
         Move(m_Renderers[i].systemId, -gone.systems.count);
     for (size_t i = gone.systems.first; i < m_Systems.size(); ++i)

@@ -83,7 +83,7 @@ struct EnlightenSceneMapping
     const EnlightenRendererInformation* FindRendererInformation(int32_t rendererID) const;
     /// Returns zero for unknown renderers.
     Hash128 GetInputSystemHashOfRenderer(int32_t rendererID) const;
-    /// The first of the system.
+    /// The first renderer of the system.
     const EnlightenRendererInformation* GetRendererOfSystem(int32_t system) const;
     uint32_t GetRendererCountOfSystem(int32_t system) const;
     int32_t FindSystemIndex(const Hash128& inputHash) const; ///< or -1
@@ -103,7 +103,7 @@ struct EnlightenSceneMapping
 
     /// Does nothing for unknown renderers.
     void SetRendererEmissive(int32_t rendererID, const ColorRGBAf& color);
-    /// Makes all that there is belong to the scene.
+    /// Makes all present data belong to the scene.
     void InitSceneRanges(int32_t sceneHandle);
     void AppendScene(int32_t sceneHandle, const EnlightenSceneMapping& other);
     /// Returns -1 when nothing is known to be the scene's.

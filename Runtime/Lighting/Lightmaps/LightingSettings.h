@@ -57,7 +57,7 @@ private:
         ReportObjectChanged(this);
     }
 
-    int32_t m_GIWorkflowMode = 1; // nobody reads it here
+    int32_t m_GIWorkflowMode = 1; // the player doesn't use it
     bool m_EnableBakedLightmaps = true;
     bool m_EnableRealtimeLightmaps = false;
     bool m_RealtimeEnvironmentLighting = true;

@@ -47,7 +47,7 @@ struct ReflectionProbeSettings
     int32_t m_RefreshMode = kRefreshOnAwake;
     int32_t m_TimeSlicingMode = kAllFacesAtOnce;
     int32_t m_Resolution = 128;                ///< of a side, in pixels
-    int32_t m_UpdateFrequency = 0;             ///< nobody looks at it
+    int32_t m_UpdateFrequency = 0;             ///< not used
     int16_t m_Importance = 1;                  ///< a more important one hides others
     Vector3f m_BoxSize = Vector3f(10, 10, 10); ///< of the place whose renderers have its reflections
     Vector3f m_BoxOffset = Vector3f(0, 0, 0);  ///< of the box, which does not turn with the transform
@@ -115,13 +115,13 @@ public:
     void SetCustomBakedTexture(PPtr<Texture> texture) { SetTexture(m_CustomBakedTexture, texture); }
     RenderTexture* GetTargetTexture() const; ///< of the last request, if it named one
     RenderTexture* GetRealtimeTexture() const;
-    /// Sets the texture into which the probe is rendered. It goes when the probe is disabled.
+    /// Sets the texture into which the probe is rendered. The texture is destroyed when the probe is disabled.
     void SetRealtimeTexture(RenderTexture* texture);
 
     // --- Rendering ---
 
-    /// Renders into the texture, or else into one of its own. Returns a number for IsFinishedRendering: while it is
-    /// being rendered, that of the render under way, unless `force` begins another one.
+    /// Renders into the texture, or else into one of its own. Returns a number for IsFinishedRendering. If a render is
+    /// under way, that is its number, unless `force` begins another one.
     int32_t ScheduleRender(int32_t timeSlicingMode, RenderTexture* target = nullptr, bool force = false);
     bool IsFinishedRendering(int32_t render) const { return m_FinishedRender >= render; }
 
@@ -145,7 +145,7 @@ private:
     PPtr<Texture> m_CustomBakedTexture;
 
     // How far its rendering is
-    PPtr<RenderTexture> m_TargetTexture; // of the last request; else it is the next one
+    PPtr<RenderTexture> m_TargetTexture; // of the last request; null: m_RealtimeTexture
     PPtr<RenderTexture> m_RealtimeTexture;
     bool m_HasRendered = false;
     bool m_IsBusy = false;

@@ -35,8 +35,7 @@ struct ReflectionProbeBlendData
 };
 
 /// Chooses for a node among the probes that culling has found near it, which the candidates number. Where none reaches
-/// it, `defaults` are the answer. `fits`: boxes of which reflections are to stand as far away grow until they hold the
-/// node. Any thread.
+/// it, `defaults` are the answer. With `fits`, boxes for box projection grow until they hold the node. Any thread.
 ReflectionProbeBlendData BlendReflectionProbes(const ReflectionProbeBlendData& defaults,
                                                const dynamic_array<VisibleReflectionProbe>& probes,
                                                std::span<const uint32_t> candidates, const RenderNode& node, bool fits);
@@ -56,8 +55,8 @@ struct ReflectionProbeCandidate
     float overlap; ///< see GetReflectionProbeOverlap
 };
 
-/// Where a candidate belongs in a list that has the best in front. What is about as good has no strict order, which
-/// general sorting would need.
+/// Where a candidate belongs in a list that has the best in front. Candidates that are about equally good have no
+/// strict order, as std::sort would need it.
 template <class Iterator>
 Iterator FindPlaceForCandidate(Iterator begin, Iterator end, const ReflectionProbeCandidate& candidate,
                                const Vector3f& rendererCenter)

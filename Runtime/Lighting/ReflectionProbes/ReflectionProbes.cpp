@@ -307,7 +307,7 @@ void ReflectionProbes::ProcessStep(const RefreshStep& step)
         FinishRender(probe);
         break;
     case kRenderWhole:
-        // Each time it sees what it has shown before.
+        // Each time, the pictures show the reflections of the time before.
         for (int32_t bounce = GetRenderSettings().GetReflectionBounces(); bounce > 0; --bounce)
         {
             if (!RenderFaces(probe, step.faceMask))
@@ -316,7 +316,7 @@ void ReflectionProbes::ProcessStep(const RefreshStep& step)
             AcquireRenderContext(probe).Convolve(1);
             FinishRender(probe);
         }
-        // The rest of a slower render would go on with what another probe has left in the context.
+        // Drops the rest of a time-sliced render, which would go on with what another probe has left in the context.
         erase_if(m_TimeSlicedSteps, [&probe](const RefreshStep& other) { return other.probe == &probe; });
     }
     m_Rendered = nullptr;
@@ -397,7 +397,7 @@ ReflectionProbeRenderContext& ReflectionProbes::AcquireRenderContext(ReflectionP
         context->isFree = false;
     }
     for (PPtr<RenderTexture>* const texture : {&context->faces, &context->scratch})
-        if (!*texture) // a new one, or a script has destroyed what it found
+        if (!*texture) // the context is new, or a script has destroyed the texture
             *texture = CreateReflectionProbeTexture(probe);
     return *context;
 }

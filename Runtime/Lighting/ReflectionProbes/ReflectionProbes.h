@@ -35,7 +35,7 @@ public:
         kRenderFaces,
         kBlur,
         kBlurAndFinish,
-        kRenderWhole ///< all of that, in the next update, and again for each bounce of the light
+        kRenderWhole ///< all of these steps, in the next update, and again for each bounce of the light
     };
     static constexpr uint32_t kAllFaces = 0x3F;
 
@@ -51,7 +51,7 @@ public:
 
     /// Call it after probes have moved or changed.
     void RebuildProbeData();
-    void UpdateProbeData(const ReflectionProbe& probe); ///< nothing before it has a record
+    void UpdateProbeData(const ReflectionProbe& probe); ///< does nothing for a probe without a record
 
     /// Finds the probes that reach a renderer as it is now, beginning with the one that counts most. `anchor` is where
     /// it wants to be lit, and may be null; `usage` is a ReflectionProbeUsage.
@@ -61,7 +61,7 @@ public:
     // --- The default ---
 
     void SetDefaultTexture(Texture* texture, float intensity); ///< a cube, or null
-    /// A black one when there is none.
+    /// A black texture when none was set.
     Texture* GetDefaultTexture() const;
     Vector4f GetDefaultDecodeValues() const;
     Vector4f GetDecodeValuesWithDefaultIntensity(const Texture* texture) const;

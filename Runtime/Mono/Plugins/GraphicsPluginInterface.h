@@ -2,7 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDeviceType.h"
 
-/// The events of graphics devices that plug-ins hear of. They know the numbers.
+/// The events of graphics devices that plug-ins hear of. Plug-ins know the numbers.
 enum PluginDeviceEvent : int32_t
 {
     kPluginDeviceInitialize = 0,

@@ -398,7 +398,7 @@ ManagedValueOwner ManagedFieldTransfer<TransferFunction>::GetEmbeddedOwner(const
 {
     if (command.isValueType)
         return ManagedValueOwner::Inline(slot);
-    // JSON tells what a new object would hold, and leaves the field empty.
+    // JSON shows what a new object would hold. The field itself stays empty.
     if constexpr (std::is_same_v<TransferFunction, JSONWrite>)
         if (!*static_cast<ScriptingObjectPtr*>(slot))
             return ManagedValueOwner(CreateScriptingObjectConstructed(command.valueClass));
@@ -417,7 +417,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbedded(const TransferComm
     {
         if constexpr (kIsValueTree)
             GetEmbeddedOwner(command, slot);
-        if (!BeginJSONField(command)) // then, in JSON, the field may stay empty
+        if (!BeginJSONField(command)) // without this member, JSON leaves an empty field empty
             return;
         TransferChildren(command, GetEmbeddedOwner(command, slot));
         m_Transfer.EndField();
@@ -648,7 +648,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferManagedReferenceArray(const
             return;
         array.Resize(uint32_t(references.size()));
         for (uint32_t i = 0; i < array.GetCount(); ++i)
-            if (references[i].id != kNoRefId || kIsStreamedRead) // there an element always has one
+            if (references[i].id != kNoRefId || kIsStreamedRead) // in streams, every element has an id
                 m_References.AddFixup(references[i].id, array.GetElement(i), command.valueClass);
     }
 }

@@ -48,7 +48,7 @@ public:
     {
         m_Callbacks.push_back({owner, method});
     }
-    /// Calls the last one added first, and the root's own at the end.
+    /// Runs the callback that was added last first, and the root's own at the end.
     void RunCallbacks(ScriptingObjectPtr root);
 
     /// A referenced object is of an unknown class: what follows it cannot be read.

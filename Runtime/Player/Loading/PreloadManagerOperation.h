@@ -35,7 +35,7 @@ public:
 
     virtual bool MustCompleteNextFrame() const { return false; } ///< then all loading is finished at once
     virtual bool TracksPendingIntegration() const { return false; }
-    /// If this is false, it waits while an operation that tracks its integration has been performed and is not done.
+    /// If this is false, the operation waits until all earlier ones that track their integration have been integrated.
     virtual bool MayPerformDuringPendingIntegration() const { return true; }
     /// If this is false, the loading thread does nothing else until this operation is integrated.
     virtual bool MayContinueBeforeIntegration() const { return true; }

@@ -62,7 +62,7 @@ PreloadObjectsOperation::~PreloadObjectsOperation() = default;
 
 // --- On the loading thread ---
 
-/// Begins with those that cost the main thread much, while others are still being read.
+/// Passes on an object that costs the main thread much as soon as it is read, while others are still being read.
 void PreloadObjectsOperation::IntegrateEarly(Object& object)
 {
     const int32_t instanceID = object.GetInstanceID();

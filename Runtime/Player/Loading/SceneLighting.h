@@ -11,7 +11,7 @@ class LightmapSettings;
 // These read what real-time global illumination needs of a scene, before the scene awakes. They are called on the
 // thread that loads it.
 
-/// Finds them among the scene's objects. Returns null when there are none.
+/// Finds the lightmap settings among the scene's objects. Returns null when there are none.
 const LightmapSettings* FindLightmapSettings(AwakeFromLoadQueue& sceneObjects);
 
 /// Reads from the folder. `lighting` may be null.

@@ -27,7 +27,7 @@ void ClearUncoveredDisplays(GfxDevice& device);
 /// Called before a frame's displays are drawn once more. All devices need it.
 void ClearUncoveredDisplaysForRedraw(GfxDevice& device);
 
-/// Whether one draws on it.
+/// Whether a camera draws on the display.
 bool HasCamera(int32_t display);
 
 // Textures of headsets hold what an earlier frame has shown, too, on all devices. Their owner clears them when a frame
@@ -35,5 +35,5 @@ bool HasCamera(int32_t display);
 
 /// Whether cameras clear only a part of what the eyes see.
 bool HasUncoveredEyes();
-/// Clears all of it, and its depth. The present target stays.
+/// Clears the whole texture, and its depth. The present target stays.
 void ClearEyeTexture(RenderTexture* texture);

@@ -17,7 +17,7 @@ public:
 
     ObjectLights(const SharedRendererScene& scene, const RendererDrawingSettings& settings);
 
-    /// Returns false when they are those of the object before.
+    /// Returns false when the lights are the same as for the object before.
     bool Update(const RenderNode& node, uint32_t nodeIndex);
     const Constants& GetConstants() const { return m_Constants; }
     /// Whether the main light falls on it in real time.

@@ -199,7 +199,7 @@ bool PerDrawBlockWriter::AreEqual(const uint8_t* block, const uint8_t* other) co
 void PerDrawBlockWriter::WriteTransform(const RenderNode& node)
 {
     uint8_t* const destination = m_Block + m_Layout->groups[kPerDrawTransform].offset;
-    auto* const matrices = reinterpret_cast<Matrix4x4f*>(destination); // there and back
+    auto* const matrices = reinterpret_cast<Matrix4x4f*>(destination); // to the world, and back
     matrices[0] = node.worldMatrix;
     InvertObjectMatrix(node.worldMatrix, matrices[1]);
     const Vector4f fade = GetLODFadeVector(node.lodFade, node.lodFadeMode);
@@ -229,7 +229,7 @@ void PerDrawBlockWriter::WriteLightmaps(const RenderNode& node)
     const bool isBaked = node.HasLightmap(kStaticLightmap), isRealtime = node.HasLightmap(kDynamicLightmap);
     if (IsAsked(kPerObjectLightmaps) && (isBaked || isRealtime))
     {
-        // The texture coordinates of static batches lie where they should already.
+        // The texture coordinates of static batches lead to their place in the lightmap already.
         const bool isMoved = node.staticBatchSubMeshCount == 0;
         for (int kind = 0; kind < kLightmapKindCount; ++kind)
             placed[kind] = isMoved ? node.lightmapScaleOffset[kind] : Vector4f(1, 1, 0, 0);
@@ -314,7 +314,7 @@ void PerDrawBlockWriter::WriteMotion(const RenderNode& node)
 {
     const MotionConstants motion(node, m_Source.frame);
     uint8_t* const destination = m_Block + m_Layout->groups[kPerDrawMotion].offset;
-    auto* const matrices = reinterpret_cast<Matrix4x4f*>(destination); // there and back
+    auto* const matrices = reinterpret_cast<Matrix4x4f*>(destination); // to the world, and back
     matrices[0] = motion.previousMatrix;
     InvertObjectMatrix(motion.previousMatrix, matrices[1]);
     memcpy(destination + 2 * sizeof(Matrix4x4f), &motion.params, sizeof(motion.params));

@@ -103,7 +103,7 @@ void SRPBatcher::SetTwoSided(bool isTwoSided)
         return;
     Flush();
     m_Device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown);
-    m_Pass = {}; // it is applied again for that
+    m_Pass = {}; // so that the pass is applied again
 }
 
 void SRPBatcher::ApplyPass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant)

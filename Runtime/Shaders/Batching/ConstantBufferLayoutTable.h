@@ -24,7 +24,7 @@ public:
     void Reset();
     /// Returns false unless the size is above 0, and that of the first buffer.
     bool Init(int32_t size);
-    /// Returns false when another property lies there already, and beyond the end.
+    /// Returns false when another property lies there already, or the property goes beyond the end.
     bool AddProperty(const Property& property);
 
     int32_t GetSize() const { return m_Size; } ///< -1: nobody has told yet

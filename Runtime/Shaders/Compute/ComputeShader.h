@@ -15,8 +15,9 @@ struct GlobalShaderProperties;
 ///     shader.SetBuffer(kernel, FastPropertyName("_Points"), points.GetID());
 ///     shader.Dispatch(kernel, 16, 16, 1);
 ///
-/// Values are all kernels', textures and buffers are one's. What is missing comes from the values that all shaders
-/// have. Kernels have a program for each combination of their keywords, made when it is first needed. Main thread only.
+/// All kernels share the values; textures and buffers belong to one kernel. What is missing comes from the values that
+/// all shaders have. Kernels have a program for each combination of their keywords, made when it is first needed. Main
+/// thread only.
 class ComputeShader : public NamedObject
 {
     DECLARE_NATIVE_CLASS(ComputeShader, NamedObject, 72)
@@ -57,7 +58,7 @@ public:
         TextureID id = kNoTextureID;
         TextureDimension dimension = kTexDimNone;
         uint8_t mip = 0;              ///< that the kernel writes
-        bool isNotForWriting = false; ///< by shaders: it was not made for that
+        bool isNotForWriting = false; ///< the texture was not made for shaders to write
     };
     bool SetTexture(int32_t kernel, FastPropertyName name, const TextureBinding& texture);
     bool SetBuffer(int32_t kernel, FastPropertyName name, GfxBufferID buffer);

@@ -63,7 +63,7 @@ void SetTexture(ComputeShader& self, int32_t kernel, FastPropertyName name, cons
         *exception = CreateIndexOutOfRangeException(
             "Attempting to bind MIP %d of Texture ID %d as an UAV, but the texture only has %d MIP levels!", mip,
             int(id), mipCount);
-    // Shaders may write any texture that they are not told to leave alone.
+    // Shaders may write to the texture: isNotForWriting is left out.
     if (!self.SetTexture(kernel, name, {id, texture.GetDimension(), uint8_t(hasMip ? mip : 0)}))
         *exception = CreateKernelException(self, kernel);
 }

@@ -52,7 +52,7 @@ private:
 /// Numbers the keywords that hold for all shaders, like fog and shadows. A name keeps its number as long as the engine
 /// runs; the engine's own come first, in the order of BuiltinKeyword. Any thread may use it.
 ///
-/// A shader takes part through its LocalKeywordSpace, which knows whose global keywords are its own. So shaders must
+/// A shader takes part through its LocalKeywordSpace, which knows which global keywords the shader has. So shaders must
 /// hear of every new name in the space: use `FindOrCreateAndNotify`.
 class GlobalKeywordSpace
 {

@@ -50,7 +50,7 @@ public:
     void SyncWithGlobal(const dynamic_array<core::string>& names);
     /// Our own keyword that a global one turns on, or kNoKeyword.
     uint16_t GetLocalIndex(uint32_t globalKeyword) const;
-    /// Sets what global keywords decide to what they say.
+    /// Turns the keywords that have a global one on or off, as the global one is.
     void ApplyGlobalState(const GlobalKeywordState& state, ShaderKeywordSet& set) const;
     /// Gives the keywords that are on in either.
     void CombineWithGlobalState(const GlobalKeywordState& state, const ShaderKeywordSet& local,

@@ -47,7 +47,7 @@ public:
 
     /// Gives every property of a shader a value: what the shader says itself.
     void AddMissingShaderProperties(const ShaderPropertySheet& defaults);
-    /// Sets the properties that the sheet has, too, with the same kind. Textures are loaded.
+    /// Sets those properties that the sheet also has, with the same kind of value. Textures are loaded.
     void AssignDefinedPropertiesTo(ShaderPropertySheet& sheet) const;
     /// Sets textures where the other sheet has none.
     void AssignMissingTexturesTo(ShaderPropertySheet& sheet) const;

@@ -123,7 +123,7 @@ ShaderPass::Resolution ShaderPass::ResolveVariants(const ShaderPassArguments& ar
                        "not be removed.");
             break;
         }
-        // Other stages may just have chosen one of them.
+        // Other stages may just have chosen a variant that is removed here.
         m_State.RemoveFailedVariants();
         std::fill(std::begin(variants), std::end(variants), nullptr);
         resolution = kFailed;

@@ -97,8 +97,8 @@ private:
 
     std::map<PPtr<Shader>, ShaderInfo, ByInstanceID> m_Shaders;
 
-    // The next shader to be made ready. It is a number, since that outlives what happens to the map while references
-    // are visited.
+    // The next shader to be made ready. A number, since an iterator would become invalid when visiting references
+    // changes the map.
     uint32_t m_NextShader = 0;
     uint32_t m_NextVariant = 0;
     uint32_t m_WarmedUpVariantCount = 0;

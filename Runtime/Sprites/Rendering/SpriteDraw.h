@@ -14,8 +14,8 @@ class Texture2D;
 /// sprites need nothing else in common than their texture to be drawn together.
 struct SpriteDraw
 {
-    /// Makes the draw in the memory of a node queue. Returns null when there is nothing to draw. `last` may be null, or
-    /// another draw of the queue, whose mesh does for both if they are the same.
+    /// Makes the draw in the memory of a node queue. Returns null when there is nothing to draw. `last` is null, or
+    /// another draw of the queue, which shares its mesh if both would have the same.
     static SpriteDraw* Create(const SpriteRenderData& data, const ShaderPropertySheet* secondaryTextures,
                               const SpriteDraw* last, RenderNodeMemory& memory);
     void AttachTo(RenderNode& node); ///< the node has its place in the world already
