@@ -18,7 +18,7 @@ class SpriteMask : public Renderer, private SpriteListener
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    /// The two ends of the range, and what is drawn there.
+    /// The two ends of the range that is masked.
     enum End : uint32_t
     {
         kBack,  ///< drawn first
@@ -45,8 +45,9 @@ public:
     SpriteSortPoint GetSpriteSortPoint() const { return m_SpriteSortPoint; }
     void SetSpriteSortPoint(SpriteSortPoint point);
 
-    // These choose the range. A back that would be drawn after the front is moved to it. What has the front's sorting
-    // order is masked, and what has the back's isn't; with what is nearer than the mask, it's the other way round.
+    // These choose the range. A back that would be drawn after the front becomes equal to it. Renderers with the
+    // front's sorting order are masked, and those with the back's aren't; for renderers nearer than the mask, it's the
+    // other way round.
 
     bool IsCustomRangeActive() const { return m_IsCustomRangeActive; }
     void SetCustomRangeActive(bool isActive);

@@ -18,7 +18,7 @@ struct ScriptShapeSegment
     int32_t unused;
     int32_t indexCount;
     int32_t vertexCount;
-    int32_t sprite; ///< among those of the renderer; -1: the inside
+    int32_t sprite; ///< index into the renderer's sprites; -1: the inside
 };
 static_assert(sizeof(ScriptShapeSegment) == 16);
 

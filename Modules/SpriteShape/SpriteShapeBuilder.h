@@ -12,7 +12,7 @@
 class SharedMeshData;
 class Sprite;
 
-/// A point of the line around a shape. Between two points it is a Bezier curve.
+/// A point of the line around a shape. Between two points, the line is a Bezier curve.
 struct ShapeBuildPoint
 {
     enum Mode : int32_t
@@ -31,7 +31,7 @@ struct ShapeBuildPoint
     float height = 1;          ///< of the strip, as a factor
     float bevelAngleLimit = 0; ///< in degrees. Like the fraction, 0 stands for that of the shape
     float bevelFraction = 0;
-    uint32_t spriteVariant = 0; ///< among those of the angle range
+    uint32_t spriteVariant = 0; ///< index among the sprites of the angle range
     bool isCorner = false;      ///< may have a corner sprite
 };
 
@@ -66,7 +66,7 @@ struct ShapeSpriteInfo
         float left = 0, bottom = 0, right = 0, top = 0;
     } border;
     float pivotY = 0.5F;
-    // Where it lies in its texture
+    // Where the sprite lies in its texture
     Vector2f uvOrigin = Vector2f::kZero;
     Vector2f uvSize = Vector2f::kZero;
 };
@@ -216,9 +216,9 @@ private:
     float m_TallestEdge = 0;
     bool m_HasBevels = false;
 
-    dynamic_array<Point> m_Points{kMemSprites}; // of a closed line, the first one comes again
+    dynamic_array<Point> m_Points{kMemSprites}; // a closed line ends with its first point again
     dynamic_array<Segment> m_Segments{kMemSprites};
-    // Of all curves, one after the other: where two meet, there are two samples.
+    // Samples of all curves, one curve after the other: where two meet, there are two samples.
     dynamic_array<Vector2f> m_Samples{kMemSprites};
     dynamic_array<float> m_Heights{kMemSprites};
 

@@ -18,7 +18,7 @@ public:
     void ReleaseProperties();
 
     SpriteRenderData triangles;
-    // One for each part of the triangles. The sprite tells the texture; the inside has none, and comes first.
+    // One for each part of the triangles, which shows the sprite's texture. The inside comes first, and has no sprite.
     dynamic_array<PPtr<Sprite>> sprites{kMemSprites};
     dynamic_array<ShaderPropertySheet*> properties{kMemSprites}; ///< references
     bool hasFill = false;

@@ -7,7 +7,7 @@
 class StreamingController;
 
 /// Tells the texture streaming manager, in every frame, from where textures are seen: by the StreamingControllers, and
-/// by all other cameras, if the quality settings want them. Games without it have their cameras counted all the same.
+/// by all other cameras, if the quality settings want them. In games without this manager, cameras count all the same.
 class StreamingManager : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(StreamingManager, GlobalGameManager, 1403656975)

@@ -13,7 +13,7 @@ public:
     SubsystemInstance(const SubsystemInstance&) = delete;
     virtual ~SubsystemInstance();
 
-    // Classes that override these call them, and they call the plug-in. 0 is success.
+    // These call the plug-in, and return 0 for success. Overrides must call them, too.
     virtual int32_t Initialize();
     virtual int32_t Start(); ///< does nothing when it runs already
     virtual void Stop();

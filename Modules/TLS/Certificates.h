@@ -24,7 +24,7 @@ struct quarntls_x509list
     quarntls_x509list(const quarntls_x509list&) = delete;
     ~quarntls_x509list() { mbedtls_x509_crt_free(&first); }
 
-    /// Copies the certificates of a chain from there on. Returns the TLS library's error.
+    /// Appends copies of this certificate and of those that follow it in its chain. Returns the TLS library's error.
     int Append(const mbedtls_x509_crt* chain);
     void Clear();
 

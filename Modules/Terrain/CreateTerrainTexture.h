@@ -4,7 +4,7 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Graphics/RenderTexture.h"
 
-/// Makes a square to draw into, without depth. Nobody else sees it.
+/// Makes a square render texture without depth, hidden from games.
 inline RenderTexture* CreateTerrainTexture(const char* name, int32_t size, GraphicsFormat format,
                                            uint32_t flags = kRTFlagsDefault)
 {

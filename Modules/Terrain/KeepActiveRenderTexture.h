@@ -3,7 +3,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Graphics/RenderTexture.h"
 
-/// Restores the present target when it ends.
+/// Remembers the active render target, and restores it at the end of its scope.
 class KeepActiveRenderTexture
 {
 public:

@@ -7,8 +7,8 @@
 /// The flags of textures that scripts may come by, but not destroy.
 constexpr uint32_t kHiddenAndLasting = kHiddenAndNeverSaved | kHideFlagIsResetting;
 
-/// A texture or a material that terrains have made for themselves, and destroy. Somebody else may do so first: then it
-/// is null. Main thread only.
+/// A texture or a material that terrains have made for themselves, and destroy. Somebody else may destroy it first:
+/// then this is null. Main thread only.
 template <class T>
 class OwnedObject
 {

@@ -109,7 +109,7 @@ public:
     void SetDetailObjectDensity(float density);
     void SetTreeLODBiasMultiplier(float multiplier);
     /// Sets whether patches are drawn as instances. The setting holds for all active terrains: those beside each other
-    /// must look alike. Ground whose shader, or that of an effect, doesn't know patches is drawn without.
+    /// must look alike. Ground is drawn without instances if its shader, or that of an effect, doesn't know patches.
     void SetDrawInstanced(bool drawInstanced);
 
     // Terrains of a group find their neighbours by themselves: see TerrainManager.
@@ -129,7 +129,7 @@ public:
     void OnTerrainChanged(uint32_t flags);
     void OnTreeInstanceChanged(int32_t index);
 
-    // These change the data. Without any they do nothing.
+    // These change the terrain data. Without data they do nothing.
     void AddTreeInstance(const TreeInstance& tree);
     void RemoveTrees(const Vector2f& center, float radius, int32_t prototypeIndex); ///< see TreeDatabase
     Vector3f GetPatchBoundsMultiplier() const;

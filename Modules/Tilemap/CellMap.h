@@ -19,8 +19,8 @@ constexpr bool IsCellBefore(const int3_storage& a, const int3_storage& b)
 ///     heights[{3, 4, 0}] = 7;
 ///     for (const auto& [cell, height] : heights) ...
 ///
-/// Entries lie in blocks, side by side: quick to walk, and neither to find nor to insert slow. Inserting and erasing
-/// moves them: keep cells, not pointers.
+/// Entries lie side by side in blocks: walking them is quick, and neither finding nor inserting is slow. Inserting and
+/// erasing move entries: keep cells, not pointers.
 template <class T>
 class CellMap
 {

@@ -3,7 +3,7 @@
 #include "Modules/Tilemap/CellMap.h"
 #include "Modules/Tilemap/SharedTileValues.h"
 
-/// The tiles of a map, and the values that they share. How many tiles share one always fits. It tells nobody of
+/// The tiles of a map, and the values that they share. It counts the tiles that share a value, but tells nobody of
 /// changes: that is the Tilemap's part.
 ///
 /// Reading takes null for a cell without a tile, and gives the same for it as for a tile that lacks the value.

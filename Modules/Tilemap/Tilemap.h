@@ -103,7 +103,7 @@ public:
     /// Fills the cells between the corners that have the same tile as `cell` and are connected to it by their sides.
     void BoxFill(const int3_storage& cell, PPtr<Object> asset, int32_t minX, int32_t minY, int32_t maxX, int32_t maxY);
     void FloodFill(const int3_storage& cell, PPtr<Object> asset);
-    /// Moves all tiles from the cell on apart, to make room for `counts` cells. A negative count moves all before the
+    /// Makes room for `counts` cells by moving all tiles from the cell on. A negative count moves those before the
     /// cell.
     void InsertCells(const int3_storage& cell, const int3_storage& counts);
     void DeleteCells(const int3_storage& cell, const int3_storage& counts);

@@ -24,7 +24,7 @@ struct CanvasRenderInstruction
     {
         kTextureSampleAdd = 1, ///< the main texture has nothing but alpha
         kRectClipping = 2,
-        kNestedCanvas = 4, ///< only keeps the place of one
+        kNestedCanvas = 4, ///< only keeps the place of a nested canvas
         kInCanvasPlane = 8,
         kCulled = 16,
         kCullTransparent = 32 ///< if no vertex has any alpha
@@ -69,7 +69,8 @@ struct CanvasBuffers
     GfxBuffer* indices = nullptr;
 };
 
-/// The buffers of a canvas. Those who draw it hold references: then the next batching makes new ones. Main thread only.
+/// The buffers of a canvas. Draws hold references; as long as they do, the next batching makes new buffers. Main thread
+/// only.
 class CanvasGeometryBuffers : public SharedObject, public CanvasBuffers
 {
 public:
@@ -89,7 +90,7 @@ struct CanvasSubBatch
 /// Draws that follow each other with the same material.
 struct CanvasBatch
 {
-    bool isNestedCanvas = false; ///< there the next one is drawn, and nothing else
+    bool isNestedCanvas = false; ///< the next nested canvas is drawn here, and nothing else
     int32_t material = 0;        ///< instance ID
     uint32_t firstSubBatch = 0;
     uint32_t subBatchCount = 0;
@@ -112,7 +113,7 @@ struct CanvasBatchOutput
     uint32_t vertexStride = 0;
 
     JobFence batchingFence;         ///< of all but the vertices
-    GeometryJobFence geometryFence; ///< of these
+    GeometryJobFence geometryFence; ///< of the vertices
 };
 
 /// What a canvas draws, in the order of its hierarchy, and what batching makes of it.
@@ -128,8 +129,8 @@ public:
     enum Flags : uint16_t
     {
         kRebatch = 2,  ///< something looks different
-        kRebuild = 4,  ///< there are other instructions, or in another order
-        kRenumber = 8, ///< others of them are hidden, or gone
+        kRebuild = 4,  ///< the instructions or their order have changed
+        kRenumber = 8, ///< instructions were hidden, shown or removed
         kRetell = 16,  ///< with a rebuild, each renderer tells everything again, not only what has changed
         kRetellAndRebuild = kRetell | kRebuild,
         kRebatchAndRebuild = kRebatch | kRetellAndRebuild ///< as if nothing had been told yet

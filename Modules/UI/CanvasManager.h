@@ -20,7 +20,7 @@ public:
 
     void AddCanvas(Canvas& canvas);
     void RemoveCanvas(Canvas& canvas);
-    /// The canvas's place in the order of drawing. For one that isn't among them, it is their number.
+    /// The canvas's place in the order of drawing. For a canvas that isn't in the list, it is the length of the list.
     uint32_t GetCanvasIndex(const Canvas& canvas);
     /// Has the canvases sorted before anybody asks for them again, since thousands of health bars may change their
     /// places in a row.

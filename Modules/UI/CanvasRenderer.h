@@ -66,7 +66,7 @@ public:
 
     bool GetCull() const { return m_Cull; }
     void SetCull(bool isCulled);
-    bool GetCullTransparentMesh() const { return m_CullTransparentMesh; } ///< when all its vertices are
+    bool GetCullTransparentMesh() const { return m_CullTransparentMesh; } ///< when all its vertices are transparent
     void SetCullTransparentMesh(bool culls);
     bool GetHasRectClipping() const { return m_HasRectClipping; }
     void EnableRectClipping(const Rectf& rect); ///< in the root canvas
@@ -104,8 +104,8 @@ public:
         kDirtyPlace = kDirtyCanvasBox | kDirtyTransform | kDirtyBatches
     };
 
-    /// Adds the renderer's place to all that the canvas collects for a rebuild. `isPop` stands for the one behind
-    /// everything below it.
+    /// Adds the renderer's place to the handles that the canvas collects for a rebuild. With `isPop`, it is the place
+    /// behind everything below the renderer.
     void AddHandle(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles);
     /// Writes what has changed into its instructions.
     void SyncDirtyState();
@@ -151,7 +151,7 @@ private:
     TextureID m_AlphaTexture = kNoTextureID;
     int32_t m_MainTextureAsset = 0; // instance IDs
     int32_t m_AlphaTextureAsset = 0;
-    bool m_TextureSampleAdd = false; // it has nothing but alpha
+    bool m_TextureSampleAdd = false; // the texture has nothing but alpha
     bool m_Cull = false;
     bool m_CullTransparentMesh = true;
     bool m_HasRectClipping = false;

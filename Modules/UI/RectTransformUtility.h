@@ -12,7 +12,7 @@ class Transform;
 namespace RectTransformUtility
 {
 /// Whether the rectangle lies under a point of the screen: as the camera sees it, or without one as an overlay.
-/// `offset` takes something away on the left, below, on the right and above.
+/// `offset` makes the rectangle smaller at its left, bottom, right and top.
 bool PointInRectangle(const Vector2f& screenPoint, RectTransform* rect, Camera* camera, const Vector4f& offset);
 
 // These adjust to the nearest whole pixels, on a canvas that wants it so. On others, nothing changes.

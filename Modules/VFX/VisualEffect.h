@@ -39,7 +39,7 @@ public:
     PPtr<VisualEffectAsset> GetVisualEffectAsset() const { return m_Asset; }
     /// Sets the asset. Values that scripts have set stay, where the new asset has them.
     void SetVisualEffectAsset(VisualEffectAsset* asset);
-    /// Begins with the asset if that wasn't there before: it may come with a bundle, or go and come back.
+    /// Starts with an asset that was missing before: it may come with a bundle, or be unloaded and loaded again.
     void FindLateAsset();
     /// Plays from the beginning, with the same values.
     void Reinit(bool sendInitialEvent);

@@ -69,8 +69,8 @@ public:
     virtual bool HasWrappedFrames() const = 0;
     /// Called when the film was rewound. The frames that come next are later by so many seconds.
     virtual void BeginLoop(double seconds) = 0;
-    /// Called when the film doesn't loop any more. Its times are without loops from now on: returns by how much they
-    /// are earlier. Frames that lie past the end are left out until it loops again. `time` is the clock's, or 0 when it
+    /// Called when the film stops looping. Its times don't count loops from then on: returns by how much they are
+    /// earlier. Frames that lie past the end are left out until it loops again. `time` is the clock's, or 0 when it
     /// waits for frames.
     virtual double DropWrappedFrames(double time) = 0;
 

@@ -91,7 +91,7 @@ public:
     void SeekToFrame(int64_t frame, VideoCallback completed = {}); ///< once it is prepared
     /// Outputs call this when decoding can't keep up.
     virtual void SeekAhead(double seconds) = 0;
-    /// Whether the present place of the film says nothing yet about where it goes on.
+    /// Whether a seek is under way, so that the film's time doesn't tell yet where it goes on.
     bool IsSeeking() const { return m_Clock.m_IsSeeking || (!GetSkipOnDrop() && !m_IsLastFrameKnown); }
     VideoDelegate m_SeekDelegate; ///< for seeks of scripts
 
@@ -104,8 +104,8 @@ public:
     virtual void SetSkipOnDrop(bool skip) = 0;
 
     VideoPresentationClock& GetPresentationClock() { return m_Clock; }
-    /// Makes the film go as fast as the reference, which lives as long as the film or is taken back. A callback may
-    /// hear to what time the film had to jump.
+    /// Makes the film follow a reference, which must live until the film ends or gets another one. `resynced` is called
+    /// with the new time whenever the film has to jump.
     void SetExternalReference(const VideoExternalReference* reference,
                               void (*resynced)(void* userData, double time) = nullptr, void* userData = nullptr);
     /// Makes the film jump when it is too far from its reference.

@@ -5,8 +5,8 @@
 
 class RenderTexture;
 
-/// Brings feedback back from the graphics device, so that the tiles get there that were looked at. Four pictures may be
-/// under way; while all are, frames do without. Belongs to a script object. Main thread only.
+/// Reads feedback back from the graphics device, so that the tiles that were seen are uploaded. Up to four pictures are
+/// under way at once; further ones are left out. Belongs to a script object. Main thread only.
 class VirtualTextureResolver
 {
 public:

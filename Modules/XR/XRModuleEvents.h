@@ -28,6 +28,6 @@ struct XRModuleEvents
 
 /// Remembers what the render thread has been told so far.
 void CaptureRenderThreadFence();
-/// Waits until the render thread has done that, or else everything that it has been told, and raises
+/// Waits until the render thread has done what was captured, or everything if nothing was, and raises
 /// afterRenderThreadSync.
 void SyncRenderThreadAndRaise();

@@ -29,7 +29,7 @@ struct MetalDrawCaches;
 struct DrawSetupResult
 {
     MetalPipelineKey key;
-    bool isReady = false; ///< else it is left out
+    bool isReady = false; ///< else the draw is left out
 };
 
 /// Draws through Metal, into one MetalContext. By itself it is a worker device, which draws a part of a render pass on
@@ -123,9 +123,9 @@ public:
 
     // Commands/MetalParallelPasses.cpp: for worker devices
 
-    /// Makes a worker device go on where the main one is.
+    /// Gives a worker device the state of the main one.
     void TakeUpState(GfxDeviceMetalBase& main);
-    /// Ends the worker's part of the pass. Returns what it has computed for that, or null.
+    /// Ends the worker's part of the pass. Returns the command buffer with its compute work, or null.
     Gpu::Ref<Gpu::CommandBuffer> FinishSlice();
 
     // Resources/GfxDeviceMetalSurfaces.cpp
@@ -239,7 +239,7 @@ public:
 
     // Draws/GfxDeviceMetalDraws.cpp
 
-    /// A buffer of zeros, for vertices that lack something.
+    /// A buffer of zeros, for channels that the vertices lack.
     Gpu::Buffer* GetMissingStream();
     VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;
     GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override;
@@ -262,7 +262,7 @@ public:
     void DrawProceduralIndexedIndirect(GfxPrimitiveType topology, GfxBufferID indexBuffer, GfxBufferID arguments,
                                        uint32_t offset) override;
 
-    // Worker devices never get these.
+    // Worker devices never get these calls.
     void BeginFrameCapture(uint32_t, const char*) override {}
     void EndFrameCapture() override {}
     void CaptureNextFrame(uint32_t, const char*) override {}
@@ -325,7 +325,7 @@ protected:
     CommandSequence m_CommandSequence;
     MetalStateObjects* m_StateObjects = nullptr;      ///< the main device's
     PipelineCreationQueue* m_PipelineQueue = nullptr; ///< the main device's
-    Gpu::Ref<Gpu::Buffer> m_MissingStream;            ///< zeros for vertices that lack something
+    Gpu::Ref<Gpu::Buffer> m_MissingStream;            ///< zeros for channels that vertices lack
 };
 
 /// The graphics device that draws through Metal. See GfxDevice for what it does, and these for how:
@@ -389,7 +389,7 @@ public:
     /// Call it before the window goes. The back buffer takes another window's surface, or nothing is drawn into it any
     /// more.
     void ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface);
-    /// Brings the constants that were written to the GPU.
+    /// Uploads the constants that were written.
     void FinishConstantBuffers();
     void WaitForRenderJobs() override;
     void SetDynamicResolutionScale(const DynamicResolutionScale* scale) override;
@@ -529,7 +529,7 @@ private:
     std::unique_ptr<MetalBlitter> m_Blitter;
     std::map<uint32_t, UploadSurface> m_UploadSurfaces;
     Mutex m_EarlyTextureMutex;
-    std::map<const void*, TextureUpload> m_EarlyTextures; ///< that have no number yet. Jobs add them.
+    std::map<const void*, TextureUpload> m_EarlyTextures; ///< textures without a number yet. Jobs add them.
     std::unique_ptr<MetalDrawCaches> m_DrawCaches;
     std::unique_ptr<MetalClearShader> m_ClearShader;
     std::unique_ptr<MetalParallelPasses> m_ParallelPasses;
@@ -541,7 +541,7 @@ private:
     // The back buffer, as the engine knows it. Each frame it becomes what the window shows next.
     RenderSurfaceMetal m_BackBufferColorSurface;
     RenderSurfaceMetal m_BackBufferDepthSurface;
-    RenderSurfaceMetal* m_OffscreenColor = nullptr; // without a window they are that
+    RenderSurfaceMetal* m_OffscreenColor = nullptr; // the back buffer, when there is no window
     RenderSurfaceMetal* m_OffscreenDepth = nullptr;
     SubmittedFrame m_LastBackbufferFrame;
     std::atomic<bool> m_IsVSyncEnabled{true};

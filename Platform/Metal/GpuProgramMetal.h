@@ -82,7 +82,7 @@ public:
         return m_Pipelines.GetOrCreate(key, &CreateForDraw);
     }
     bool HasPipeline(const MetalPipelineKey& key) const { return m_Pipelines.Find(key) != nullptr; }
-    /// Jobs call it, while others may draw, and add pipelines, too.
+    /// Makes a pipeline ahead of its first draw. Jobs may call it while others draw, or add pipelines.
     void AddPipeline(const MetalPipelineKey& key);
 
     const MetalProgramHeader& GetHeader() const { return m_Header; }
@@ -100,7 +100,7 @@ public:
         Gpu::PatchType patchType = Gpu::PatchType::None;
         uint32_t controlPointCount = 0;
         Gpu::TessellationFactorStepFunction stepFunction = Gpu::TessellationFactorStepFunction::Constant;
-        Gpu::Ref<Gpu::Function> prePatchVertexKernel; ///< only where the flag says that there are two
+        Gpu::Ref<Gpu::Function> prePatchVertexKernel; ///< only with kProgramFlagSplitHullKernels
         Gpu::Ref<Gpu::Function> patchKernel;
         // The sizes of what the kernels write, known once there is a pipeline
         uint32_t controlPointStride = 0;
@@ -126,7 +126,7 @@ private:
     MetalCounterTable m_CounterTable = {};
     core::string m_Source{kMemShader};
     core::string m_EntryName{kMemShader};
-    Mutex m_Mutex; // guards what follows, but the pipelines
+    Mutex m_Mutex; // guards what follows, except for the pipelines
     std::map<RemapKey, Gpu::Ref<Gpu::Function>> m_Functions;
     Tessellation m_Tessellation;
     MetalPipelineCache m_Pipelines;

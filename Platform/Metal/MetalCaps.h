@@ -16,7 +16,7 @@ struct MetalCaps
     // Render passes
     bool supportsStoreAndMultisampleResolve = false;
     bool supportsDeferredStoreActions = false; ///< store actions may be told when an encoder ends
-    bool isOldMacFamily1Gpu = false;           ///< of a system that has neither
+    bool isOldMacFamily1Gpu = false;           ///< a GPU and a system that can do neither
     bool supportsDepthResolve = false;
     bool supportsStencilResolve = false;
 
@@ -35,7 +35,7 @@ struct MetalCaps
     bool isIntelGpu = false;
     bool isNvidiaGpu = false;
     bool allowsWideColor = false;  ///< windows may show more than the colours of sRGB
-    bool prefersWideColor = false; ///< and the project wants them to
+    bool prefersWideColor = false; ///< they may, and the project wants it
     bool isReported = false;       ///< nobody reads it but the hardware report
 
     bool splitCommandBufferCommits = false; ///< work goes to the GPU before the frame is over
@@ -53,7 +53,7 @@ struct MetalCaps
     uint32_t maxTessellationFactor = 0;
 };
 
-/// The one of the process.
+/// The capabilities of the GPU that the process draws with.
 MetalCaps& GetMetalCaps();
 
 /// Asks the device that GetMetalDevice() has chosen.

@@ -58,7 +58,7 @@ public:
 
     void SetDevice(GfxDeviceMetalBase* device);
     GfxDeviceMetalBase* GetDevice() const { return m_Device; }
-    /// Makes a worker device go on in the main one's state.
+    /// Gives the context of a worker device the state of the main one.
     void CopyMetalContextState(MetalContext& main);
     /// Forgets all recorded work.
     void Reset();
@@ -75,7 +75,7 @@ public:
     void RequestCommit();
     void CommitUploadCommandBuffer();
     void CommitComputeCommandBuffer(MetalWait wait = MetalWait::None);
-    /// Leaves the command buffer to somebody else, who commits it. May be null.
+    /// Hands the compute command buffer to the caller, who commits it. May return null.
     Gpu::Ref<Gpu::CommandBuffer> TakeComputeCommandBuffer() { return std::exchange(m_Compute, {}); }
     /// Call it after each copy of the upload encoder, whose copies are committed now and then.
     void CountUpload();
@@ -106,8 +106,8 @@ public:
     const Gpu::RenderPassDescriptor* GetPassDescriptor() const { return m_Pass ? &*m_Pass : nullptr; }
 
     void SetRenderTargetSetup(const RenderTargetSetup& setup);
-    /// While the targets are left for others, their store actions decide what becomes of them. Otherwise a pass that
-    /// ends goes on later, and keeps all that it has drawn.
+    /// Says that other targets come next: then the store actions decide what a pass keeps at its end. Otherwise it
+    /// keeps everything, since it will be continued.
     void SetLeavingTargets(bool isLeaving) { m_IsLeavingTargets = isLeaving; }
     /// Call it at the end of a pass. Returns the targets with their store actions.
     RenderTargetSetup EndTargets(const Gpu::RenderPassDescriptor& pass);
@@ -239,7 +239,7 @@ private:
     bool m_IsCommitRequested = false;
     bool m_IsLeavingTargets = false;
 
-    // Where the system doesn't see by itself that textures in heaps are still in use
+    // True where the system doesn't see by itself that textures in heaps are still in use
     bool m_TracksHeaps = false;
     MetalFencePair m_MainFences;
     MetalFencePair m_ComputeFences;

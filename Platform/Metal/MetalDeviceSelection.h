@@ -13,7 +13,7 @@ namespace Gpu = Host::Gpu;
 
 /// Returns null on machines without a graphics card.
 Gpu::Device* GetMetalDevice();
-/// All work of the engine goes through it. There must be a device.
+/// All GPU work of the engine goes through this queue. There must be a device.
 Gpu::CommandQueue* GetGlobalCommandQueue();
 /// Call it when the graphics device goes: the next one chooses again.
 void ReleaseMetalDevice();

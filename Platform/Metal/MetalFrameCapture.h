@@ -7,7 +7,7 @@
 /// Where a recording can go: 1 to the developer tools, 2 to a file.
 bool IsCaptureDestinationSupported(int32_t destination);
 
-/// Logs an error when it can't. The path counts only for files.
+/// Logs an error when the recording can't start. Only recordings into files need the path.
 void StartMetalCapture(uint32_t destination, const char* outputPath);
 /// Does nothing when none is running.
 void StopMetalCapture();

@@ -28,7 +28,7 @@ struct CommandSequence
 
 /// The frame being recorded.
 SubmittedFrame GetCurrentFrame();
-/// The last one that the GPU is done with.
+/// The last frame that the GPU is done with.
 SubmittedFrame GetCompletedFrame();
 
 // For the device: its thread begins a frame, and the GPU's handlers complete them, in order.

@@ -17,7 +17,7 @@ struct MetalPluginFunctions
 {
     const Host::Bundle* (*getMetalBundle)();
     Gpu::Device* (*getMetalDevice)();
-    /// Makes one when there is none.
+    /// Makes a command buffer when there is none.
     Gpu::CommandBuffer* (*getCurrentCommandBuffer)();
     /// Null outside of render passes.
     Gpu::RenderCommandEncoder* (*getCurrentRenderCommandEncoder)();

@@ -41,7 +41,7 @@ public:
     QuarnDisplaySurfaceMTL(const QuarnDisplaySurfaceMTL&) = delete;
     ~QuarnDisplaySurfaceMTL();
 
-    // The thread that has the device
+    // For the thread that has the device
 
     /// Remakes what has to change. Returns false when nothing has to, or when the window has no size yet.
     bool RecreateSurface(const MetalSurfaceParams& params);
@@ -117,7 +117,7 @@ private:
     Proxy m_Finished;
     MetalBlitter m_Blitter;
     uint32_t m_SwappedFrames = 0; // since the layer was configured
-    bool m_IsFrameReady = false;  // the finished one has not been shown yet
+    bool m_IsFrameReady = false;  // the finished frame has not been shown yet
     bool m_IsPresented = false;
     std::atomic<bool> m_IsSynced{true}; // only shown as often as the quality settings say
 };

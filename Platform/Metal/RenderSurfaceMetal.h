@@ -11,7 +11,7 @@ enum class MetalContentsState : uint8_t
 {
     Valid,
     Undefined,
-    OnlyResolved ///< they are gone, but their pixels are in the resolve texture
+    OnlyResolved ///< the samples are gone, but their pixels are in the resolve texture
 };
 
 /// Bits of RenderSurfaceMetal::discardFlags.
@@ -66,7 +66,7 @@ struct MetalSurfaceDescription
 
 // For the device. A width and a height of 0 are the surface's own.
 
-/// Replaces the surface's textures. Returns false when it should have some, and there is no memory.
+/// Replaces the surface's textures. Returns false when there is no memory for them.
 bool CreateSurfaceTextures(RenderSurfaceMetal& surface, GraphicsFormat format, uint32_t width = 0, uint32_t height = 0);
 /// Releases the textures of a surface. The heaps stay.
 void ReleaseSurfaceTextures(RenderSurfaceMetal& surface);

@@ -22,8 +22,8 @@ struct SecondaryDisplayRecord
 class SecondaryDisplayList
 {
 public:
-    /// Opens a window there. Returns false when the display has one already, or is gone. Main thread only, while there
-    /// is a device.
+    /// Opens a window on the display. Returns false when the display has one already, or is gone. Main thread only,
+    /// while there is a device.
     bool ActivateDisplay(uint32_t index);
     /// Makes the device draw for that display from now on. Returns false when nobody has activated it.
     bool SetActiveDisplay(GfxDeviceMetal& device, uint32_t index);

@@ -13,13 +13,13 @@ struct GLTextureRecord;
 struct StencilStateGLES;
 struct TextureSamplerDesc;
 
-/// Stands for no object, as 0 does. What deletes an object leaves this in its name.
+/// Stands for no object, as 0 does. Functions that delete an object set its name to this.
 constexpr GLuint kNoGLObject = 0xFFFFFFFF;
 /// Stands for no context, where contexts are told apart by their numbers: see GetCurrentCGLContextOrInvalid.
 constexpr uint64_t kInvalidGLContext = 0xDEADDEADDEADDEAD;
 
-/// A framebuffer or a vertex array. Contexts don't share them: in any other than its own, one with a name stands for
-/// no object.
+/// A framebuffer or a vertex array. Contexts don't share them: in other contexts than its own, its name stands for no
+/// object.
 struct GLFramebufferHandle
 {
     GLuint name = 0;
@@ -90,7 +90,7 @@ enum GLBlitMask : uint32_t
     kGLBlitColorAndDepth
 };
 
-/// The source of BlitFramebuffer: the same as before, the back buffer, or the colour attachment of this number and 3.
+/// The source of BlitFramebuffer. kGLReadColor0 + n is the colour attachment n; kGLReadUnchanged keeps the last source.
 enum GLReadSelector : uint32_t
 {
     kGLReadNone,
@@ -161,7 +161,7 @@ public:
     void SetObjectLabel(GLObjectKind kind, GLuint name, const char* label);
     void GetObjectLabel(GLObjectKind kind, GLuint name, GLsizei size, GLsizei* length, char* label);
 
-    // Buffers. `target` is where one wants to be bound; most GPUs take another place for all work on buffers.
+    // Buffers. `target` is where the buffer will be used; on most GPUs, work on a buffer binds it elsewhere.
 
     GLuint CreateGLBuffer(GLBufferTarget target, size_t size, const void* data, GLenum usage);
     void DeleteGLBuffer(GLuint& buffer);
@@ -245,7 +245,7 @@ public:
     /// With a comparison, sampling tells whether a depth is not behind the texture's. Without one, it gives the
     /// texture's depth.
     void SetDepthComparison(GLuint texture, GLenum target, bool isCompared);
-    /// Sets where each channel comes from: from channel 0 to 3, or it is zero (4) or one (5).
+    /// Sets the source of each channel: 0 to 3 are channels of the texture, 4 is zero, and 5 is one.
     void SetTextureSwizzle(GLuint texture, GLenum target, int r, int g, int b, int a);
     void UploadTextureImage(GLuint texture, GLenum target, int layer, GraphicsFormat format, int mip, int width,
                             int height, int depth, size_t size, const void* data);

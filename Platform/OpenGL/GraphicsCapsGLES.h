@@ -10,7 +10,7 @@ struct GLContextLevelDesc
     const char* name;
     const char* nameWithoutExtensions;
 };
-/// There is none for kGfxLevelNone.
+/// The level must not be kGfxLevelNone.
 const GLContextLevelDesc& GetGLContextLevelDesc(uint32_t level);
 
 /// Capabilities of the OpenGL device beyond the common ones. DetectGLCapabilities fills it in while the device is made;
@@ -147,5 +147,5 @@ struct GraphicsCapsGLES
     int32_t minorVersion = 0;
 };
 
-/// The one of the process.
+/// The capabilities of the OpenGL device.
 GraphicsCapsGLES& GetGLCaps();

@@ -20,7 +20,7 @@ struct GraphicsContext
 {
     std::unique_ptr<Host::GLContext> context;
 };
-/// Null: none.
+/// Null stands for no context.
 using GraphicsContextHandle = GraphicsContext*;
 
 enum GraphicsContextFlags : uint32_t
@@ -55,14 +55,14 @@ void DestroyMasterGraphicsContext();
 
 GraphicsContextHandle GetCurrentGraphicsContext();
 void SetCurrentGraphicsContext(GraphicsContextHandle context);
-/// Makes it current for the calling thread and for the device, which need not know with `skipDeviceNotify`.
+/// Makes the context current for the calling thread and for the device. With `skipDeviceNotify`, the device isn't told.
 bool MakeGraphicsContextCurrent(GraphicsContextHandle context, bool skipDeviceNotify = false, uint32_t flags = 0);
-/// Makes it current for the calling thread alone. Returns false when the thread can't have it.
+/// Makes the context current for the calling thread alone. Returns false when the thread can't have it.
 bool ActivateGraphicsContext(GraphicsContextHandle context, uint32_t flags = 0);
 /// The calling thread's context by its number, or kInvalidGLContext.
 uint64_t GetCurrentCGLContextOrInvalid();
 
-// For threads that take the device's place. Without a render thread there is nothing to take.
+// For threads that draw in place of the render thread. Without a render thread, these do nothing.
 
 bool ActivateGraphicsContextOnThread();
 void DeactivateGraphicsContextOnThread();
@@ -71,7 +71,7 @@ void DeactivateGraphicsContextOnThread();
 
 /// Sets how many syncs a frame lasts, as far as the display can; 0 while a head-mounted display shows the frames.
 void SetGraphicsContextSwapInterval(GraphicsContextHandle context, int32_t interval);
-/// Sets as much of it as the device can. Returns `interval`.
+/// Sets the interval as far as the device supports it. Returns `interval`.
 int32_t SetGraphicsContextSwapIntervalClamped(GraphicsContextHandle context, int32_t interval);
 void SetCurrentContextSwapInterval(int32_t interval);
 void PresentGraphicsContext(GraphicsContextHandle context);

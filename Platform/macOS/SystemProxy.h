@@ -2,6 +2,6 @@
 
 #include "Runtime/Core/String.h"
 
-/// The proxy by which the user's settings reach an address, as "host:port", and what it asks for, as "user:password" or
-/// nothing. Returns false when there is none. Any thread.
+/// Finds the proxy that the user's settings name for an address, as "host:port", and the login for it, as
+/// "user:password" or empty. Returns false when there is none. Any thread.
 bool GetSystemProxyForURL(core::string_ref url, core::string& proxy, core::string& credentials);

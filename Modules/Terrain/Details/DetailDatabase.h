@@ -176,5 +176,5 @@ private:
     OwnedObject<Texture2D> m_AtlasTexture;
     bool m_PrototypesDirty = true;
     double m_WavingTime = 0;
-    std::optional<double> m_LastTime; // of the game, when that was
+    std::optional<double> m_LastTime; // the game's time at the last update
 };

@@ -18,13 +18,13 @@ struct TerrainPatchBatch final : SharedObject
 {
     TerrainPatchBatch() : SharedObject(kMemTempJobAlloc) {}
 
-    dynamic_array<TerrainPatchInstance> instances{kMemTempJobAlloc}; ///< by their edges
-    uint32_t counts[kAllPatchEdges + 1] = {};                        ///< so many for each PatchEdge mask
+    dynamic_array<TerrainPatchInstance> instances{kMemTempJobAlloc}; ///< sorted by their edges
+    uint32_t counts[kAllPatchEdges + 1] = {};                        ///< their number for each PatchEdge mask
     AABB worldBounds = AABB::kZero;
 };
 
-/// Draws many patches of a terrain with few calls, each with all its materials. It belongs to the cull that it is made
-/// for, and makes nodes out of what that has found.
+/// Draws many patches of a terrain with few calls, each with all its materials. It is made for one cull, and makes
+/// nodes of the patches that this cull has found.
 class QuadTreeBatchedNodeRenderer final : public IntermediateRenderer
 {
 public:
@@ -44,7 +44,7 @@ public:
 private:
     const SharedObjectRef<TerrainPatchGeometry> m_Geometry;
     const dynamic_array<PPtr<Material>> m_Materials;
-    const Vector4f m_HeightmapRecipSize; ///< one by the number of samples, and by that of cells, twice each
+    const Vector4f m_HeightmapRecipSize; ///< 1 / samples and 1 / cells of a side, twice each
     const Vector4f m_HeightmapScale;
     const int32_t m_ProbeAnchor;
 };

@@ -8,9 +8,9 @@
 class GfxBuffer;
 class VertexFormat;
 
-/// The buffers that all patches of a terrain share when many are drawn at once. Their vertices know only which one they
-/// are, and the shader takes the heights from a texture. Buffers are made when they are asked for. The main thread
-/// asks; draws hold references.
+/// The buffers that all patches of a terrain share when many are drawn at once. A vertex has only its column and row;
+/// the shader takes the heights from a texture. Buffers are made when they are asked for. The main thread asks; draws
+/// hold references.
 class TerrainPatchGeometry final : public SharedObject
 {
 public:
@@ -21,8 +21,8 @@ public:
     GfxBuffer* GetVertexBuffer();
     GfxBuffer* GetIndexBuffer(uint32_t edges); ///< PatchEdge bits
 
-    /// Draws call this when they have to leave the ground out, since the shader finds things by their matrices alone:
-    /// that of the ground itself, or one that an effect draws it with. It gets the ground's own. Any thread.
+    /// Draws call this when they leave the ground out, since a shader finds things by their matrices alone. `shaderID`
+    /// is the ground's own shader, even if the shader of an effect is to blame. Any thread.
     void SetUnsuited(int32_t shaderID) { m_UnsuitedShaderID = shaderID; }
     /// The shader with which the ground has to be drawn patch by patch. 0: none.
     int32_t GetUnsuitedShaderID() const { return m_UnsuitedShaderID; }

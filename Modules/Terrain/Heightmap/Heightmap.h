@@ -125,7 +125,7 @@ public:
         StrideIterator<Vector2f> uvs; ///< across the whole terrain
     };
     /// Fills in the vertices of a patch. Normals depend on the terrains around the renderer's, if there is one. The
-    /// patch may be of a time when the grid was larger.
+    /// patch may come from an earlier, larger grid.
     void FillPatchVertices(const PatchVertices& vertices, const PatchPlace& patch,
                            const TerrainRenderer* context) const;
 

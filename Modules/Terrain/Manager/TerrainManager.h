@@ -6,7 +6,7 @@
 class Terrain;
 class TerrainData;
 
-/// Knows the terrains that are active, from the one that came first on, and is how the rest of the engine reaches them.
+/// Knows the active terrains, in the order in which they came, and is how the rest of the engine reaches them.
 ///
 ///     for (Terrain* terrain : TerrainManager::Get().GetActiveTerrains()) ...
 ///

@@ -6,8 +6,8 @@
 
 class Heightmap;
 
-/// The edges of a patch, as bits. A set one has all its vertices; else the patch beyond is twice as large, and every
-/// second vertex is left out so that no crack shows.
+/// The edges of a patch, as bits. An edge whose bit is set has all its vertices. Otherwise the patch beyond it is twice
+/// as large, and every second vertex is left out so that no crack shows.
 enum PatchEdge : uint32_t
 {
     kPatchEdgeColumn0 = 1,

@@ -46,7 +46,7 @@ struct QuadTreeNode
 /// Materials for the patches of a terrain.
 struct PatchMaterials
 {
-    /// Draws patches without holes, and then those with some.
+    /// The materials of patches without holes, and of those with some.
     struct
     {
         std::span<const PPtr<Material>> splats; ///< the first, and others that add to it
@@ -112,7 +112,7 @@ public:
         bool operator==(const Neighbors&) const = default;
     };
     void SetNeighbors(const Neighbors& neighbors);
-    /// Call this once all is drawn: they may go.
+    /// Call this once everything is drawn, since the neighbours may be destroyed afterwards.
     void ForgetNeighbors() { m_Neighbors = {}; }
     const Neighbors& GetNeighbors() const { return m_Neighbors; }
     /// Splits patches that are more than twice as large as those next to them, including those of neighbours.
@@ -138,7 +138,7 @@ public:
     void CollectPatchMeshData(dynamic_array<SharedMeshData*>& meshes, const AABB& worldBox);
 
 private:
-    /// A patch that may be a neighbour's.
+    /// A patch of this terrain or of a neighbour.
     struct FoundPatch
     {
         explicit operator bool() const { return patch != nullptr; }

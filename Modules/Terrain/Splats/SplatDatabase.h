@@ -59,7 +59,7 @@ public:
 
     const dynamic_array<PPtr<TerrainLayer>>& GetTerrainLayers() const { return m_TerrainLayers; }
     void SetTerrainLayers(std::span<const PPtr<TerrainLayer>> layers);
-    /// Does nothing but to tell of a change, since layers have taken the place of these.
+    /// Only reports a change, since terrains have layers instead.
     void SetSplatPrototypes(std::span<const SplatPrototype>) { OnLayersChanged(); }
 
     // --- Alphamaps. Scripts hear of changes, and may do anything then. ---

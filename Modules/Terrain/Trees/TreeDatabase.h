@@ -45,7 +45,7 @@ struct TreePrototype
 /// can.
 bool ValidateTreePrototype(const TreePrototype& prototype, core::string& message);
 
-/// The trees of a terrain, and their kinds. Trees stand on the ground, and not over holes: those that would, go.
+/// The trees of a terrain, and their kinds. Trees stand on the ground; those over holes are removed.
 ///
 ///     trees.SetPrototypes(prototypes);
 ///     trees.AddTree(tree);

@@ -35,16 +35,16 @@ struct TreeLight
     Vector4f around[SphericalHarmonicsL2::kShaderVectorCount] = {};
 };
 
-/// Pictures of all kinds of trees, side by side in one texture, as a camera sees them that looks in this direction.
+/// Pictures of all kinds of trees, side by side in one texture, as they look to a camera with a certain direction.
 ///
-/// Both eyes of a head-mounted display share billboards that stand upright and face the head: their trees are seen from
-/// the side, without light where the device can draw their normals as well, and then once for all.
+/// Both eyes of a head-mounted display share billboards that stand upright and face the head: their pictures show trees
+/// from the side. Where the device can draw normals, too, these have no light in them, and are drawn only once.
 class TreeImposter
 {
 public:
     TreeImposter(const TerrainData& data, bool standsUpright);
 
-    /// Draws them again when the camera has turned, or the light has changed.
+    /// Draws the pictures again when the camera has turned, or the light has changed.
     void Update(const Vector3f& forward, const TreeLight& light, const TerrainData& data);
 
     RenderTexture* GetTexture() const;
@@ -53,7 +53,7 @@ public:
     /// The colour of the tree, in the colour space of the device.
     static ColorRGBAf GetTreeColor(const TreeInstance& tree);
 
-    // These are as of the last drawing.
+    // These tell how the pictures were drawn last.
     float GetPitch() const { return m_Pitch; } ///< down, in radians
     const Quaternionf& GetRotation() const { return m_Rotation; }
 

@@ -148,7 +148,7 @@ public:
     Vector3f GetForce() const { return m_Direction.current * m_Strength.current; }
 
     void Advance(double time);
-    /// Stops the wind. Nothing moves then, neither now nor before.
+    /// Stops the wind. The previous frame counts as still, too, so that nothing has any motion.
     void BeStill();
     /// Has the next advance go on from here, as if no time had passed since the last one.
     void SetLastAdvanceTime(double time);

@@ -17,8 +17,8 @@ struct CanvasBatchCache
         uint32_t firstPart = kNoPart; ///< its number in the order of drawing; none yet
     };
 
-    /// Takes over the new handles. Runs that are among them as they were before are kept. Both lists are in the state
-    /// before the change.
+    /// Takes over the new handles, and keeps runs that are unchanged among them. Call it while the handles still have
+    /// their places in the old list.
     void SetRuns(const dynamic_array<CanvasRendererHandle*>& oldHandles,
                  const dynamic_array<CanvasRendererHandle*>& newHandles);
     /// Lets the order know all parts, of which most haven't changed. Called when all blocks are there.

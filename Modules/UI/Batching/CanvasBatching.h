@@ -13,5 +13,5 @@ struct CanvasBatchingParameters
 };
 
 /// Makes batches and vertices of the instructions, on job threads: see CanvasBatchOutput::Sync. The instructions must
-/// not change until the output's batchingFence is done. Without `isVisible`, there will be none.
+/// not change until the output's batchingFence is done. Without `isVisible`, nothing is made.
 void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameters& parameters, bool isVisible);

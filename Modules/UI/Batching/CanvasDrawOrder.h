@@ -7,9 +7,9 @@
 class CanvasDepthGrid
 {
 public:
-    /// Forgets all, and gets cells that suit the parts. Those lie within the bounds.
+    /// Forgets everything, and chooses cells that suit the parts, which lie within the bounds.
     void Reset(const dynamic_array<SplitInstruction>& parts, const MinMaxAABB& bounds);
-    /// Whether the cells still suit these bounds. Their size changes nothing but the time that it takes.
+    /// Whether the cells still suit these bounds. The size of the cells only affects the speed.
     bool HasGoodCellsFor(const MinMaxAABB& bounds) const;
 
     /// Finds a depth at which the part covers nothing that it must not cover: at least as deep as each earlier part
@@ -62,7 +62,7 @@ class CanvasDrawOrder
 public:
     struct Entry
     {
-        auto operator<=>(const Entry& other) const = default; // in the order of what follows
+        auto operator<=>(const Entry& other) const = default; // by the members in their order
 
         int32_t depth; // those of equal depth may be drawn in any order
         int32_t material;

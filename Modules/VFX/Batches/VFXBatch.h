@@ -51,7 +51,7 @@ public:
     /// Takes a free slot, of which there must be one. Its part of the CPU buffers is reset.
     uint32_t AllocateSlot();
     void FreeSlot(uint32_t slot);
-    /// Starts over for the effects that come after all others have gone.
+    /// Resets the systems, once all effects have left the batch.
     void ResetSystems();
 
     dynamic_array<VFXCPUBuffer>& GetCPUBuffers() { return m_CPUBuffers; }

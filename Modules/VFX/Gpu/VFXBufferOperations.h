@@ -49,8 +49,8 @@ struct VFXSortPass
 /// Copies, clears and sorts the buffers of effects on the graphics device. The compute shaders for it are part of the
 /// game's data; without them all that runs on the device stands still.
 ///
-/// Offsets and counts are in elements. Commands are recorded where the manager's lists run (see SetCommands); what says
-/// so below, at once. Main thread only, but for ScheduleSort.
+/// Offsets and counts are in elements. Operations are recorded into the commands of SetCommands; those that say so run
+/// at once. Main thread only, but for ScheduleSort.
 class VFXBufferOperations
 {
 public:

@@ -97,7 +97,7 @@ public:
     void ChangeAfterUpdate(VisualEffect& effect);
     /// The number of updates so far.
     uint32_t GetFrameIndex() const { return m_FrameIndex; }
-    /// Drops the commands for cameras, which may refer to systems that go now.
+    /// Drops the commands for cameras, which may refer to systems that are about to be destroyed.
     void ClearCameraCommands();
 
     // --- Cameras, for render pipelines ---

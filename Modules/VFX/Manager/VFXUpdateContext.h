@@ -62,7 +62,7 @@ struct VFXCameraRecord
 {
     static constexpr uint32_t kBufferCount = 3;
 
-    /// The view of the camera in this frame. Without a camera, it is as it stands here.
+    /// The view of the camera in this frame. Without a camera, it has these defaults.
     struct View
     {
         Matrix4x4f localToWorld = Matrix4x4f::identity;

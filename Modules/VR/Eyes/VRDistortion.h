@@ -25,7 +25,7 @@ public:
     void EnsureEyeMeshes(const VRDeviceSDKTable& table);
     void DrawEyes(const RenderTexture* left, const RenderTexture* right, RenderTexture* target);
 
-    // For one that both share side by side
+    // For a texture that both eyes share side by side
     void EnsureCombinedMesh(const VRDeviceSDKTable& table);
     void DrawCombined(const RenderTexture* both);
 

@@ -93,7 +93,7 @@ public:
         uint32_t eye = 0;
         uint32_t set = 0;
     };
-    /// Finds out whose surface it is. Returns false for one that is nobody's.
+    /// Finds the eye texture that the surface belongs to. Returns false when there is none.
     bool RegisterRenderSurface(const RenderSurfaceBase& surface, SurfacePlace& place);
     bool FindRenderSurface(const RenderSurfaceBase& surface, SurfacePlace& place) const;
 
@@ -133,7 +133,7 @@ private:
     VRDistortion m_Distortion;
 };
 
-/// Makes both rectangles, which are parts of things of these sizes in pixels, alike in shape: mode 1 leaves room beside
-/// the picture, others leave out what doesn't fit.
+/// Gives both rectangles the same shape. They are parts of pictures with these sizes in pixels. Mode 1 leaves room
+/// beside the picture; others cut off what doesn't fit.
 void FitMirrorRects(Rectf& source, const Vector2f& sourceSize, Rectf& destination, const Vector2f& destinationSize,
                     uint32_t mode);

@@ -38,7 +38,7 @@ public:
     // is zero, or no rotation. Given a transform that follows the head, they are relative to its parent.
     Vector3f GetNodeLocalPosition(uint32_t node, int32_t transformID = 0) const;
     Quaternionf GetNodeLocalRotation(uint32_t node, int32_t transformID = 0) const;
-    /// The pose of a node. If an input device of XR has it, too, that one counts.
+    /// The pose of a node. If an input device of XR has that node, too, its pose counts.
     TrackedPose GetTrackedPose(uint32_t node) const;
 
     // --- What follows the head ---

@@ -10,12 +10,12 @@ public:
     AVFAudioTrackReader(Host::MediaReader& reader, size_t track);
 
     bool IsPlayable() const { return m_ChannelCount > 0; }
-    /// Whether everything was there that was last wanted, but for a moment at the most.
+    /// Whether the last read got all the samples that were wanted, or nearly all.
     bool IsInTime() const { return m_IsInTime; }
 
     /// Goes to a time in seconds, from which the next sample comes.
     void Restart(double time);
-    /// Goes to the film's first sample. It comes behind the silence that is missing at the film's end.
+    /// Goes back to the film's first sample. Where the sound was shorter than the film, silence comes first.
     void BeginLoop();
     /// Reads up to the time, but no more than so many samples. There are fewer at the sound's end.
     void Read(double endTime, size_t maxSampleCount, dynamic_array<float>& samples);

@@ -29,7 +29,7 @@ protected:
 
     explicit VideoDecodingOutput(VideoMedia& media) : m_Media(media) {}
 
-    // Called on job threads, one at a time. What they read may be unwanted by then.
+    // Called on job threads, one at a time. The frame may no longer be wanted by then.
     virtual void DecodeNextFrame(const Batch& batch) = 0;
     virtual void DropAllFrames() = 0;
     void QueueAudio(const Batch& batch);

@@ -24,7 +24,7 @@ public:
     /// Makes a playback. Returns null without an error when there is no reader for such films. With `updatesPlayback`
     /// the manager also calls its Update.
     VideoMediaPlayback* CreatePlayback(const VideoLocation& location, bool updatesPlayback, VideoError& error);
-    void Release(VideoPlayback* playback); ///< nothing happens to null, and to those of others
+    void Release(VideoPlayback* playback); ///< ignores null, and playbacks of other managers
     size_t GetPlaybackCount() const;       ///< with those that are not closed yet
 
     void Update();

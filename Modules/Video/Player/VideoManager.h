@@ -21,7 +21,7 @@ public:
 
     void Update();                            ///< called once a frame, before scripts
     void RenderAll();                         ///< called in each frame that is drawn, behind them
-    void RenderForPhotograph(Camera& camera); ///< for a camera that a script has render besides
+    void RenderForPhotograph(Camera& camera); ///< for a camera that a script renders by itself
     void SetPaused(bool isPaused);
 
     /// The real time, for players that follow it.

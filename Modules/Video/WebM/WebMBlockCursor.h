@@ -35,7 +35,7 @@ public:
     /// Describes the pictures. Returns null when there are none.
     const webm::TrackEntry* GetVideoTrack() const;
     double GetDuration() const { return m_Duration; }      ///< 0 when the file does not tell
-    double GetLastFrameTime() const { return m_LastTime; } ///< only then
+    double GetLastFrameTime() const { return m_LastTime; } ///< known only when the duration isn't
 
     /// The sounds that can be played. All other sounds of the file are null.
     dynamic_array<std::unique_ptr<WebMVorbisTrack>> m_SoundTracks{kMemVideo};
@@ -54,8 +54,8 @@ public:
         double time;
         uint64_t clusterPosition;
     };
-    /// Finds the last place up to that time where one can begin to read. Returns null when nobody knows any: then there
-    /// is the start.
+    /// Finds the last known key frame up to that time. Returns null when there is none: then reading begins at the
+    /// start.
     const KeyFrame* FindKeyFrame(double seconds) const;
     /// Goes to a key frame, which is read next.
     void Seek(const KeyFrame& keyFrame);

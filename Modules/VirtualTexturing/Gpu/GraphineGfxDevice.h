@@ -41,7 +41,7 @@ public:
 
     /// Sets the number of the next texture that isn't a prepared one.
     void SetPendingTextureID(TextureID texture) { m_PendingTextureID = texture; }
-    /// Keeps the number of the next texture that is destroyed for another one.
+    /// Keeps the number of the next texture that is destroyed, for the one that takes its place.
     void KeepNextTextureID() { m_KeepsTextureID = true; }
     void AddPreparedTexture(const PreparedTexture& texture) { m_PreparedTextures.push_back(texture); }
     void ForgetPreparedTextures()

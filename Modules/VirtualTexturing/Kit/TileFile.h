@@ -18,7 +18,7 @@ public:
     struct Place
     {
         uint64_t offset;
-        uint32_t size; ///< 0: there is no such tile. All of its data's: they are stored as they are
+        uint32_t size; ///< 0: there is no such tile. If it is that of the decoded data, nothing is compressed
         uint32_t reserved;
     };
     static_assert(sizeof(Place) == 16);

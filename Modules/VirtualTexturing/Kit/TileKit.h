@@ -159,7 +159,7 @@ class ReadCallbacks
 public:
     /// The request stays where it is until Poll says that it is done.
     virtual bool ReadAsync(ReadRequest& request) = 0;
-    /// Sets the state. What is done may be asked once.
+    /// Sets the request's state. A finished request may be polled only once.
     virtual bool Poll(ReadRequest& request) = 0;
     virtual bool ReadSync(ReadRequest& request) = 0;
     virtual bool Open(const char* path, void*& file) = 0;

@@ -47,7 +47,7 @@ struct ProceduralParams
 class TileSetInfo
 {
 public:
-    static constexpr uint32_t kMaxTableSize = 2048; ///< so many tiles can feedback name in a row
+    static constexpr uint32_t kMaxTableSize = 2048; ///< feedback can't number more tiles in a row
 
     Result Load(const char* path);
     Result SetProcedural(const ProceduralParams& params);

@@ -7,7 +7,7 @@
 ///
 ///     ScheduleFollowUp(&Prepare, request);   // and Prepare ends with ScheduleFollowUp(&Transfer, request)
 ///
-/// Within such a job it begins when that one ends, and there is no fence. Any thread.
+/// When such a job calls it, the next one begins at the end of that job, and there is no fence. Any thread.
 JobFence ScheduleFollowUp(JobFunction function, void* userData);
 
 /// Call this in such a job if it doesn't end yet. What it has scheduled begins now, on other threads.

@@ -55,7 +55,7 @@ private:
     bool m_IsInstalled = false;
 };
 
-// The VR device itself, even while operations of it are taken over. May be null. These are for the device's own layer,
-// which tells with the second one that a device comes, or goes.
+// The VR device itself, even while operations of it are taken over. May be null. Both are for the device's own layer,
+// which sets the device when one comes or goes.
 VRDeviceInterface* GetUnderlyingVRDevice();
 void SetUnderlyingVRDevice(VRDeviceInterface* device);

@@ -45,7 +45,7 @@ static_assert(sizeof(MeshGenerationResult) == 88);
 
 /// One mesh on its way from the plug-in to a script. XRMeshSubsystem uses it again for others.
 ///
-/// A background job asks the plug-in for the geometry, brings it to its place, and makes what collides of it. Then the
+/// A background job asks the plug-in for the geometry, brings it to its place, and prepares it for collisions. Then the
 /// main thread writes it into the mesh, and tells the script.
 class XRMeshGenerationRequest
 {

@@ -11,8 +11,9 @@ class Camera;
 class Transform;
 struct TransformHierarchy;
 
-/// Some displays' drivers move what hangs on the head or the hands at the last moment, to where these are by then. For
-/// that each frame scripts mark transforms, all below and above which go to the graphics device:
+/// Some displays' drivers move whatever is attached to the head or the hands at the last moment, to where these are by
+/// then. For that, scripts mark transforms in each frame. The graphics device gets these, and all transforms below and
+/// above them:
 ///
 ///     latching.MarkTransform(head, 0);
 ///     ... the frame's scripts are through ...

@@ -6,8 +6,8 @@ class GfxDeviceMetalBase;
 class GpuProgramMetal;
 struct MetalClearRecord;
 
-/// Clears targets that are being drawn into already, with a quad that covers the viewport. All that draws begin with
-/// stays as it is.
+/// Clears targets that are being drawn into already, with a quad that covers the viewport. The state that draws begin
+/// with stays as it is.
 ///
 ///     device.GetClearShader().DrawClearQuad(device, clear);
 class MetalClearShader

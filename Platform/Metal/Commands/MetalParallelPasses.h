@@ -23,8 +23,8 @@ public:
     /// The open pass's, or null.
     Gpu::ParallelRenderCommandEncoder* GetEncoder() const { return m_Encoder; }
 
-    /// Opens a pass for the current targets, or goes on in the one that is open. Returns false when there is nothing
-    /// behind the targets.
+    /// Opens a pass for the current targets, or continues the open one. Returns false when the targets have no
+    /// textures.
     bool Begin();
     /// Runs the jobs within the open pass. They begin after the fence.
     void Execute(int32_t count, GfxDevice::DeviceJobFunction function, SharedObject* const* jobs,

@@ -9,8 +9,8 @@ bool HasTargets(const Gpu::RenderPassDescriptor& pass);
 Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
                                    const Gpu::RenderPassAttachment& target);
 
-/// For a pass that ends although more is to be drawn into its targets: what they hold outlasts it, and the next pass
-/// goes on with that. Returns the store actions for the one that ends.
+/// Ends a pass although more will be drawn into its targets: it stores them all, and the next pass loads them. Returns
+/// the targets with the store actions for this pass; `targets` are for the next.
 RenderTargetSetup InterruptPass(const Gpu::RenderPassDescriptor& pass, RenderTargetSetup& targets);
 
 /// Call it at the end of a pass. Tells the encoder what the pass has left open.

@@ -6,7 +6,8 @@
 class ComputeProgramMetal final : public ComputeProgram
 {
 public:
-    /// Returns null when it can't run here. The log tells why, unless the device has no kernels at all.
+    /// Returns null when the program can't run on this device. The log tells why, unless the device has no kernels at
+    /// all.
     static ComputeProgramMetal* Create(const void* code, size_t size, const char* name);
 
     Gpu::ComputePipelineState* GetPipeline() const { return m_Pipeline; }

@@ -3,7 +3,7 @@
 #include "Platform/Metal/Programs/MetalPipelineCache.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 
-/// Draws out of vertex buffers, or of the shader's own making: then there are none.
+/// Describes a draw. Its vertices come from buffers; when there are none, the shader makes them itself.
 struct DrawArgumentsMetal
 {
     static constexpr uint32_t kMostStreams = MetalPipelineKey::kMostStreams;
@@ -16,7 +16,7 @@ struct DrawArgumentsMetal
     uint32_t GetStride(uint32_t stream) const;
 
     const VertexDeclaration* declaration = nullptr;
-    GfxBuffer* indexBuffer = nullptr; ///< null: the vertices as they follow each other
+    GfxBuffer* indexBuffer = nullptr; ///< null: draws the vertices in their order
     uint32_t indexSize = 0;
     GfxBuffer* const* streams = nullptr;
     const uint32_t* strides = nullptr;

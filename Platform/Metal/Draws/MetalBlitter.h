@@ -21,11 +21,11 @@ struct MetalBlitOptions
 class MetalBlitter
 {
 public:
-    /// Call it before each blit. Returns false when there is no shader for it.
+    /// Call it before each blit. Returns false when no shader can draw into the target.
     bool PrepareBlitter(Gpu::Texture* target);
 
-    /// Draws in the device's command buffer, or without a device in the one that is given. Volumes and multisampled
-    /// textures are left out.
+    /// Draws in the device's command buffer or, without a device, in `commands`. Volumes and multisampled textures are
+    /// left out.
     void BlitTexture(GfxDeviceMetalBase* device, Gpu::CommandBuffer* commands, Gpu::Texture* source,
                      const MetalBlitOptions& options = {});
     void BlitTextureID(GfxDeviceMetalBase& device, TextureID source, bool keepsAspect);
@@ -34,7 +34,7 @@ private:
     bool CreateShader();
     void CreatePipeline(Gpu::PixelFormat format);
 
-    Gpu::Ref<Gpu::Device> m_Device; // whose all the others are
+    Gpu::Ref<Gpu::Device> m_Device; // made all the others
     Gpu::Ref<Gpu::Function> m_VertexFunction;
     Gpu::Ref<Gpu::Function> m_FragmentFunction;
     Gpu::Ref<Gpu::Buffer> m_Vertices;

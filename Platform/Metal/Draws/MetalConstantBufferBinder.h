@@ -32,14 +32,14 @@ public:
     // Life of the blocks
 
     void ResetConstantBlocks();
-    /// Begins a frame. The memory of the frame before goes to others.
+    /// Begins a frame, and gives up the memory of the frame before.
     void BeginBinderFrame();
     /// Makes the next write take fresh memory.
     void ForgetBlockSpace();
     /// Shows the GPU what was written.
     void FlushConstantBlocks();
 
-    // The constant buffers of the current programs. Two of one name and size are the same.
+    // The constant buffers of the current programs. Buffers with the same name and size are one.
 
     static constexpr uint64_t MakeKey(uint32_t nameID, uint32_t size) { return uint64_t(size) << 32 | nameID; }
     void ResetConstantBufferEntries();
@@ -57,7 +57,7 @@ public:
     /// Gives the buffer another size. All its values must then be written again.
     void SetConstantBufferSize(uint64_t key, uint64_t newKey);
     void SetConstantBufferBindIndex(int32_t entry, Gpu::Stage stage, int32_t binding);
-    /// Call it when somebody binds another buffer there.
+    /// Call it when another buffer is bound to this binding.
     void UnbindConstantBufferIndex(int32_t binding, Gpu::Stage stage);
     /// Binds the constant buffers that have changed since the last draw.
     void BindConstantBuffers();
@@ -65,16 +65,16 @@ public:
     /// stage.
     void BindComputeConstantBuffers(uint32_t vertexBufferCount);
 
-    // Any buffer. Numbers that are no binding are ignored, since they come from shaders' data.
+    // These bind any buffer. They ignore invalid indices, since those come from the data of shaders.
 
     void SetBoundBuffer(Gpu::Stage stage, uint32_t index, Gpu::Buffer* buffer, uint64_t offset);
-    /// Remembers that programs need a buffer there, and that nobody has bound one.
+    /// Remembers that programs need a buffer at this index, and that nobody has bound one.
     void MarkMissingBuffer(Gpu::Stage stage, uint32_t index);
     /// Returns the first binding that the programs need and that nobody has bound, or -1.
     int32_t FindMissingRequiredBuffer(Gpu::Stage first, Gpu::Stage last) const;
     /// Tells the open encoders what has changed. With `isAccumulated`, it tells new encoders everything.
     void ApplyBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last);
-    /// Forgets all bindings. The next draw binds the constants again, and everything else is for those who need it.
+    /// Forgets all bindings. The next draw binds the constants again; whoever needs other buffers must bind them again.
     void ResetStageBindings(Gpu::Stage first, Gpu::Stage last);
 
     /// The constant blocks that DrawClearQuad saves and restores. Their bytes stay until the frame's end.

@@ -18,7 +18,7 @@ class PatchDrawerMetal
 public:
     PatchDrawerMetal(GfxDeviceMetalBase& device, const MetalPipelineKey& key, const DrawArgumentsMetal& draw);
 
-    /// Returns false when it can't be drawn.
+    /// Returns false when the patches can't be drawn.
     bool Prepare();
     void Draw(const DrawBuffersRange& range, uint32_t instanceCount);
 
@@ -26,7 +26,7 @@ private:
     /// How the work is shared out.
     struct Counts
     {
-        uint32_t vertices; ///< without those that are left over
+        uint32_t vertices; ///< without a rest that fills no patch
         uint32_t patches;  ///< of one instance
         uint32_t total;    ///< of all instances
     };

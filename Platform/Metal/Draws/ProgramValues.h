@@ -6,7 +6,7 @@ class GfxDeviceMetalBase;
 class GpuProgramMetal;
 class GpuProgramParameters;
 
-/// Gives a program that the device draws with its values, textures and buffers. The image is one that the parameters
-/// have prepared. Values outside of constant buffers are left out: there are none on this device.
+/// Gives the program its values, textures and buffers for the next draws. The parameters have prepared `image`. Values
+/// outside of constant buffers are left out: there are none on this device.
 void ApplyGpuProgramParameters(GfxDeviceMetalBase& device, const GpuProgramMetal& program,
                                const GpuProgramParameters& parameters, const uint8_t* image);

@@ -26,7 +26,7 @@ struct MetalPipelineKey
     const VertexDeclaration* declaration = nullptr; ///< null: the draw has no vertices
     const DeviceBlendState* blendState = nullptr;
     RemapKey fragmentRemapKey = kIdentityRemapKey;
-    uint32_t fragmentProgramNumber = 0; ///< since a later program may lie where this one did
+    uint32_t fragmentProgramNumber = 0; ///< since a later program may get the same address
     uint16_t attachmentFormats = 0;     ///< see AttachmentFormatRegistry
     uint16_t vertexBufferBase = 0;      ///< the binding of the first stream
     uint8_t isTessellated : 1 = 0;
@@ -38,13 +38,14 @@ struct MetalPipelineKey
 };
 static_assert(sizeof(MetalPipelineKey) == 64);
 
-/// Returns null when the GPU can't do it, which the log tells.
+/// Returns null, with a message in the log, when the GPU refuses it.
 Gpu::Ref<Gpu::RenderPipelineState> CreateRenderPipelineState(const MetalPipelineKey& key);
 
-/// Each vertex program has one, with its pipelines. Nulls are kept, too, so that nobody tries in vain a second time.
+/// Each vertex program has a cache of its pipelines. It keeps failures as null, so that they aren't tried again.
 using MetalPipelineCache = StateObjectCache<MetalPipelineKey, Gpu::Ref<Gpu::RenderPipelineState>>;
 
-/// Makes pipelines ahead of their first draw, on jobs, and only so many at once. A draw that is quicker makes its own.
+/// Makes pipelines ahead of their first draw, on jobs, and only a few at a time. A draw that comes earlier makes its
+/// pipeline itself.
 ///
 ///     queue.Enqueue(key);
 ///
@@ -80,6 +81,6 @@ private:
     const uint32_t m_MostJobs;
     Mutex m_Mutex; // guards what follows
     std::list<Request> m_Waiting;
-    std::list<Request> m_Started; // those that are done go with the next call
+    std::list<Request> m_Started; // the next call removes finished ones
     uint32_t m_RunningCount = 0;
 };

@@ -9,7 +9,8 @@
 
 // Values on which render pipelines and the draws with them must agree.
 
-/// The binding behind those of the vertex streams. Vertices find there what their mesh lacks, the same for all of them.
+/// The binding after those of the vertex streams. Its buffer has the values of channels that a mesh lacks, the same for
+/// all vertices.
 inline uint32_t GetMissingStreamBinding(uint32_t vertexBufferBase)
 {
     return std::min(vertexBufferBase + MetalPipelineKey::kMostStreams, Gpu::kMaxBufferBindings - 1);

@@ -117,6 +117,6 @@ private:
 
     std::atomic<const Table*> m_Table{nullptr};
     Mutex m_Mutex;                                // guards what follows
-    std::vector<std::unique_ptr<Table>> m_Tables; // the last one counts
-    std::deque<Entry> m_Entries;                  // never moves them
+    std::vector<std::unique_ptr<Table>> m_Tables; // the last one is in use
+    std::deque<Entry> m_Entries;                  // a deque never moves them
 };

@@ -20,9 +20,9 @@ public:
     explicit GfxBufferMetal(const GfxBufferDesc& desc);
     ~GfxBufferMetal() override;
 
-    /// Gives it memory. It can't be used before. Without data, its contents are undefined.
+    /// Gives the buffer memory. It can't be used before. Without data, its contents are undefined.
     void Initialize(const void* data);
-    /// Names it for the tools that show it.
+    /// Names the buffer for debugging tools.
     void SetName(const char* name);
 
     bool IsBusy(bool& isCompleted) override;
@@ -34,7 +34,7 @@ public:
 
     // A word with the number of elements, which shaders count up and down
     Gpu::Buffer* GetCounter() const { return m_Counter; }
-    /// Gives it a counter, unless it has one.
+    /// Gives the buffer a counter, unless it has one.
     Gpu::Buffer* SetBufferCounterBuffer();
     void SetCounterValue(uint32_t value);
     void CopyCounterTo(GfxBufferMetal& destination, uint64_t offset) const;
@@ -66,7 +66,7 @@ private:
         uint64_t size;
         bool isWholeDirty = false;      ///< the CPU has written more than that
         MetalBufferSlice staging;       ///< of memory that the CPU can't write
-        MetalBufferSlice previous;      ///< whose other bytes the GPU must copy
+        MetalBufferSlice previous;      ///< the GPU must copy its other bytes
         bool isPreviousOfFrame = false; ///< its bytes come from the frame's own commands
     };
 

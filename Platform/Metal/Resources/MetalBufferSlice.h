@@ -15,8 +15,7 @@ struct MetalBufferSlice
         auto* const contents = buffer ? static_cast<uint8_t*>(buffer->GetContents()) : nullptr;
         return contents ? contents + offset : nullptr;
     }
-    /// Call it when the CPU has written there, counted from the slice's beginning. Does nothing where the GPU sees it
-    /// by itself.
+    /// Call it when the CPU has written to this range of the slice. Does nothing where the GPU sees that by itself.
     void DidModifyRange(uint64_t begin, uint64_t size) const
     {
         if (buffer && buffer->GetStorageMode() == Gpu::StorageMode::Managed)

@@ -5,7 +5,7 @@
 
 struct GraphicsCaps;
 
-// These translate between the engine's formats and the GPU's. What has no counterpart gives Invalid, or none.
+// These translate between the engine's formats and the GPU's. Formats without a counterpart give Invalid, or none.
 
 Gpu::PixelFormat GetMetalPixelFormat(GraphicsFormat format);
 /// `dataFormat` becomes the format in which the pixels must be supplied, which may be another one.
@@ -20,7 +20,7 @@ bool IsMetalFormatFilterable(Gpu::PixelFormat format);
 bool IsMetalFormatBlendable(Gpu::PixelFormat format);
 bool MetalFormatHasStencil(Gpu::PixelFormat format);
 bool IsMetalStencilOnlyFormat(Gpu::PixelFormat format);
-/// Whether a texture of one format can be seen as one of the other.
+/// Whether a texture of one format can have a view of the other.
 bool AreMetalFormatsViewCompatible(Gpu::PixelFormat a, Gpu::PixelFormat b);
 
 /// `format` is a VertexFormat's number.

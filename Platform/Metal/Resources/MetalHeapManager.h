@@ -17,7 +17,7 @@
 class MetalHeapManager
 {
 public:
-    /// Returns null when heaps can't serve it. With `isAliasable`, others get the memory after this frame.
+    /// Returns null when no heap can hold it. With `isAliasable`, others may use the memory after this frame.
     Gpu::Ref<Gpu::Buffer> AllocateHeapBuffer(uint64_t length, Gpu::ResourceOptions options, bool isAliasable);
     /// Makes the texture outside of heaps if need be.
     Gpu::Ref<Gpu::Texture> AllocateHeapTexture(const Gpu::TextureDescriptor& descriptor, bool isAliasable);

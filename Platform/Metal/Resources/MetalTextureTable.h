@@ -41,14 +41,14 @@ struct MetalTextureRecord : NativeResourceVersion
     std::shared_ptr<SparseTextureMetal> sparse; ///< of textures whose memory comes tile by tile
 
     void SetTextures(Gpu::Texture* newTexture, Gpu::Texture* newSecondaryTexture);
-    /// The one to copy from: it has a single sample a pixel.
+    /// The texture to copy from: it has one sample for each pixel.
     Gpu::Texture* GetPixels() const { return secondaryTexture ? secondaryTexture : texture; }
 };
 
 // The device's textures by their TextureID. Only the thread that drives the real device uses them.
 //
-// What changes a texture makes a version for the current step of the commands, unless there is one: commands that were
-// given before keep what they saw.
+// Whoever changes a texture makes a new version of it in each step of the commands, so that earlier commands still see
+// the old one.
 
 /// The version for the current step, or null.
 MetalTextureRecord* GetTextureRecord(TextureID id);
@@ -71,5 +71,5 @@ void MoveTextureRecords(TextureID from, TextureID to);
 
 /// Frees what nobody needs after this step of the commands.
 void FreeStaleTextureRecords(CommandSequence completed);
-/// Called when the device ends. Frees those of textures that nobody has deleted, too.
+/// Called when the device ends. Frees all records, also those of textures that nobody has deleted.
 void FreeAllTextureRecords();

@@ -8,7 +8,7 @@
 #include <deque>
 #include <optional>
 
-/// What the GPU reads begins at multiples of this: constants need it, and it is enough for all else.
+/// Data for the GPU begin at multiples of this: constants need so much, and everything else less.
 constexpr uint32_t kGpuAlignment = 256;
 
 constexpr uint64_t RoundUpToGpuAlignment(uint64_t size)

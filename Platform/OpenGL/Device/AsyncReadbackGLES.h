@@ -18,7 +18,7 @@ public:
     // Both set the status.
     void RequestBufferReadback(const AsyncReadbackRequest& request, const BufferGLES* source);
     void RequestTextureReadback(const AsyncReadbackRequest& request, const GLTextureRecord* source);
-    /// Delivers what has arrived. `wait`: it must.
+    /// Delivers the data that have arrived. With `wait`, it waits for all of them.
     void UpdateReadback(bool wait);
 
 private:

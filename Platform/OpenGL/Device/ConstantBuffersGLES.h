@@ -30,13 +30,12 @@ public:
     /// Notes that somebody's own buffer has taken the buffer's place, until SetConstantBufferBinding ends that by
     /// `force`.
     void MarkConstantBufferOverridden(uint64_t key);
-    /// Does the same for the buffer that is bound there.
+    /// Does the same for the buffer that is bound to `bindIndex`.
     void MarkBindingOverridden(int32_t bindIndex);
     // Both do nothing for an index of -1.
     void SetConstantBufferBinding(int32_t index, int32_t bindIndex, bool force);
     void SetConstantBufferData(int32_t index, uint32_t offset, const void* data, size_t size);
-    /// Binds the second buffer where the first one is bound, which loses its place. Makes the second one if there is
-    /// none.
+    /// Binds the buffer `to` in place of the buffer `from`. Makes `to` if it doesn't exist.
     void MoveBinding(uint64_t from, uint64_t to);
     /// Call it before a program binds the buffers that it reads.
     void ResetBindings();

@@ -11,7 +11,7 @@ struct DrawArgumentsGLES
     const uint32_t* strides;
     uint16_t streamCount;
     const VertexDeclaration* declaration;
-    GfxBuffer* indexBuffer; ///< null: the vertices as they follow each other
+    GfxBuffer* indexBuffer; ///< null: draws the vertices in their order
     uint32_t indexSize;
     const DrawBuffersRange* ranges;
     uint32_t rangeCount;

@@ -38,8 +38,8 @@ public:
     bool CreateDiscardProgram();
     void Release();
 
-    /// Draws over the whole viewport. The numbers are the texture coordinates at its lower left corner, and how far
-    /// they go.
+    /// Draws over the whole viewport. The numbers are the texture coordinates at the lower left corner, and their
+    /// range.
     void DrawBlit(GLuint texture, const float (&uvOffsetAndScale)[4]);
     void DrawBlitRect(int sourceWidth, int sourceHeight, GLuint texture, const RectInt& source,
                       const RectInt& destination);

@@ -26,11 +26,11 @@ public:
     /// The primitives that a geometry stage reads. Programs without one take any.
     GfxPrimitiveType GetGeometryInput() const { return m_GeometryInput; }
 
-    /// Makes the program current whose arrays have this length; 0 for their usual one.
+    /// Makes the variant current whose arrays have this length; 0 stands for the usual length.
     void SelectInstancedVariant(uint32_t arraySize);
 
-    /// Takes an image of values, as GpuProgramParameters describes it, and binds what else is in there. Without
-    /// `bindsBuffers` the constant buffers stay where they are bound.
+    /// Takes an image of values, as GpuProgramParameters describes it, and binds the textures and buffers in it.
+    /// Without `bindsBuffers` the constant buffers stay where they are bound.
     void ApplyGpuProgram(const uint8_t* image, bool bindsBuffers);
 
     bool ReadsPerDrawMatrix(BuiltinPerDrawMatrix matrix) const
@@ -45,7 +45,7 @@ public:
     void SetName(const char* name);
 
 private:
-    /// One linked program. They are sorted by their key, the length of their arrays; that of the first is 0.
+    /// One linked program. Variants are sorted by their key, the length of their arrays. The first one has the key 0.
     struct Variant
     {
         uint32_t key = 0;
@@ -95,5 +95,5 @@ private:
 
     dynamic_array<CachedValue> m_Cache{kMemShader}; ///< of the parameters' loose values, in their order
     dynamic_array<uint32_t> m_Values{kMemShader};
-    uint64_t m_Stamp = 1; ///< of what is set now: one more with each flush, and so soon too many for 32 bits
+    uint64_t m_Stamp = 1; ///< counts the flushes, which soon are too many for 32 bits
 };

@@ -26,8 +26,8 @@ struct GlslUniformLocations
 };
 
 /// Asks a linked program, which must be in use, what it reads, and adds that to the parameters under the names of the
-/// shader's properties: the cross-compiler's own additions to them go. Gives samplers and uniform blocks their places,
-/// unless `hasOwnLocations`: then the text has. What cannot be used is told in the log, and left out.
+/// shader's properties, without what the cross-compiler has added to them. Gives samplers and uniform blocks their
+/// places, unless the text has (`hasOwnLocations`). What cannot be used is left out, with a message in the log.
 void ReflectGlslProgram(GLApi& api, GLuint program, bool hasOwnLocations, GpuProgramParameters& parameters,
                         UsedPropertyList* usedProperties, GlslUniformSources* sources);
 

@@ -8,7 +8,7 @@
 
 class DataBufferPoolGLES;
 
-/// The purpose of a buffer. Buffers of one usage take each other's place.
+/// The purpose of a buffer. A buffer is only reused for the same purpose.
 enum DataBufferUsage : uint32_t
 {
     kDataBufferVertexStatic,
@@ -47,7 +47,7 @@ public:
     /// Whether the buffer may go to somebody else.
     bool IsIdle() const;
 
-    /// Gives it room for at least so many bytes. What was in it may be lost.
+    /// Gives the buffer room for at least so many bytes. Its contents may be lost.
     void EnsureStorage(size_t size);
     /// Uploads data. Without any, the buffer only gets storage.
     void Upload(size_t offset, size_t size, const void* data);
@@ -72,7 +72,7 @@ private:
     DataBufferUsage m_Usage;
     GLenum m_GLUsage;
     bool m_HasStorage = false;
-    uint32_t m_UseFrame = 0; // the last in which the GPU was given it
+    uint32_t m_UseFrame = 0; // the last frame in which the GPU got it
     uint32_t m_ShaderReadFrame = 0;
 };
 
@@ -105,7 +105,7 @@ public:
     /// Returns false when nobody can tell whether the GPU is done with it.
     bool WaitForFrame(uint32_t frame);
 
-    /// Frees the buffers that nobody has.
+    /// Frees the buffers that nobody uses.
     void ReleaseAllBuffers();
     /// Does the same after the context is lost, and the buffers of OpenGL with it.
     void DropAllBuffers();

@@ -39,7 +39,7 @@ public:
     static constexpr uint32_t kDispatchMask = 0x382C;
     static constexpr uint32_t kIndirectDrawMask = 0x3C6F;
 
-    /// The number of a write that comes now.
+    /// The number that the next write gets.
     uint64_t GetWriteSequence() const { return m_Sequence + 1; }
     /// The number of the last write that the barriers given now cover.
     uint64_t GetSequence() const { return m_Sequence; }

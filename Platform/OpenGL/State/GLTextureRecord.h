@@ -14,7 +14,7 @@ class GLApi;
 /// Delete the record with the texture. Only the device's thread uses it.
 struct GLTextureRecord
 {
-    GLuint name = 0; ///< 0 until something is known of the texture but its number
+    GLuint name = 0; ///< 0 while nothing but the texture's number is known
     GLenum target = GL_TEXTURE_2D;
     uint64_t writeSequence = 0; ///< when shaders have written to it: see GLBarriers
     GraphicsFormat format = kFormatRGBA8_UNorm;

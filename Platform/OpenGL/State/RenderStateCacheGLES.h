@@ -18,7 +18,7 @@ struct BlendStateGLES : DeviceBlendState
     struct Target
     {
         GLenum factors[4];   ///< source and destination of the colour, then of the alpha
-        GLenum equations[2]; ///< of the colour and of the alpha. 0: none that this device has, so that none is set.
+        GLenum equations[2]; ///< of the colour and of the alpha. 0: the device lacks it, and nothing is set.
         bool operator==(const Target&) const = default;
     };
     Target targets[kMaxSupportedRenderTargets];
@@ -104,11 +104,13 @@ public:
     /// The state that was set last, without the overrides. Set it again when they change.
     const RasterStateGLES* GetRasterState() const { return m_RequestedRasterState; }
 
-    /// Clears only reach what may be written. Between these two calls, that is all that `clearFlags` names.
+    /// Clears only reach what may be written. Between these two calls, everything that `clearFlags` names may be
+    /// written.
     void BeginClear(uint32_t clearFlags);
     void EndClear();
 
-    // The curve of sRGB targets. Where the capabilities say so, it is left out while none of the targets has it.
+    // Whether draws into sRGB targets convert their colours. Where the capabilities say so, this stays off without such
+    // targets.
 
     void SetSRGBWrite(bool isRequested);
     bool GetSRGBWrite() const;

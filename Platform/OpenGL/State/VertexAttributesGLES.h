@@ -14,9 +14,9 @@ struct VertexStreamGLES
     uint32_t stride;
 };
 
-/// Tells the shader where its inputs are. It has one for each bit of the mask, in their order; a channel's stream is
-/// one of `streams` or, with the number behind them, the default stream, which may be null. Vertices are counted from
-/// `firstVertex` on.
+/// Tells the shader where its inputs are. It has an input for each bit of the mask, in their order. A channel's stream
+/// is an index into `streams`; the index after the last one stands for the default stream, which may be null. Vertices
+/// are counted from `firstVertex` on.
 void SetupVertexAttributes(GLApi& api, uint32_t channelMask, const ChannelInfo* channels,
                            const VertexStreamGLES* streams, uint32_t streamCount, const VertexStreamGLES* defaultStream,
                            uint32_t firstVertex);

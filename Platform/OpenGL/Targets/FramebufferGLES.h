@@ -34,7 +34,7 @@ struct FramebufferKey
 
     bool Uses(TextureID texture) const;
     bool Uses(GLuint renderbuffer) const;
-    /// Whether it is the window's, with nothing that the engine has made.
+    /// Whether this is the window's own framebuffer, without any attachment of the engine.
     bool IsWindow() const;
     auto operator<=>(const FramebufferKey&) const = default;
 };
@@ -59,7 +59,7 @@ public:
     void SetDefaultRenderTargetsDontCare();
     /// The targets that were asked for last.
     const RenderTargetSetup& GetPendingSetup() const { return m_Pending.setup; }
-    /// Whether they are not drawn into yet.
+    /// Whether these targets are still to be bound.
     bool IsDirty() const { return m_IsDirty; }
     void PrepareForDraw() { ApplyPending(kApplyForDraw, 0); }
 
@@ -74,8 +74,8 @@ public:
 
     /// Call it when the surface's contents are not needed any more.
     void DiscardContents(RenderSurfaceGLES& surface);
-    /// Keeps the contents after all, because somebody has written them from outside, although the targets were set
-    /// without.
+    /// Keeps the texture's contents although the targets were set without them: somebody has written to the texture
+    /// since.
     void KeepContents(TextureID texture);
     /// Drops the window's depth, once its frame is drawn.
     void InvalidateDefaultDepth(bool onlyWhenDefault);
