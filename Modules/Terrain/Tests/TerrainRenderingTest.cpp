@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Lighting/Projectors/Projector.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
@@ -153,6 +154,32 @@ TEST_F(TerrainRenderingTest, AnyMaterialShowsTheGround)
     RenderFrame();
     EXPECT_TRUE(terrain.GetPassMaterials()->IsInstanced());
     EXPECT_TRUE(window.Shows("Layers"));
+}
+
+TEST_F(TerrainRenderingTest, BlobShadowsLieOnTheGround)
+{
+    constexpr char kBlobShader[] = R"(
+#pragma shader Test/Blob
+#pragma pass
+#pragma state zWrite Off srcBlend DstColor destBlend Zero colMask RGB offsetFactor -1 offsetUnits -1
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(0.25); }
+)";
+    Terrain& terrain = AddStripes();
+    Look({64, 60, 64}, {1.5707963F, 0, 0});
+    auto& projector = Add<Projector>({64, 50, 64}, {1.5707963F, 0, 0});
+    projector.SetMaterial(Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kBlobShader)), 0));
+    const ColorRGBA32 shadow = TakeMiddlePixel();
+    terrain.SetDrawInstanced(true);
+    TakePixels(); // finds out that the projector's shader doesn't know patches
+    EXPECT_EQ(TakeMiddlePixel(), shadow);
+    projector.SetEnabled(false);
+    EXPECT_GT(TakeMiddlePixel().g, 2 * shadow.g);
 }
 
 TEST_F(TerrainRenderingTest, NormalMapsLookLikeSlopes)
