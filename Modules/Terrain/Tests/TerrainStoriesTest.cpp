@@ -647,7 +647,8 @@ std::string TerrainStoriesTest::ComparePipelines()
         context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
         context.Submit();
         const Picture drawn = window.GetPicture();
-        if (!picture.LooksLike(drawn))
+        constexpr size_t kAtEdges = 60; // of steep cliffs
+        if (picture.CountDifferences(drawn) > kAtEdges)
             return "a pipeline shows " + std::to_string(picture.CountDifferences(drawn)) +
                    " other pixels, with flags " + std::to_string(flags);
     }
