@@ -458,3 +458,15 @@ TEST_P(DamagedFilesTest, EndNothing)
 }
 INSTANTIATE_TEST_SUITE_P(, DamagedFilesTest, testing::ValuesIn(kFiles),
                          [](const auto& info) { return std::string(info.param.name); });
+
+/// Somebody gave a file the wrong name, or a server sent a page in its place.
+TEST_P(DamagedFilesTest, OtherKindsEndNothing)
+{
+    for (const FileKind& other : kFiles)
+        for (const std::string& file : other.getExamples())
+        {
+            SCOPED_TRACE(other.name);
+            GetParam().read({reinterpret_cast<const uint8_t*>(file.data()), file.size()}, folder);
+            log.TakeText();
+        }
+}
