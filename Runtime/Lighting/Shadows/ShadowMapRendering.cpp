@@ -128,8 +128,9 @@ Vector4f GetPointLightProjectionParams(const LightState& light)
     return Vector4f(zFar / (zNear - zFar), zNear * zFar / (zNear - zFar), light.m_Shadows.m_Bias, 0.97F);
 }
 
-/// How much farther away things stand in a spotlight's map, for our shaders: lit places mustn't find themselves, which
-/// may be some texels wide. Those who read the maps of lamps that shine all around have a bias of their own.
+/// Returns how much farther away a spotlight's map has things, so that lit places don't take their own surface, whose
+/// texels may be large, for something that shades them. Shaders for lamps that shine all around have a bias of their
+/// own.
 static float GetRecession(const LightState& light, int32_t mapSize)
 {
     constexpr float kTexelsPerBias = 30;
@@ -181,7 +182,7 @@ void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
     UpdateDeviceFrustumPlanes(device);
     if (light.m_Type == kLightDirectional)
     {
-        // Soft shadows are read from all around a place, which must not find itself.
+        // Soft shadows are read from all around a place, which must not be shaded by its own surface.
         constexpr float kSoftBiasScale = 3.65F;
         const bool isCollectedSoftly = light.m_Shadows.m_Type == kShadowSoft && AreSoftShadowsEnabled() &&
                                        GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps;
@@ -260,7 +261,7 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
     }
     device.SetUserBackfaceMode(hadBackfaceMode);
     m_Light->ExecuteCommandBuffers(kAfterShadowMap, GetCommandBufferPasses(*m_Light));
-    // Else shadows that a render pipeline of the game's own draws would have it, too.
+    // Takes the bias back, which shadows drawn by a render pipeline of the game's own would have, too.
     device.GetBuiltinParams().SetVector(kShaderVecLightShadowBias, Vector4f(0, 0, 0, 0));
     return texture;
 }
