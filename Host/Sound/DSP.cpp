@@ -151,8 +151,7 @@ void DSP::Disconnect(DSPConnection* connection)
     delete connection;
 }
 
-/// Forgets the last block, in units behind this one, too: a unit that lets its input pass has the input's samples as
-/// its own.
+/// Forgets the last block, also in the units that this one plays into: those that change nothing share its samples.
 void DSP::ForgetLastBlock()
 {
     if (!m_Mixed)

@@ -181,7 +181,8 @@ static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
         function(*entry);
 }
 
-/// Joints pull a body to where its holder is in this step, not to where it was last seen: say, to hands on a lift.
+/// Puts bodies that follow a parent to where that is in this step, not to where it was last seen. What hangs on them by
+/// joints is pulled there: on hands that ride a lift, for example.
 static void TakeHeldBodiesAlong(PhysicsSceneRecord& scene)
 {
     if (scene.GetInterpolatedBodies().empty())

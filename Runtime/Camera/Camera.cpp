@@ -333,7 +333,7 @@ void Camera::UpdateVelocity()
 {
     const Vector3f position = GetTransform().GetPosition();
     const TimeManager& time = GetTimeManager();
-    if (m_FrameOfVelocity == kNotYetRendered) // a script may have put it into its place only after it came on
+    if (m_FrameOfVelocity == kNotYetRendered) // a script may have moved it after it was switched on
     {
         m_LastPosition = position;
         ResetMotionVectorMatrices();

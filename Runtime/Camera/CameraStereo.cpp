@@ -217,7 +217,7 @@ bool Camera::AreStereoViewMatricesWithinSingleCullTolerance()
 void Camera::SetStereoDeviceMatrices(GfxDevice& device, SinglePassStereo mode, bool appliesViewportScale)
 {
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    // The camera may draw into another texture than its own at present, for instance for its depth.
+    // The active texture may not be the camera's target: its depth, for example, is drawn into one of its own.
     const RenderTexture* const active = RenderTexture::GetActive();
     const RenderTexture* const target = active ? active : m_CurrentTargetTexture;
     for (const StereoEye eye : kEyes)

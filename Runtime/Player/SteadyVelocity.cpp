@@ -31,7 +31,7 @@ void SteadyVelocity::Measure(const Vector3f& way, std::initializer_list<float> t
     const auto isLike = [&](const Vector3f& known)
     { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
     const bool isSlower = SqrMagnitude(velocity) < SqrMagnitude(m_Velocity);
-    if (isSlower || isLike(m_Velocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
+    if (isSlower || isLike(m_Velocity) || isLike(m_VelocityWithJumps)) // two like velocities in a row are no jump
         m_Velocity = velocity;
     m_VelocityWithJumps = velocity;
 }

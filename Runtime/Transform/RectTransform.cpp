@@ -26,8 +26,8 @@ TransformChangeSystemHandle s_Moved = -1;
 TransformHierarchySystemHandle s_ParentChanged = -1;
 dynamic_array<int32_t> s_Reparented; // instance IDs
 
-/// Layout that causes more layout must not take the values for somebody else's: only the outermost one looks for
-/// transforms that were moved.
+/// Layout may cause more layout. Only the outermost one looks for transforms that others have moved: the inner ones
+/// would take values of the layout itself for such moves.
 uint32_t s_Nesting = 0;
 struct Nesting
 {

@@ -9,7 +9,7 @@
 
 namespace SoundKit
 {
-/// Samples that functions make. They may have made others before: they are told where it begins.
+/// Samples that the game's own functions make. They are told where to begin, since they may have made others before.
 class UserDecoder final : public Decoder
 {
 public:

@@ -230,7 +230,7 @@ void NavMeshAgent::CreateAgent()
     GetNavMeshProjectSettings().GetAreaCosts(costs);
     GetCrowd().SetAgentAreaCosts(m_AgentHandle, costs, kNavMeshAreaCount);
 
-    // It counts as moved and rescaled.
+    // The transform counts as moved and rescaled, so that the next update looks at it.
     if (Updates(kUpdatePosition))
         SetInterested(s_MoveInterest, true);
     SetInterested(s_ScaleInterest, true);

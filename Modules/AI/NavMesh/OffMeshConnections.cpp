@@ -230,7 +230,8 @@ void NavMesh::ConnectOffMeshSegment(uint32_t index, float climb)
 {
     UnlinkOffMeshConnection(index);
     OffMeshConnection& connection = m_OffMeshConnections[index];
-    // So turned that what leaves at a quarter of one end arrives at three quarters of the other.
+    // The two ends run in opposite directions: an agent that leaves at a quarter of one arrives at three quarters of
+    // the other.
     Vector3f halfWidth = GetHalfWidth(connection);
     for (uint8_t i = 0; i < 2; ++i, halfWidth = -halfWidth)
     {

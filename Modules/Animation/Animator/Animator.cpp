@@ -70,8 +70,8 @@ void Animator::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Animator)
 
-/// Transfers the state that a clone needs. Cloned in the middle of a movement, it would otherwise take that for how it
-/// always is.
+/// Transfers the default values to a clone. Cloned in the middle of a movement, it would otherwise take the present
+/// values for the defaults.
 template <class TransferFunction>
 void Animator::TransferDefaultValues(TransferFunction& transfer)
 {

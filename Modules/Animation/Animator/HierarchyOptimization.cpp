@@ -80,7 +80,7 @@ static void ReplaceRootBone(SkinnedMeshRenderer& renderer, const Transform& root
     renderer.SetRootBone(nullptr);
 }
 
-/// The topmost transforms that are none of the skeleton's: these keep what is below them.
+/// Collects transforms that aren't part of the skeleton, but nothing below them, which stays with them.
 static void CollectOthers(const Transform& transform, const core::string& path, const Skeleton& skeleton,
                           core::hash_set<int32_t>& others)
 {

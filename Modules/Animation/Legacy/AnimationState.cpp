@@ -393,7 +393,7 @@ bool AnimationState::UpdateFading(float deltaTime)
                 SetWeightImmediate(0);
                 return StopAfterFade();
             }
-            return false; // a further step would end it a frame before the clip's last pose
+            return false; // another step would end the state before it shows the clip's last pose
         }
     }
 

@@ -140,8 +140,8 @@ private:
     float GetLongestWay(const dynamic_array<Float4>& before) const;
     /// Returns how much of a value from 0 to 1 takes effect in such a time.
     float GetShare(float value, float time) const;
-    /// Returns how much of a push out of an obstacle must not count as speed: particles are pushed within one part of a
-    /// step, as if they had the whole step for the way.
+    /// Returns how much of a push out of an obstacle must not count as speed: particles have the whole step for the
+    /// way, though they are pushed in one part of it.
     float GetUncounted() const { return 1 - 1 / float(m_PartCount); }
 
     void Step(int step, int count, const dynamic_array<Float4>& before);

@@ -114,7 +114,7 @@ void AtlasPacker::Take(const GlyphRect& place)
         const GlyphRect rect = free[i];
         if (!Overlap(rect, place))
         {
-            // Pieces touch the place, and so does what they lie in.
+            // The pieces that are left touch the place, and so does any rectangle that contains one.
             if (!m_IsTidy || Touch(rect, place))
                 suspects.push_back(count);
             free[count] = rect;

@@ -6,7 +6,7 @@ namespace
 /// things, it is the motion of these together.
 struct GroundMotion
 {
-    /// How the surface itself rises, not what is along it. As the vehicle's centre of mass goes along.
+    /// How the surface rises and turns at the vehicle's centre of mass, without the motion along the surface.
     PxVec3 velocity = PxVec3(0);
     PxVec3 angularVelocity = PxVec3(0);
     /// How fast the vehicle goes over the ground, forwards or backwards. It is the speed of its slowest wheel.

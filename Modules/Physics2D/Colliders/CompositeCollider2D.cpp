@@ -289,7 +289,7 @@ void CompositeCollider2D::ReplaceOutlines(PreparedShapes2D& outlines)
     ReplaceShapes(removed, outlines);
 }
 
-/// Dynamic bodies must have their mass at once. Of others, only the shapes count.
+/// Whether the paths may be merged later. Dynamic bodies need their mass, and so the merged shapes, at once.
 bool CompositeCollider2D::CanMergeLater() const
 {
     if (m_GenerationType == kGenerateManually)

@@ -62,7 +62,8 @@ class InnerSeams
 public:
     InnerSeams(const SceneQuery2D& query, const Vector2f& start) : m_Query(query), m_Start(start) {}
 
-    /// `findBefore` gives what the way is in where it just doesn't touch the fixture.
+    /// Whether the way begins in the fixture's collider, and meets the fixture at a seam inside that. `findBefore`
+    /// gives the colliders that the way is in just before.
     template <class Find>
     bool Contain(const PhysicsFixture2D& fixture, const Find& findBefore)
     {

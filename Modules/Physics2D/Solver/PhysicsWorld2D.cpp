@@ -205,7 +205,7 @@ void PhysicsWorld2D::SynchronizeFixtures(PhysicsBody2D* const* bodies, size_t co
     };
     const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
     BroadPhase2D& broadPhase = GetBroadPhase();
-    BlockFindings2D<MovedProxy> outside; // of the box that the broad phase has for it
+    BlockFindings2D<MovedProxy> outside; // children that have left their boxes in the broad phase
     const auto findIn = [&](const PhysicsBody2D& body, dynamic_array<MovedProxy>& found)
     {
         const Transform2D start = body.GetStartTransform();

@@ -206,7 +206,7 @@ void SolveContinuous(PhysicsWorld2D& world, const TimeStep2D& step)
         ++impact->toiCount;
         if (!isHit)
         {
-            // It touches only according to the rounding of the search.
+            // They don't really touch: the search found an impact by rounding.
             impact->flags &= ~PhysicsContact2D::kEnabled;
             poseA.Restore();
             poseB.Restore();

@@ -20,7 +20,7 @@
 
 namespace
 {
-/// All of one kind, or of the other.
+/// What a prefab draws its tree with: a LODGroup, or a single mesh.
 struct TreeParts
 {
     LODGroup* lodGroup = nullptr;

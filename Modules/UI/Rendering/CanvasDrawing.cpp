@@ -95,8 +95,8 @@ void Canvas::EmitBatches(Camera& camera, uint16_t& order)
                  [&](Canvas& canvas) { canvas.EmitBatches(camera, order); });
 }
 
-/// Cameras draw first what has its middle far away, and then go by the order. What belongs together has the same
-/// middle; on canvases of the screen that is in front of the camera, wherever on them something is.
+/// Cameras sort by how far away the middle of the bounds is, and then by the order. So nested canvases get the bounds
+/// of the whole. On canvases of the screen, the middle is straight in front of the camera.
 static AABB GetBoundsForCamera(Canvas& canvas)
 {
     const AABB bounds = canvas.GetSortingRoot().GetBounds().ToAABB();

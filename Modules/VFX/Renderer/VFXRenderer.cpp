@@ -214,9 +214,9 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
     {
         node.drawBatch = &DrawNodes;
         node.capabilities = RenderNode::kCanBeInstanced;
-        // Only with effects of the same one, which show the same meshes
+        // Drawn together with effects of the same batch alone, and only if they show the same meshes
         node.geometryFlags = uint32_t(reinterpret_cast<uintptr_t>(batch));
-        for (size_t i = 0; i < m_DrawnEntries.size(); ++i) // whatever else of them sleeps
+        for (size_t i = 0; i < m_DrawnEntries.size(); ++i) // whichever entries rest
             node.geometryFlags += (records[i].data ? records[i].data->meshKey : 1) * (2 * m_DrawnEntries[i] + 1);
     }
     return index;

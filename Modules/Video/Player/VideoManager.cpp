@@ -100,7 +100,7 @@ void VideoManager::RenderAll()
     ForEachPlayer([](VideoPlayer& player) { player.Render(); });
 }
 
-/// A script has it render besides.
+/// Called when a script has a camera render outside of the frame's own pictures.
 void VideoManager::RenderForPhotograph(Camera& camera)
 {
     ForEachPlayer([&](VideoPlayer& player) { player.RenderForPhotograph(camera); });

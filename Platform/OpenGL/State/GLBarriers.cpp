@@ -14,8 +14,8 @@ void GLBarriers::Require(GLBarrierKind kind, uint64_t writeSequence)
         m_Pending |= kBarrierBits[kind];
 }
 
-// A barrier bears the sequence before its own: what the very next draw writes, which has been bound already, lies
-// behind it.
+// A barrier gets the number before its own. The next draw's buffers are bound already: what it writes must count as
+// written after the barrier.
 void GLBarriers::IssueIfNeeded(GLApi& api, GLBarrierKind kind, uint64_t writeSequence)
 {
     if (!IsNeeded(kind, writeSequence))

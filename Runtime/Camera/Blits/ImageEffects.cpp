@@ -18,7 +18,8 @@
 
 static ProfilerMarker s_ImageEffects("Camera.ImageEffects", kProfilerRender);
 
-/// The single samples of a target that is drawn over as a whole are not needed. Null is the back buffer.
+/// Tells the device to keep no single samples of a target that is about to be drawn over as a whole. Null is the back
+/// buffer.
 static void KeepOnlyResolvedSamples(const RenderTexture* target)
 {
     constexpr uint32_t kOnlyResolved = 4;

@@ -128,8 +128,9 @@ Vector4f GetPointLightProjectionParams(const LightState& light)
     return Vector4f(zFar / (zNear - zFar), zNear * zFar / (zNear - zFar), light.m_Shadows.m_Bias, 0.97F);
 }
 
-/// How much farther away the engine's shaders draw things into a spotlight's map, so that lit places don't shadow
-/// themselves, a few texels beside. Shaders that read the maps of point lights have a bias of their own.
+/// Returns how much farther away a spotlight's map has things, so that lit places don't take their own surface, whose
+/// texels may be large, for something that shades them. Shaders for lamps that shine all around have a bias of their
+/// own.
 static float GetRecession(const LightState& light, int32_t mapSize)
 {
     constexpr float kTexelsPerBias = 30;

@@ -11,7 +11,7 @@ namespace
 using Parameters = GpuProgramParameters;
 
 FastPropertyName s_PerDraw("QuarnPerDraw");
-// That a material's buffer may have though the shader doesn't declare them
+// A material's buffer may have these, even if the shader doesn't declare them as properties
 FastPropertyName s_PassValue("_PassValue");
 FastPropertyName s_ObjectID("_ObjectId");
 

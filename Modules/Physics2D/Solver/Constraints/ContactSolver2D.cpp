@@ -121,8 +121,8 @@ void ContactVelocityConstraint2D::InitializeChanges(const ContactPositionConstra
         speedChanges[i] = GetSpeeds(changesA[i], changesB[i]);
 }
 
-/// Balls push each other along the line through their centres as it is when they touch. Returns how long ago that was:
-/// 0 for other shapes, and for balls that have pushed each other before.
+/// Returns how long ago two balls began to touch, since they push each other along the line through their centres at
+/// that time. It is 0 for other shapes, and for balls that have pushed each other before.
 static float GetTimeSinceTouch(const PhysicsContact2D& contact, float longest)
 {
     const Manifold2D& manifold = contact.manifold;

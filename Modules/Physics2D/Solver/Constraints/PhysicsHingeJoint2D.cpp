@@ -42,8 +42,8 @@ void PhysicsHingeJoint2D::SetLimits(float lower, float upper)
         m_LowerImpulse = m_UpperImpulse = 0;
 }
 
-/// What a motor and a limit do to each other is nothing to the body. It ends here, or a strong motor that turns round
-/// would take seconds to take it back.
+/// A motor and a limit may have pushed against each other without moving the body. That part of their impulses ends
+/// here: a strong motor that turns round would need seconds to undo it.
 void PhysicsHingeJoint2D::SetMotorSpeed(float speed)
 {
     if (!Change(m_MotorSpeed, speed))

@@ -327,7 +327,8 @@ static const VertexFormat* GetPreviousPositionFormat()
     return GetMeshVertexFormatManager().GetVertexFormat(layout);
 }
 
-/// Older ones, from when it was last seen, are no motion. Nor are those that a mesh had before it got more vertices.
+/// Whether the vertices before the present ones are those of the last frame, and as many. Otherwise, they tell no
+/// motion.
 bool SkinnedMeshRenderer::HasVerticesOfLastFrame() const
 {
     if (!m_SkinnedMotionVectors || !m_PreviousVertices ||
