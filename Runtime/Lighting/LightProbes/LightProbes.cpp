@@ -51,6 +51,8 @@ Hash128 ComputeLightProbesHash(const LightProbes& probes)
         add(&set.m_Hash, sizeof(set.m_Hash));
     for (const auto& [key, set] : data.m_NonTetrahedralizedProbeSetIndexMap.entries)
         add(&key, sizeof(key));
+    const dynamic_array<SphericalHarmonicsL2>& light = probes.GetBakedCoefficients();
+    add(light.data(), light.size() * sizeof(light[0]));
     return hash;
 }
 

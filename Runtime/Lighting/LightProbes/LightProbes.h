@@ -32,7 +32,7 @@ private:
     dynamic_array<LightProbeOcclusion> m_BakedLightOcclusion;
 };
 
-/// The hash by which the asset is known: two assets with the same probes are one and the same.
+/// The hash by which the asset is known: two assets with the same probes and the same light are one and the same.
 Hash128 ComputeLightProbesHash(const LightProbes& probes);
 
 /// Lists all sets in the order of their hashes, each hash once.

@@ -153,6 +153,19 @@ TEST_F(LightProbesTest, LaterProbesReplaceThoseAtTheSamePlace)
     EXPECT_EQ(all.data.m_ProbeSets[1].m_Size, 4);
 }
 
+TEST_F(LightProbesTest, TheSamePlaceHasAnotherLightByNight)
+{
+    LightProbesManager& manager = GetCurrentLightProbes();
+    const LightProbes& day = MakeCube(0, 5, 1);
+    manager.AddLightProbes(day);
+    manager.AddLightProbes(MakeCube(0, 1, 1));
+    TetrahedralizeCurrentLightProbes(false);
+    EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}), 1, 1e-5F);
+    manager.RemoveLightProbes(ComputeLightProbesHash(day));
+    TetrahedralizeCurrentLightProbes(false);
+    EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}), 1, 1e-5F);
+}
+
 TEST_F(LightProbesTest, LateCellsDoNotBringBackOldScenes)
 {
     LightProbesManager& manager = GetCurrentLightProbes();
