@@ -11,7 +11,7 @@ void BindNavMeshAgentCalls();
 void BindNavMeshBuilderCalls();
 void BindNavMeshCalls();
 void BindNavMeshDataCalls();
-void BindNavMeshObstacleCalls(); ///< and those of off-mesh links
+void BindNavMeshObstacleCalls(); ///< also binds the calls of off-mesh links
 void BindNavMeshQueryCalls();
 
 /// Copies the fields to a script. The bytes behind the last field stay as they are, since the script's struct may use

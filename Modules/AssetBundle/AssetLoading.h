@@ -12,8 +12,8 @@ enum AssetChoice
     kAllAssets,
 };
 
-/// The assets that may be of the class, and the objects that must be in memory for them. Nothing is loaded for it. So
-/// it has all script components, as their classes are known only later.
+/// The assets that may be of the class, and the objects that must be in memory for them. Nothing is loaded for that, so
+/// all script components are among them: their classes are known only later.
 struct AssetSelection
 {
     AssetSelection(const AssetBundle& bundle, AssetBundle::Range range, ScriptingClassPtr scriptClass,

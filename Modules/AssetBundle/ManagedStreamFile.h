@@ -10,7 +10,7 @@
 ///     FileSystemEntry entry;
 ///     entry.SetAccessor(&stream);
 ///
-/// From any thread, one at a time, through an array of the scripts. What goes wrong there is logged, and ends the read.
+/// Any thread may read, one at a time, through an array of the scripts. Errors are logged, and end the read.
 class ManagedStreamFile final : public FileAccessor, public ArchiveSource
 {
 public:

@@ -92,7 +92,7 @@ public:
     uint32_t GetDSPBufferSize() const;
     /// The time in seconds. It stands still while all is paused.
     double GetDSPTime() const;
-    uint64_t GetPausedFrames() const; ///< for so long it has been standing still. 0: it runs
+    uint64_t GetPausedFrames() const; ///< how long the clock has been standing still; 0: it runs
     uint64_t DSPTimeToClock(double seconds) const;
 
     // --- The listener ---
@@ -202,7 +202,7 @@ private:
     // Devices
     GUID m_OutputDevice; // all zeros: the system's own choice
     GUID m_DefaultRecordingDevice;
-    bool m_HasNoDevice = false; // though one is wanted: another than the silent output
+    bool m_HasNoDevice = false; // the silent output plays, though a device is wanted
     double m_NextLookForDevice = 0;
     bool m_IsDeviceChangePending = false; // until a capture ends
     GUID m_PendingDevice;

@@ -42,7 +42,7 @@ private:
     ClothSolver m_Solver;
     Vector3f m_Gravity = Vector3f::kZero;
     XorshiftRandom m_Random;
-    float m_Time = 0; // not simulated yet
+    float m_Time = 0; // the time that is not simulated yet
     float m_SimulatedTime = 0;
     JobFence m_Fence; // that of the frame's last job
 };

@@ -23,7 +23,7 @@ enum class ClusterMessageType : uint8_t
 /// The beginning of each message. Its data follow.
 struct ClusterMessageHeader
 {
-    uint8_t destination; ///< the slave's number, also of what comes from it
+    uint8_t destination; ///< the slave's number, also in messages from it
     ClusterMessageType type;
     uint8_t sequence;
     uint8_t dataByte; ///< the type's initial, for people who read the traffic

@@ -66,5 +66,5 @@ private:
 
     Mutex m_Mutex; // guards what follows, and what is the reader's in requests
     dynamic_array<ContentReadBlock*> m_FreeBlocks{kMemFile};
-    dynamic_array<ContentFileReadRequest*> m_Requests{kMemFile}; // with blocks that have not been asked for
+    dynamic_array<ContentFileReadRequest*> m_Requests{kMemFile}; // files with blocks that have not been asked for
 };

@@ -51,14 +51,14 @@ private:
     // Handed on from job to job.
     JobFence m_Loaded; // manual: others wait for this file
     ContentFileReadRequest m_ReadRequest;
-    dynamic_array<ContentReadBlock*> m_Blocks{kMemSerialization}; // from that of the next object on
+    dynamic_array<ContentReadBlock*> m_Blocks{kMemSerialization}; // from the block of the next object on
     bool m_NeedsNoMore = false;
     bool m_ReadsInBackground = false;
     SerializedFile m_File{kMemSerialization};
     ContentReferenceResolver m_References;
     dynamic_array<ObjectInfo> m_Objects{kMemSerialization}; // as they lie in the file
     bool m_HasObjects = false;
-    size_t m_ReadCount = 0; // of the objects
+    size_t m_ReadCount = 0; // how many objects have been read
 
     Mutex m_Mutex; // guards what follows
     dynamic_array<ContentReadBlock*> m_News{kMemSerialization};

@@ -84,7 +84,7 @@ struct ContentLoadRequest
     // The loader writes these until `isRead` is true.
     std::atomic<bool> isRead{false};
     bool success = false;
-    bool usesPersistentManager = false; ///< references have made it load objects, too
+    bool usesPersistentManager = false; ///< references have made the persistent manager load objects, too
     dynamic_array<Object*> objects;     ///< to awake one by one, in this order; without success, to destroy
     /// The uploads of the first objects: their data must be on the graphics device before they awake.
     dynamic_array<AsyncUploadHandle> uploads;

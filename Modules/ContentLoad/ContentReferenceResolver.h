@@ -22,13 +22,13 @@ public:
     int32_t ResolveInstanceID(const LocalSerializedObjectIdentifier& identifier) override;
     Object* FindObject(int32_t instanceID) override;
 
-    /// Whether a reference led to the persistent manager. Objects that it loads are integrated by itself.
+    /// Whether a reference led to the persistent manager. That manager integrates the objects that it loads.
     bool UsesPersistentManager() const { return m_UsesPersistentManager; }
 
 private:
     struct Target
     {
-        const ContentFileRecord* file; ///< null: none was given, or it is the persistent manager's
+        const ContentFileRecord* file; ///< null: none was given, or the file is the persistent manager's
         int32_t persistentFileIndex = -1;
     };
 

@@ -15,7 +15,8 @@ struct LogEntry;
 /// the project wants it.
 ///
 /// An exception is reported at once when it comes for the first time. When it comes again it is only counted, until the
-/// game pauses or ends: then one more report tells how often. Too many of them end it all for this run.
+/// game pauses or ends: then one more report tells how often. After too many of them, nothing more is reported in this
+/// run.
 ///
 /// Exceptions and log messages come on any thread; all else is for the main thread. It lives as long as the process:
 /// there is always somebody who logs, and a crash may come at the very end.
@@ -24,11 +25,11 @@ class CrashReporter
 public:
     static CrashReporter& Get();
 
-    // Between these two, the module runs.
+    // The module runs between these two calls.
     void Initialize();
     void Shutdown();
 
-    /// Applies the settings, and sends what a crash has left. Without a project that wants reports, that waits for a
+    /// Applies the settings, and sends what a crash has left. If the project wants no reports, the crash waits for a
     /// run that does.
     void Configure(CrashReportingSettings& settings);
 
@@ -50,7 +51,7 @@ public:
 private:
     enum State : uint32_t
     {
-        kWaiting, // for settings that turn it on
+        kWaiting, // until settings turn it on
         kStarted,
         kGaveUp, // there was too much to tell
     };

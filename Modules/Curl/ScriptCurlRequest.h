@@ -46,7 +46,7 @@ public:
     {
         kCopied,
         kHandedOver, ///< memory under the label kMemNativeArray, which the request frees
-        kLent        ///< until it is sent, or the request destroyed
+        kLent        ///< the script keeps it until it is sent, or the request destroyed
     };
 
     /// Makes a request. `methodOption` is the option that sets the method, for SetUp.
@@ -113,6 +113,6 @@ private:
     Mutex m_Mutex; // guards what follows
     std::deque<Piece> m_Received;
     std::deque<Piece> m_ToSend;
-    std::deque<core::string> m_Headers; ///< none moves
+    std::deque<core::string> m_Headers; ///< a deque, since lines must not move
     size_t m_FirstHeader = 0;           ///< of the last answer
 };

@@ -25,7 +25,7 @@ public:
         AudioKernelMemory* m_Previous;
     };
 
-    /// Returns how many blocks there were.
+    /// Allocates zeroed memory. Returns null when the calling thread runs no kernel.
     uint32_t FreeAll();
 
 private:

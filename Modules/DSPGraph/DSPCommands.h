@@ -5,7 +5,7 @@
 #include <variant>
 
 /// What scripts ask of a graph's mixing side. Nodes, connections and requests are named by handles, which may be dead
-/// by the time when it gets there.
+/// when a command arrives.
 namespace DSPCommands
 {
 struct CreateNode
@@ -41,7 +41,7 @@ struct AddParameterKey
     ParameterName parameter;
     uint64_t clock;
     float value;
-    bool isSustained; ///< the last value stays until then, whatever stands here
+    bool isSustained; ///< the last value stays until then, and `value` doesn't count
 };
 
 /// Runs another job on the struct of a node's kernel. The kernel must be of the given type.

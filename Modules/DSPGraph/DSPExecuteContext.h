@@ -13,7 +13,7 @@ struct DSPPortSamples
 
 struct DSPParameterValue
 {
-    float value;       ///< the value now. The kernel leaves there what it has become.
+    float value;       ///< the value now. The kernel replaces it by the last one
     uint32_t firstKey; ///< the first of the keys that are still to come
     float minimum;
     float maximum;

@@ -133,6 +133,6 @@ private:
 
     PlayableGraphHandle m_Graph;
     PlayableHandle m_Root;              // what the asset has created
-    NotificationLinks m_Motions{*this}; // that the graph plays
+    NotificationLinks m_Motions{*this}; // the motions that the graph plays
     BehaviourListNode m_UpdateNode{this};
 };

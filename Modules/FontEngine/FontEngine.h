@@ -130,7 +130,7 @@ struct GlyphAtlasSpace
     dynamic_array<GlyphRect> used;
 };
 
-/// Fonts for scripts that lay out text themselves. They choose a face, which then is the one that all else is asked of:
+/// Fonts for scripts that lay out text themselves. They choose a face; from then on, all else is about that face:
 ///
 ///     if (FontEngine::LoadFontFace("/usr/share/fonts/Sans.ttf", 32) == FontEngine::kSuccess)
 ///         FontEngine::TryAddGlyphToTexture(FontEngine::GetGlyphIndex('A'), ...);

@@ -9,7 +9,7 @@
 
 struct OTL_Language
 {
-    core::string tag; ///< "DFLT" for all that have none of their own; then it comes first
+    core::string tag; ///< "DFLT" stands for all without an entry of their own, and comes first
     dynamic_array<uint32_t> featureIndexes;
 };
 struct OTL_Script
@@ -47,7 +47,7 @@ enum LookupKind : uint32_t
     kLigatureSubstitution = 0x8004,
     kContextualSubstitution = 0x8005,
     kChainingContextualSubstitution = 0x8006,
-    kExtensionSubstitution = 0x8007, ///< stands only where there is nothing behind it
+    kExtensionSubstitution = 0x8007, ///< only for an extension that leads nowhere
     kSingleAdjustment = 0x4001,
     kPairAdjustment = 0x4002,
     kMarkToBaseAttachment = 0x4004,

@@ -114,7 +114,7 @@ struct GUIState
     bool changed = false;
     int32_t depth = 0; ///< scripts with a larger depth lie behind
     bool isInsideList = false;
-    bool hasKeyboardFocus = true; ///< tells of the window that controls are in
+    bool hasKeyboardFocus = true; ///< whether the window that the controls are in has the focus
 
     std::optional<core::string> nextControlName;
     std::optional<UTF16String> mouseTooltip; ///< that of the control under the mouse

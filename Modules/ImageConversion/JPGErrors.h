@@ -5,8 +5,8 @@
 
 #include <jpeglib.h>
 
-/// What the JPG library does when it can't go on: it jumps to where `jump` was set, in a function that has nothing that
-/// wants to be destroyed. Its warnings are dropped.
+/// What the JPG library does when it can't go on: it jumps to where `jump` was set, in a function without objects that
+/// need a destructor. Its warnings are dropped.
 struct JPGErrors
 {
     jpeg_error_mgr manager; // comes first: the library knows only its address

@@ -93,7 +93,7 @@ private:
     void PollDevices();
 
     EventBuffer m_Events;
-    EventBuffer m_LateEvents; ///< that come while scripts read the others: they hear of them with the next update
+    EventBuffer m_LateEvents; ///< events that come while scripts read the others: they wait for the next update
     bool m_AreScriptsReading = false;
     MessageRingBuffer m_BackgroundEvents;
     std::atomic<uint32_t> m_BackgroundEventCount{0};

@@ -52,7 +52,7 @@ public:
     float GetMinScalar() const { return m_MinScalar; }
     void SetScalar(float scalar);
     void SetMinScalar(float scalar) { m_MinScalar = scalar; }
-    /// Keeps both of them within limits.
+    /// Keeps both constants within limits.
     void Limit(const SettingRange<float>& range);
 
     // The curves without the multiplier. They exist in the modes that use them.

@@ -21,7 +21,7 @@ inline ModuleSpaceMatrices GetModuleSpaceMatrices(const ParticleSystemMainSettin
     bool isInWorld = settings.IsInWorldSpace();
     if (settings.simulationSpace == ParticleSystemSimulationSpace::kCustom)
     {
-        isInWorld = true; // or what stands for it
+        isInWorld = true; // the custom space stands for the world
         localToWorld = state.emitterToSimulation;
         if (!Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal))
             return {};

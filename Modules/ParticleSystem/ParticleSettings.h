@@ -186,7 +186,7 @@ template <class Module, class Settings>
 void ParticleSystemModule<Module, Settings>::AddAnimatedSettings(AnimationPropertyBindingTable& table)
 {
     core::string prefix;
-    if constexpr (requires { Module::GetTypeString(); }) // or else they are the component's own
+    if constexpr (requires { Module::GetTypeString(); }) // settings without one are the component's own
         prefix = core::string(Module::GetTypeString()) + ".";
     kSettings<Module>.AddAnimated(AnimatedSettings<ParticleModuleOwner<Module>>(table, prefix));
 }

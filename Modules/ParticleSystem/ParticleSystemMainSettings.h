@@ -8,7 +8,7 @@ class Transform;
 enum class ParticleSystemStopAction : int32_t
 {
     kNone,
-    kDisable, ///< the game object
+    kDisable, ///< switches the game object off
     kDestroy,
     kCallback ///< "OnParticleSystemStopped"
 };
@@ -26,14 +26,14 @@ enum class ParticleSystemScalingMode : int32_t
 {
     kHierarchy, ///< that of all parents, too
     kLocal,
-    kShape ///< where particles start, but not their size and speed
+    kShape ///< scales where particles start, but not their size and speed
 };
 
 /// The source of a moving emitter's velocity.
 enum class ParticleSystemEmitterVelocityMode : int32_t
 {
     kTransform,
-    kRigidbody, ///< as above without one
+    kRigidbody, ///< like kTransform if there is none
     kCustom
 };
 

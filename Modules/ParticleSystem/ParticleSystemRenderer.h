@@ -41,7 +41,7 @@ enum class ParticleRenderAlignment : int32_t
 enum class ParticleSortMode : uint8_t
 {
     kNone,
-    kByDistance, ///< the farthest first, as in all others what is named is drawn last
+    kByDistance, ///< the farthest first. The modes below draw last what they name
     kOldestInFront,
     kYoungestInFront,
     kByDepth

@@ -22,9 +22,9 @@ struct ParticleSystemEmissionState
 struct ParticleEmissionBatch
 {
     float time;       ///< on the clock of the system
-    float age;        ///< of all of them
-    float firstIndex; ///< and, for the first `spacedCount`, this and their number,
-    float spacing;    ///< times this
+    float age;        ///< of each particle, but for those with a spacing
+    float firstIndex; ///< the number of the first particle with a spacing
+    float spacing;    ///< how much older each of them is than the one before
     uint32_t count;
     uint64_t spacedCount;
 };
@@ -74,9 +74,9 @@ struct ParticleSystemRuntimeState
     uint32_t loopCount = 0;
     float pendingTime = 0; ///< has passed, but was not simulated yet
     float startDelayRemaining = 0;
-    double stopTime = 0;      ///< when emission ended, and
-    double cullTime = 0;      ///< since when a culled system rests, both by its clock
-    uint32_t drivenFrame = 0; ///< the last one in which another system drove it, as the manager counts
+    double stopTime = 0;      ///< when emission ended, by the system's clock
+    double cullTime = 0;      ///< since when a culled system rests, by the same clock
+    uint32_t drivenFrame = 0; ///< the last frame in which another system drove it, by the manager's count
 
     ParticleSystemPlayState playState = ParticleSystemPlayState::kStopped;
     bool needsRestart = true;  ///< the next Play starts over
@@ -84,13 +84,13 @@ struct ParticleSystemRuntimeState
     bool justStarted = true;   ///< no update since Play
     bool culled = false;       ///< out of sight, and at rest
     bool transformRefresh = false;
-    bool turnedByModules = false; ///< angular velocities are theirs, not those that scripts have set
+    bool turnedByModules = false; ///< angular velocities come from modules, not from scripts
 
     /// Whether missed time can be made up for at once, and whether scripts have changed something since the start,
     /// which prevents it.
     bool proceduralSupported = true;
     bool modifiedAtRuntime = false;
-    bool changedByClips = false; ///< the same of animation clips, which don't prevent it
+    bool changedByClips = false; ///< clips have changed something, which doesn't prevent it
 
     // Scripts have asked for these arrays.
     bool keepRotation3D = false;
@@ -100,7 +100,7 @@ struct ParticleSystemRuntimeState
 
     Matrix4x4f localToWorld = Matrix4x4f::identity;        ///< of the simulation space
     Matrix4x4f worldToLocal = Matrix4x4f::identity;        ///< its inverse
-    Matrix4x4f emitterToSimulation = Matrix4x4f::identity; ///< in world space: to the world
+    Matrix4x4f emitterToSimulation = Matrix4x4f::identity; ///< for systems in world space, it leads to the world
     Quaternionf emitterRotation = Quaternionf::kIdentity;  ///< in the world
     Matrix3x3f emitterLocalRotation = Matrix3x3f::identity;
     Matrix3x3f shapeScale = Matrix3x3f::identity; ///< of the emission shape; skewed below an uneven scale
@@ -110,7 +110,7 @@ struct ParticleSystemRuntimeState
     Vector3f previousEmitterPosition = Vector3f::kZero;
     Vector3f emitterWay = Vector3f::kZero;      ///< a second, in this update: new particles lie along it
     Vector3f emitterVelocity = Vector3f::kZero; ///< steady, also where fixed steps move the emitter
-    SteadyVelocity measuredVelocity;            ///< that part of it which is no body's
+    SteadyVelocity measuredVelocity;            ///< the part of it that comes from no body
     float restingTime = 0;                      ///< for which the emitter hasn't moved
     float lastDeltaTime = 0;
 
@@ -126,7 +126,7 @@ struct ParticleSystemRuntimeState
     ParticleRendererInfo renderer;
     MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< in the simulation space, with room for their size
     bool areBoundsOld = false;                           ///< particles have come since, from other systems perhaps
-    float maxParticleSize = 0;                           ///< of those whose size scripts have set
+    float maxParticleSize = 0;                           ///< the largest size that scripts have set
     uint32_t ringIndex = 0;                              ///< the slot that a new particle takes next
 
     ParticleSystemEmissionState emission;

@@ -19,7 +19,7 @@ public:
     void Reset();
 
 private:
-    /// A second with fewer frames than this, and no fewer than the one before, counts here.
+    /// A second counts for the first of these numbers that is above its number of frames.
     static constexpr int32_t kBucketBounds[] = {0,  5,  10, 15,  20,  25,  30,  35,  40,  45,  50,  55,       60,
                                                 70, 80, 90, 100, 110, 120, 130, 140, 150, 160, 170, INT32_MAX};
 
@@ -36,7 +36,7 @@ private:
         float mean = 0;
         float minimum = std::numeric_limits<float>::max();
         float maximum = std::numeric_limits<float>::min();
-        float squares = 0; ///< of all deviations from the mean, together
+        float squares = 0; ///< the sum of the squared deviations from the mean
         float windowTime = 0;
         int32_t windowFrames = 0; ///< in the present second
         uint32_t bucketCounts[std::size(kBucketBounds)] = {};

@@ -17,7 +17,7 @@ struct DeferredPhysicsMessage
     {
     }
 
-    const char* text; ///< must last
+    const char* text; ///< must outlive the message
     Object* object;
     bool isWarning;
     ListNode<DeferredPhysicsMessage> node{this};

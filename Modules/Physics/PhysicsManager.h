@@ -52,8 +52,8 @@ struct PhysicsSettings
     float bounceThreshold = 2;
     bool enableAdaptiveForce = false;
     bool enableEnhancedDeterminism = false;
-    bool enableUnifiedHeightmaps = true; ///< PhysX knows no others any more
-    int32_t contactsGeneration = 1;      ///< the same
+    bool enableUnifiedHeightmaps = true; ///< kept for scripts: PhysX knows no others
+    int32_t contactsGeneration = 1;      ///< kept for scripts, too
     int32_t contactPairsMode = 0;        ///< bits: 1 kinematic with kinematic bodies, 2 with static colliders
     int32_t frictionType = 0;
     int32_t solverType = kSolverPGS;
@@ -62,7 +62,7 @@ struct PhysicsSettings
     int32_t worldSubdivisions = 8;
 
     SimulationMode simulationMode = kSimulateInFixedUpdate;
-    bool autoSyncTransforms = false; ///< before each look at the physics, not only before each step
+    bool autoSyncTransforms = false; ///< transforms count at each look at the physics, not only at each step
     bool queriesHitBackfaces = false;
     bool queriesHitTriggers = true;
     bool improvedPatchFriction = false;

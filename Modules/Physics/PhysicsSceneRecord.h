@@ -55,7 +55,7 @@ public:
 
     // --- Bodies, by how deep their transforms lie: parents are written before their children ---
 
-    static constexpr int32_t kMaxDepth = 63; ///< for all below, too
+    static constexpr int32_t kMaxDepth = 63; ///< deeper bodies are in the last list, too
 
     /// Adds a body, or moves it when it is there already, but in another depth.
     void AddBody(Rigidbody& body);
@@ -126,7 +126,7 @@ private:
     const uint32_t m_Handle;
     bool m_IsSimulating = false;
     uint32_t m_StepCount = 1;
-    uint32_t m_WokenStep = 0; // before which all in the box were woken
+    uint32_t m_WokenStep = 0; // the step before which all bodies in the box were woken
     AABB m_WokenBox;
     physx::PxScene* m_Scene = nullptr;
     physx::PxControllerManager* m_ControllerManager = nullptr;
@@ -134,6 +134,6 @@ private:
     dynamic_array<uint32_t> m_BroadphaseRegions{kMemPhysics}; // PhysX's handles
     dynamic_array<Rigidbody*> m_Bodies[kMaxDepth + 1];
     dynamic_array<InterpolationEntry> m_InterpolatedBodies{kMemPhysics};
-    bool m_RunsInPlace = true; // the last step did, on the main thread alone
+    bool m_RunsInPlace = true; // the last step ran on the main thread alone
     double m_LastWorkTime = 0; // of all threads together
 };

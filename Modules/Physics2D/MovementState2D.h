@@ -29,7 +29,7 @@ struct MovementState2D
     Pose2D local;                 ///< `shown`, seen from the parent: the body stays there when that is moved
     bool isPreviousValid = false; ///< the transform is at `shown`, the body on its way
     float lag = 0;                ///< in seconds, behind the end of the last step; below 0 when it is shown ahead
-    bool isTurned = false;        ///< by a script, since then. Until the next frame or step, the body is just there
+    bool isTurned = false;        ///< a script has turned it since. Until the next frame or step, it stays there
 
     // A move becomes the velocity that gets the body there within one step. Afterwards the body has its own velocity
     // again.
@@ -41,13 +41,13 @@ struct MovementState2D
     bool isPlaced = true;    ///< placed by its transform since the last step
     bool wasAwake = false;   ///< after the last step: who falls asleep in the next one has still moved in it
     bool isAnimated = false; ///< an animation turns the body in the next step
-    float spinByAnimation = 0; ///< how fast one has turned it in the last step
+    float spinByAnimation = 0; ///< how fast an animation has turned it in the last step
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;
     float savedAngularVelocity = 0;
 
-    PPtr<Rigidbody2D> lastCarrier;          ///< the body on which it was, or in whose hand, until after the last step
+    PPtr<Rigidbody2D> lastCarrier;          ///< the body that carried it until after the last step
     Vector3f placeInHand = Vector3f::kZero; ///< where it was let go
 };
 

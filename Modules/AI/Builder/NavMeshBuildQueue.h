@@ -24,7 +24,7 @@ private:
     NavMeshBuildSettings m_Settings;
     AABB m_Bounds;
     std::unique_ptr<NavMeshBuildState> m_State;
-    JobFence m_PlanFence; // of the builder's own queue
+    JobFence m_PlanFence; // a fence of the builder's own queue
     std::atomic<bool> m_Planned{false};
     bool m_Done = false;
 };
@@ -42,7 +42,7 @@ class NavMeshBuildQueue
 public:
     NavMeshBuildQueue();
     NavMeshBuildQueue(const NavMeshBuildQueue&) = delete;
-    ~NavMeshBuildQueue(); ///< what is not done is dropped
+    ~NavMeshBuildQueue(); ///< drops updates that aren't done
 
     void UpdateNavMeshData(NavMeshData& data, const NavMeshBuildSettings& settings, const NavMeshBuildSource* sources,
                            size_t count, const AABB& localBounds);
@@ -52,7 +52,7 @@ public:
                                                   const AABB& localBounds);
     void Cancel(const NavMeshData& data);
 
-    /// Takes over what is built. Called once a frame.
+    /// Takes over the results of finished builds. Called once a frame.
     void Update();
 
 private:

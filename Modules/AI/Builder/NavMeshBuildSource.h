@@ -20,12 +20,12 @@ enum SourceShape : int32_t
 /// A thing from which a navigation mesh is built. Scripts have the same struct, byte for byte.
 struct NavMeshBuildSource
 {
-    Matrix4x4f transform = Matrix4x4f::identity; ///< into the world
-    Vector3f size = Vector3f::kZero;             ///< of what has no data
+    Matrix4x4f transform = Matrix4x4f::identity; ///< from the source's space into the world
+    Vector3f size = Vector3f::kZero;             ///< of shapes that have no data
     SourceShape shape = kSourceShapeMesh;
     int32_t area = 0;
     int32_t object = 0;    ///< the instance ID of the mesh or terrain data
-    int32_t component = 0; ///< whose it is
+    int32_t component = 0; ///< the component to which the source belongs
     int32_t generateLinks = 0;
 };
 static_assert(sizeof(NavMeshBuildSource) == 96);
@@ -54,7 +54,7 @@ enum CollectGeometry : int32_t
 struct NavMeshSourceSearch
 {
     uint32_t layerMask = ~0u;
-    const Transform* root = nullptr; ///< only below it; null: everywhere
+    const Transform* root = nullptr; ///< searches only below this transform; null: everywhere
     bool useBounds = false;
     AABB worldBounds = AABB::kZero;
     CollectGeometry geometry = kCollectRenderers;

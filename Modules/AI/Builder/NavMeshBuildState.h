@@ -34,7 +34,7 @@ struct BuildTileCoord
 /// The sizes of voxels and tiles. Voxels are flat boxes, `cellSize` wide.
 struct VoxelConfig
 {
-    int32_t tileSize; // voxels, as all that is no float
+    int32_t tileSize; // in voxels, as are all integers here
     int32_t borderSize;
     float cellSize;
     float cellHeight;
@@ -86,7 +86,7 @@ private:
 
         dynamic_array<uint8_t> m_Data;
         Hash128 m_Hash;        // 0: there is nothing
-        bool m_IsKept = false; // the data have it already
+        bool m_IsKept = false; // the data have this tile already
     };
     using Job = void (NavMeshBuildState::*)(uint32_t index);
     using Completion = void (NavMeshBuildState::*)();
@@ -152,13 +152,13 @@ private:
     dynamic_array<BuildSourceRecord> m_Records{kMemAI};
     dynamic_array<HeightmapData> m_Heightmaps;
     dynamic_array<HeightMeshData> m_HeightMeshes{kMemAI};
-    std::unique_ptr<OffMeshLinkGenerator> m_LinkGenerator; // when there are to be links
+    std::unique_ptr<OffMeshLinkGenerator> m_LinkGenerator; // null unless links are wanted
     dynamic_array<AutoOffMeshLinkData> m_OffMeshLinks;
     dynamic_array<BuildTileCoord> m_TileCoords{kMemAI};
-    dynamic_array<TileResult> m_Results{kMemAI}; // of each of them
-    bool m_KeepsOthers = false;                  // the tiles outside of these
+    dynamic_array<TileResult> m_Results{kMemAI}; // one for each tile
+    bool m_KeepsOthers = false;                  // tiles of the data that aren't built stay
     BuildTileCoord m_FirstTile = {}, m_LastTile = {};
-    dynamic_array<int32_t> m_RemovedTiles{kMemAI}; // of the data
+    dynamic_array<int32_t> m_RemovedTiles{kMemAI}; // indices of the data's tiles
     JobFence m_PlanFence;
     JobFence m_BuildFence;
     JobFence m_HeightFence;

@@ -27,13 +27,13 @@ private:
         Heightfield heightfield;
         PolyMesh polyMesh;
         PolyMeshDetail detailMesh;
-        dynamic_array<uint8_t> tileData; // the mesh reads it
+        dynamic_array<uint8_t> tileData; // the mesh reads these bytes
         NavMeshPolyRef tileRef = 0;
     };
     struct WallEdge
     {
         Vector3f start, end;
-        Vector3f normal; // away from the ground
+        Vector3f normal; // points away from the ground
     };
     struct LinkCandidate
     {

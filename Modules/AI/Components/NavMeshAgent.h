@@ -12,7 +12,7 @@ struct OffMeshLinkData
 {
     uint32_t valid = 0;
     uint32_t activated = 0;
-    int32_t instanceID = 0; ///< its owner
+    int32_t instanceID = 0; ///< the link's owner
     uint32_t linkType = 0;
     Vector3f startPos = Vector3f::kZero;
     Vector3f endPos = Vector3f::kZero;
@@ -25,7 +25,7 @@ static_assert(sizeof(OffMeshLinkData) == 40);
 ///     agent.GetRemainingDistance();
 ///
 /// As long as it is active and there is ground near it, it has an agent in the crowd, which does the walking. The
-/// transform follows that one, and takes it along when somebody else moves it. What needs ground says so in the log
+/// transform follows that one, and takes it along when somebody else moves it. Functions that need ground log an error
 /// when there is none. Main thread only, but for the write-back.
 class NavMeshAgent final : public Behaviour
 {
@@ -54,8 +54,8 @@ public:
     enum TransformUpdate : uint8_t
     {
         kUpdatePosition = 1,
-        kUpdateRotation = 2, ///< towards where it goes
-        kUpdateUpAxis = 4    ///< upright on its ground
+        kUpdateRotation = 2, ///< turns it to where the agent goes
+        kUpdateUpAxis = 4    ///< stands it upright on its ground
     };
 
     explicit NavMeshAgent(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}

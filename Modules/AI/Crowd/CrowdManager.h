@@ -47,7 +47,7 @@ struct CrowdAgentParams
     float m_MaxAcceleration = 8;
     float m_MaxSpeed = 3.5F;
     float m_StoppingDistance = 0;
-    uint8_t m_Priority = 49; ///< others make way for the higher one
+    uint8_t m_Priority = 49; ///< agents with a lower one make way for this agent
     uint8_t m_UpdateFlags = 0xF;
     uint8_t m_ObstacleAvoidanceType = 4; ///< 0 none to 4 high quality
 };
@@ -57,18 +57,18 @@ enum CrowdAgentState : uint8_t
     kCrowdAgentIdle = 0, ///< goes nowhere, but makes way
     kCrowdAgentMoving = 1,
     kCrowdAgentOnOffMeshLink = 2,
-    kCrowdAgentWaitingForOffMeshLink = 3 ///< somebody else is on it
+    kCrowdAgentWaitingForOffMeshLink = 3 ///< another agent is on the link
 };
 
 enum CrowdAgentFlags : uint8_t
 {
-    kCrowdAgentActive = 1,  ///< not a free slot
-    kCrowdAgentBraking = 2, ///< in this frame
+    kCrowdAgentActive = 1,  ///< the slot is in use
+    kCrowdAgentBraking = 2, ///< slows down in this frame
     kCrowdAgentPathRequestPending = 4,
-    kCrowdAgentStopped = 8, ///< until it is told to go on
+    kCrowdAgentStopped = 8, ///< stands until it is told to go on
     kCrowdAgentHasDestination = 16,
     kCrowdAgentRepathRequested = 32,
-    kCrowdAgentTargetMovedOn = 64 ///< to another polygon, since the search for a path began
+    kCrowdAgentTargetMovedOn = 64 ///< the target is on another polygon than when the search for a path began
 };
 
 enum CrowdPathRequestState : uint8_t
@@ -102,16 +102,16 @@ struct CrowdAgent
     int32_t m_NeighbourCount = 0;
     CornerBuffer m_Corners;
     Vector3f m_Position = Vector3f::kZero;
-    Vector3f m_Displacement = Vector3f::kZero; ///< away from others: first as a velocity, then as a way
+    Vector3f m_Displacement = Vector3f::kZero; ///< away from others: first as a velocity, then as a distance
     Vector3f m_DesiredVelocity = Vector3f::kZero;
     Vector3f m_Velocity = Vector3f::kZero;
-    Vector3f m_NewVelocity = Vector3f::kZero;    ///< past others
-    Vector3f m_ActualVelocity = Vector3f::kZero; ///< by how far it came; during an update where it began
+    Vector3f m_NewVelocity = Vector3f::kZero;    ///< leads past others
+    Vector3f m_ActualVelocity = Vector3f::kZero; ///< by how far it went; during an update the old position
     float m_RemainingDistance = -1;              ///< below 0: not known
     float m_TopologyOptimizationTime = 0;
     float m_DesiredSpeed = 0;
     Vector3f m_RequestedTarget = Vector3f::kZero; ///< as it was asked for
-    Vector3f m_PendingTarget = Vector3f::kZero;   ///< on the ground
+    Vector3f m_PendingTarget = Vector3f::kZero;   ///< the nearest place on the ground
     NavMeshPolyRef m_TargetRef = 0;
     uint32_t m_KnownWays = 0; ///< the mesh's version when it last looked for a path
     CrowdPathRequestState m_PathRequestState = kPathRequestNone;
@@ -130,7 +130,7 @@ struct CrowdAgentOffMeshLink
     NavMeshPolyRef m_LinkRef = 0; ///< 0: on none
     float m_Progress = 0;         ///< metres
     float m_Length = 0;
-    float m_WaitingTime = 0; ///< before it
+    float m_WaitingTime = 0; ///< how long it has waited at the link
 };
 
 enum CrowdObstacleShape : int32_t
@@ -299,7 +299,7 @@ private:
     dynamic_array<CrowdObstacle> m_Obstacles{kMemAI};
     dynamic_array<int32_t> m_ActiveAgents{kMemAI};
     dynamic_array<int32_t> m_ActiveObstacles{kMemAI};
-    dynamic_array<int32_t> m_PathRequests{kMemAI}; // agents. Only the first one's search is on
+    dynamic_array<int32_t> m_PathRequests{kMemAI}; // agents that wait for a path. Only the first one's search is on
     dynamic_array<NavMeshPolyRef> m_PathBuffer{kMemAI};
     CrowdPathQueue m_PathQueue;
     uint32_t m_CurrentPathRequest = 0;

@@ -5,8 +5,8 @@
 enum PathCorridorFlags : uint8_t
 {
     kCorridorValid = 1,    ///< it leads to the target, as far as anybody knows
-    kCorridorPartial = 2,  ///< or as near as one gets
-    kCorridorFullCheck = 4 ///< something is wrong farther ahead
+    kCorridorPartial = 2,  ///< it leads as near to the target as one gets
+    kCorridorFullCheck = 4 ///< all of it must be checked, not only what is near
 };
 
 constexpr int32_t kMaxCorners = 4;
@@ -21,8 +21,8 @@ struct CornerBuffer
     uint8_t flags[kMaxCorners];
     NavMeshPolyRef polys[kMaxCorners];
     Vector3f points[kMaxCorners];
-    uint64_t origin = 0;     ///< a hash of all that they follow from
-    uint64_t turnOrigin = 0; ///< likewise, seen from the first of them; 0: that doesn't say it all
+    uint64_t origin = 0;     ///< a hash of the position, the target, the path and the ground
+    uint64_t turnOrigin = 0; ///< the same hash for the next corner in place of the position; 0: the position matters
 };
 
 /// The polygons between the place where an agent stands and the one where it wants to be. The first one may be 0: then

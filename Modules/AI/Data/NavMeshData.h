@@ -104,10 +104,10 @@ public:
     using NamedObject::NamedObject;
 
     void MainThreadCleanup() override;
-    void CheckConsistency() override; ///< drops height meshes that would lead astray
+    void CheckConsistency() override; ///< drops height meshes with invalid indices
 
-    /// Takes out the tiles with these indices, each of them valid and named once, and empty ones; the others close up,
-    /// and the new tiles follow them. `newTiles` is left empty, `newIndices` tells where they are.
+    /// Removes the tiles with these indices, which must be valid and different, and all empty tiles. The others close
+    /// up, and the new tiles follow them. `newTiles` is left empty, `newIndices` tells where its tiles are.
     void UpdateTiles(const dynamic_array<int32_t>& removedTiles, dynamic_array<NavMeshTileData>& newTiles,
                      dynamic_array<int32_t>& newIndices);
 
@@ -118,7 +118,7 @@ public:
     dynamic_array<HeightmapData> m_Heightmaps;
     dynamic_array<HeightMeshData> m_HeightMeshes{kMemAI};
     dynamic_array<AutoOffMeshLinkData> m_OffMeshLinks{kMemAI};
-    AABB m_SourceBounds = AABB::kZero; ///< what was built
+    AABB m_SourceBounds = AABB::kZero; ///< the box that was built
     Quaternionf m_Rotation = Quaternionf::kIdentity;
     Vector3f m_Position = Vector3f::kZero;
     int32_t m_AgentTypeID = 0; ///< of the links

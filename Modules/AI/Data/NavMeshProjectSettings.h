@@ -25,7 +25,7 @@ struct NavMeshAreaData
 ///
 ///     const NavMeshBuildSettings* settings = GetNavMeshProjectSettings().GetSettingsByID(agentTypeID);
 ///
-/// Agents of type 0 there are always. The running crowd hears of changed costs. Main thread only.
+/// Agents of type 0 always exist. The running crowd hears of changed costs. Main thread only.
 class NavMeshProjectSettings final : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(NavMeshProjectSettings, GlobalGameManager, 126)
@@ -36,7 +36,7 @@ public:
 
     void Reset() override;
 
-    // These log an error for an area that doesn't exist, whose cost is 0.
+    // For an area that doesn't exist, these log an error, and its cost is 0.
     float GetAreaCost(uint32_t area) const;
     void SetAreaCost(uint32_t area, float cost);
     void GetAreaCosts(float (&costs)[kNavMeshAreaCount]) const;

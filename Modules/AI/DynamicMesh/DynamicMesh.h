@@ -9,10 +9,10 @@ struct DynamicPoly
     uint16_t m_Neis[kNavMeshVertsPerPoly] = {}; ///< for each edge the neighbour + 1, or 0
     uint16_t m_Verts[kNavMeshVertsPerPoly] = {};
     uint8_t m_VertCount = 0;
-    bool m_Clipped = false; ///< a piece of what was there
+    bool m_Clipped = false; ///< a piece that was cut off a polygon
 };
 
-/// A tile's polygons, while holes are cut into them. All is as seen from the tile's middle.
+/// A tile's polygons, while holes are cut into them. Positions are relative to the tile's middle.
 ///
 ///     DynamicMesh mesh(tile, tolerance);
 ///     ClipPolys(mesh, cuts);
@@ -36,7 +36,7 @@ public:
     void FindNeighbors();
 
     dynamic_array<DynamicPoly> m_Polys{kMemTempAlloc};
-    dynamic_array<uint32_t> m_SourcePolys{kMemTempAlloc}; ///< of which of the tile's polygons each is a part
+    dynamic_array<uint32_t> m_SourcePolys{kMemTempAlloc}; ///< for each the tile's polygon from which it was cut
     dynamic_array<Vector3f> m_Verts{kMemTempAlloc};
     float m_Epsilon;
 

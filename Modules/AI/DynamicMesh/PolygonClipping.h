@@ -15,7 +15,7 @@ using EdgeTags = dynamic_array<EdgeTag>;
 
 enum ClipResult
 {
-    kClipAllInside = -1, ///< there is no output: all of it stays
+    kClipAllInside = -1, ///< all of the polygon is inside: there is no output
     kClipCut = 0,        ///< the output is what is inside
     kClipAllOutside = 1
 };

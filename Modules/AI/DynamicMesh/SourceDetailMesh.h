@@ -4,7 +4,8 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Math/Vector2f.h"
 
-/// The triangles that tell a tile's exact heights, as seen from its middle: where pieces of its polygons get theirs.
+/// The triangles that tell a tile's exact heights, relative to the tile's middle. The pieces of its polygons get their
+/// heights from here.
 class SourceDetailMesh
 {
 public:

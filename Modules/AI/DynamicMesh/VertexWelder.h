@@ -85,7 +85,7 @@ private:
     {
         const auto getCoordinate = [&](float value)
         {
-            constexpr float kFarthest = 1e9F; // that an integer holds
+            constexpr float kFarthest = 1e9F; // fits into an integer
             return int32_t(std::clamp(__builtin_floorf(value / (10 * m_WeldDistance)), -kFarthest, kFarthest));
         };
         return {getCoordinate(position.x), getCoordinate(position.y), getCoordinate(position.z)};
@@ -98,7 +98,7 @@ private:
 
     dynamic_array<Vector3f>& m_Verts;
     const float m_WeldDistance;
-    dynamic_array<int32_t> m_Next{kMemTempAlloc}; // in the same bucket, of each vertex; -1 ends the chain
+    dynamic_array<int32_t> m_Next{kMemTempAlloc}; // for each vertex the next one in its bucket; -1 ends the chain
     int32_t m_Buckets[kBucketCount];
-    core::hash_map<uint32_t, Known> m_ExactCache; // what was welded before
+    core::hash_map<uint32_t, Known> m_ExactCache; // the results for positions that were welded before
 };

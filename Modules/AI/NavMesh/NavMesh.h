@@ -85,7 +85,7 @@ struct NavMeshPolyLink
 {
     NavMeshPolyRef m_Ref = 0;
     uint32_t m_Next = kNavMeshNone;
-    uint8_t m_Edge = 0; ///< of the polygon; of a connection its end: 0 start, 1 end
+    uint8_t m_Edge = 0; ///< the polygon's edge; for a connection its end: 0 start, 1 end
     uint8_t m_Side = kSideInternal;
     /// The part of the edge that leads over, in 1/255 of its length. It is 0, 0 for links inside a tile and for those
     /// of points.
@@ -200,12 +200,12 @@ struct OffMeshConnection
     uint32_t m_Salt = 1;
     uint32_t m_Next = kNavMeshNone, m_Previous = kNavMeshNone;
     int32_t m_SurfaceId = 0;
-    bool m_IsLive = false; ///< or a free slot
+    bool m_IsLive = false; ///< false: a free slot
 
     bool IsWide() const { return m_Width > 0 && SqrMagnitude(m_Axis) > __FLT_EPSILON__; }
 };
 
-/// The polygon of a tile, or the connection, that a reference names. It is false when that has gone.
+/// The polygon of a tile, or the connection, that a reference names. Converts to false when it has gone.
 struct NavMeshFoundPoly
 {
     explicit operator bool() const { return poly || connection; }
@@ -331,7 +331,7 @@ public:
     const OffMeshConnection* GetFirstOffMeshConnection() const;
     const OffMeshConnection* GetNextOffMeshConnection(const OffMeshConnection* connection) const;
     const OffMeshConnection* GetOffMeshConnectionByRef(NavMeshPolyRef ref) const;
-    /// The ends of a connection, beginning at the side of the polygon that it leads from.
+    /// The ends of a connection, for somebody who comes from the polygon `previous`.
     NavMeshStatus GetOffMeshConnectionPolyEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, Vector3f& start,
                                                     Vector3f& end) const;
     /// The same ends, but as near to `position` as the width of the connection allows.
@@ -357,7 +357,7 @@ public:
     void CompleteDependencies();
 
 private:
-    friend NavMeshQuery; // they learn when the mesh goes
+    friend NavMeshQuery; // the mesh tells its queries when it goes
 
     struct EdgeProfile;
     struct BorderEdge;

@@ -6,9 +6,9 @@
 struct NavMeshNode
 {
     Vector3f m_Pos;    ///< where the way enters the polygon
-    float m_Cost;      ///< from the start to there
-    float m_Total;     ///< and on to the end, at least
-    float m_Heuristic; ///< from the polygon to the end
+    float m_Cost;      ///< of the way from the start to m_Pos
+    float m_Total;     ///< of the whole way to the end, at least
+    float m_Heuristic; ///< of the way from m_Pos to the end, at least
     uint32_t m_ParentAndState;
     NavMeshPolyRef m_Ref;
 };

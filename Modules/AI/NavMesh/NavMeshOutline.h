@@ -25,13 +25,13 @@ struct alignas(64) NavMeshOutline
         /// Replaces the nearest point if one of these edges has a nearer one.
         void FindNearerPoint(const Vector3f& position, float& distanceSqr, Vector3f& nearest) const;
 
-        Float4 x, y, z;    // where they begin. Those that are missing do so nowhere
-        Float4 dx, dy, dz; // from there to where they end
+        Float4 x, y, z;    // where the edges begin. Missing ones are infinitely far away
+        Float4 dx, dy, dz; // from the begin of each edge to its end
     };
     FourEdges edges;
     const FourEdges* moreEdges; // those beyond the first four
     uint32_t moreCount;
-    bool hasArea;      // or its corners lie on one line, and no ray enters it
-    Vector2f min, max; // a little more than what it covers, seen from above
+    bool hasArea;      // false: the corners lie on one line, and no ray enters the polygon
+    Vector2f min, max; // a little more than the polygon covers, seen from above
 };
 static_assert(sizeof(NavMeshOutline) == 128); // two cache lines

@@ -11,13 +11,13 @@ struct NavMeshNode;
 // connection.
 constexpr uint8_t kCornerStart = 1;
 constexpr uint8_t kCornerEnd = 2;
-constexpr uint8_t kCornerOffMeshConnection = 4; ///< here the path enters one
+constexpr uint8_t kCornerOffMeshConnection = 4; ///< the path enters an off-mesh connection
 
 struct NavMeshRaycastHit
 {
     float m_T = 0;                       ///< how much of the way was free; 1: all of it
     Vector3f m_Normal = Vector3f::kZero; ///< of the wall, if there was one
-    float m_PathCost = 0;                ///< of the way until there
+    float m_PathCost = 0;                ///< of the way that was free
     NavMeshPolyRef m_LastPoly = 0;       ///< where the ray ended
     NavMeshPolyRef m_HitPoly = 0;        ///< what it ran into; 0 for a wall
 };
@@ -25,7 +25,7 @@ struct NavMeshRaycastHit
 /// A place at which somebody who walks straight along a path has to turn.
 struct PathTurn
 {
-    int32_t index; ///< in the path, of the polygon that begins there
+    int32_t index; ///< the place in the path of the polygon that begins there
     Vector3f point;
 };
 
@@ -42,7 +42,7 @@ struct PathTurn
 ///     query.EndFindPath(size);
 ///     query.GetPathResult(path, size, maxSize);
 ///
-/// When the mesh goes first, the query keeps none: look with GetNavMesh before you ask.
+/// If the mesh is destroyed first, the query is left without one: check GetNavMesh before you ask.
 class NavMeshQuery
 {
 public:
@@ -89,7 +89,7 @@ public:
     NavMeshStatus UpdateFindPath(int32_t maxIterations, int32_t* doneIterations = nullptr);
     /// Ends a path search. It may be called before the search is done: the path then leads as near as it got.
     NavMeshStatus EndFindPath(int32_t& pathSize);
-    /// Ends at the last polygon of an existing path that the search has reached.
+    /// Ends a path search. The path leads to the last polygon of an existing path that the search has reached.
     NavMeshStatus EndFindPathWithExisting(const NavMeshPolyRef* existing, int32_t existingSize, int32_t& pathSize);
     NavMeshStatus GetPathResult(NavMeshPolyRef* path, int32_t& pathSize, int32_t maxPathSize);
 
@@ -135,7 +135,7 @@ public:
                                int32_t& visitedCount, int32_t maxVisited, NavMeshNodePool* pool = nullptr) const;
 
 private:
-    friend NavMesh; // it clears m_NavMesh
+    friend NavMesh; // clears m_NavMesh when it goes
 
     struct CornerList;
     struct SearchStep;

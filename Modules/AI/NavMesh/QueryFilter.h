@@ -18,5 +18,5 @@ struct QueryFilter
 
     float m_AreaCost[32];
     uint32_t m_AreaMask = ~0u;
-    int32_t m_AgentTypeId = -1; ///< where a search begins with a position: only on meshes for these agents. -1: any
+    int32_t m_AgentTypeId = -1; ///< searches that begin with a position look only for ground of these agents; -1: any
 };

@@ -17,12 +17,12 @@ private:
     {
         Float4 x, y, z, radius, speed;
         Int4 priority;
-        Int4 handle; // its lower half, which no two have in common
+        Int4 handle; // only the lower half, which is unique
     };
 
     void FindCandidates(const ProximityGrid& grid, const ProximityGrid::Cells& cells);
 
-    ProximityGrid::Cells m_Cells = {0, 0, -1, -1}; // where they were found: so far nowhere
+    ProximityGrid::Cells m_Cells = {0, 0, -1, -1}; // the cells of the candidates: none at first
     int32_t m_Count = 0;
     int32_t m_Items[kMaxCandidates] = {};
     FourCandidates m_Candidates[kMaxCandidates / 4] = {};

@@ -7,7 +7,7 @@ constexpr int32_t kObstacleAvoidanceTypeCount = 5; // none, low, medium, good an
 /// The settings with which an agent looks for a velocity that leads past others: the weights, and the number of tries.
 struct ObstacleAvoidanceParams
 {
-    float m_SampleCenterScale = 0.7F; ///< it tries velocities around this part of the one that it wants
+    float m_SampleCenterScale = 0.7F; ///< tries velocities around this part of the wanted one
     float m_DesiredVelocityWeight = 0.2F;
     float m_CurrentVelocityWeight = 0.1F;
     float m_ImpactTimeWeight = 2;

@@ -88,7 +88,7 @@ private:
     /// The penalty of a candidate: the lower, the better. It is only exact when it is below `least`.
     float ProcessSample(const Vector2f& candidate, const Vector2f& velocity, const Vector2f& desiredVelocity,
                         float least) const;
-    /// The time until it runs into something, which is no longer than the horizon.
+    /// The time until the agent runs into something at this velocity. It is no longer than the horizon.
     float GetFreeTime(const Vector2f& candidate) const;
 
     List<Circle> m_Circles;

@@ -10,7 +10,7 @@ struct ProximityItem
     Vector3f position;
     float radius;
     float speed;
-    int32_t priority; ///< agents with a higher one ignore it
+    int32_t priority; ///< agents with a higher priority ignore this item
     CrowdHandle handle;
 };
 static_assert(sizeof(ProximityItem) == 2 * sizeof(Float4));
@@ -70,13 +70,13 @@ private:
     struct Cell
     {
         int32_t x, y;
-        int32_t next; // in the same bucket
-        int32_t end;  // of its entries, which begin where those of the cell before it end
+        int32_t next; // the next cell in the same bucket
+        int32_t end;  // where its entries end; they begin where those of the cell before it end
     };
     struct Entry
     {
         int32_t item;
-        uint32_t ends; // where the item ends, of all the cells that it covers
+        uint32_t ends; // the sides on which the item's area ends in this cell
     };
     struct NewEntry
     {
@@ -91,8 +91,8 @@ private:
     /// Finds a cell. Returns 0 when nobody is there.
     int32_t FindCell(int32_t x, int32_t y) const;
     int32_t FindOrAddCell(int32_t x, int32_t y);
-    /// An item that covers several cells is found in the one that is nearest to the middle, and in no other. There it
-    /// has these ends.
+    /// An item that covers several cells is found only in the cell that is nearest to the middle. Returns the sides on
+    /// which the item's area ends there.
     static uint32_t GetNearEnds(int32_t dx, int32_t dy)
     {
         return (dx < 0 ? kMaxX : dx > 0 ? kMinX : 0u) | (dy < 0 ? kMaxY : dy > 0 ? kMinY : 0u);
@@ -101,12 +101,12 @@ private:
     int32_t AppendItems(int32_t cell, int32_t dx, int32_t dy, int32_t* items, int32_t count, int32_t maxItems) const;
 
     dynamic_array<ProximityItem> m_Items{kMemAI};
-    dynamic_array<Int4> m_ItemCells{kMemAI};  // the first and the last one, the latter below zero
+    dynamic_array<Int4> m_ItemCells{kMemAI};    // the first cell, and the last one negated
     dynamic_array<int32_t> m_WideItems{kMemAI}; // stand in no cell: each search looks at them
-    dynamic_array<int32_t> m_Buckets{kMemAI}; // the last cell of each. As many as a power of two
-    dynamic_array<Cell> m_Cells{kMemAI};      // behind one that stands for none
+    dynamic_array<int32_t> m_Buckets{kMemAI};   // the last cell of each bucket. A power of two
+    dynamic_array<Cell> m_Cells{kMemAI};        // the first one stands for no cell
     dynamic_array<NewEntry> m_NewEntries{kMemAI};
-    dynamic_array<Entry> m_Entries{kMemAI}; // the same, cell by cell
+    dynamic_array<Entry> m_Entries{kMemAI}; // the entries, sorted by cell
     float m_InvCellSizeX = 1;
     float m_InvCellSizeZ = 1;
     Cells m_Bounds;

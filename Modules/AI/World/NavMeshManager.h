@@ -19,7 +19,7 @@ struct NavMeshPath;
 struct NavMeshTileData;
 enum LoadSceneMode : int32_t;
 
-/// A link as scripts describe it, in the space that they give besides.
+/// A link as scripts describe it, relative to a position and a rotation that they also give.
 struct NavMeshLinkData
 {
     Vector3f startPosition;
@@ -27,7 +27,7 @@ struct NavMeshLinkData
     float costModifier; ///< below 0: the area's cost
     int32_t bidirectional;
     float width;
-    int32_t area; ///< its low byte
+    int32_t area; ///< only the low byte counts
     int32_t agentTypeID;
 };
 static_assert(sizeof(NavMeshLinkData) == 44);
@@ -85,7 +85,7 @@ public:
 
     /// Returns 0, with an error in the log, when the data can't be loaded.
     int32_t AddNavMeshData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation);
-    int32_t AddNavMeshData(NavMeshData& data); ///< at the place that they name
+    int32_t AddNavMeshData(NavMeshData& data); ///< at the place that the data name
     void RemoveNavMeshData(int32_t surfaceId);
     void RemoveAllNavMeshData() { DestroyWorld(); }
     void OnNavMeshDataDestroyed(NavMeshData& data);
@@ -218,7 +218,7 @@ private:
 
         PPtr<NavMeshData> m_Data;
         int32_t m_SceneHandle;
-        int32_t m_SurfaceId; // 0: could not be loaded; kLost: its data went, and the next update looks for them
+        int32_t m_SurfaceId; // 0: couldn't be loaded; kLost: the data have gone, and the next update looks for them
     };
 
     int32_t AddSceneData(NavMeshData& data);

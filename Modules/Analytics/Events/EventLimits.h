@@ -33,8 +33,8 @@ struct EventDelivery
     const char* prefix = ""; ///< an empty one stands for the service's own
     uint32_t version = 1;
     bool isImmediate = false; ///< it doesn't wait for the session to run
-    /// If there are any, their priority and address hold, and nothing is checked. Otherwise the event is checked by its
-    /// name, and known by it from then on.
+    /// With limits, their priority and address hold, and nothing is checked. Without, the event's name is checked, and
+    /// registered if nobody knows it.
     const LimitEventConfig* limits = nullptr;
 };
 

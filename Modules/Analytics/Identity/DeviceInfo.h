@@ -11,7 +11,7 @@
 ///
 ///     const DeviceInfo info = GatherDeviceInfo();
 ///
-/// The places of all bits are fixed: the servers read them.
+/// The servers read the flags: their bits are fixed.
 struct DeviceInfo
 {
     // These describe the machine.

@@ -72,7 +72,7 @@ private:
 // The one of the process, from the start of the statistics module to its end.
 void CreatePlayerSessionInfo();
 void DestroyPlayerSessionInfo();
-PlayerSessionInfo* GetPlayerSessionInfo(); ///< else null
+PlayerSessionInfo* GetPlayerSessionInfo(); ///< null outside of that time
 
 /// Returns a random number below 2^63. Sessions and purchases get one.
 uint64_t NewSessionId();

@@ -73,7 +73,7 @@ private:
     RemoteConfigStore* m_Store = nullptr;
 
     mutable std::atomic<CurrentThread::ThreadID> m_SafeLockHolder{};
-    mutable uint32_t m_SafeLockCount = 0; // the holder's
+    mutable uint32_t m_SafeLockCount = 0; // of the thread that holds the lock
 
     // Guarded by the store's lock, for changes
     std::atomic<const RemoteConfigValueMap*> m_SectionMap{nullptr};

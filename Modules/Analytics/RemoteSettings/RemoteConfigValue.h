@@ -25,7 +25,7 @@ struct RemoteConfigValue;
 
 /// The members of a JSON object, sorted by the bytes of their names.
 ///
-/// The reads that give a default do so for missing members, and for those of a kind that says nothing about the type.
+/// Getters with a default return it for members that are missing, or whose kind doesn't fit the type.
 class RemoteConfigValueMap
 {
 public:
@@ -71,7 +71,7 @@ struct RemoteConfigValue
 
     bool IsArray() const { return kind == RemoteConfigValueKind::kArray || kind == RemoteConfigValueKind::kMixedArray; }
     bool IsMap() const { return kind == RemoteConfigValueKind::kMap; }
-    bool IsNumber() const; ///< truth values are 0 and 1
+    bool IsNumber() const; ///< also true for truth values, which are 0 and 1
 
     // These are for numbers. What is too large becomes the largest there is.
     int64_t GetNumber() const; ///< those above the signed range keep their bits

@@ -27,7 +27,7 @@ public:
     /// Whether scripts may send events: the project has analytics, and nobody has switched them off.
     bool IsEnabled() const { return CheckAvailability() == kAnalyticsOk; }
     void SetEnabled(bool isEnabled);
-    /// Returns why they may not, or kAnalyticsOk.
+    /// Returns why scripts may not send events, or kAnalyticsOk.
     AnalyticsResult CheckAvailability() const;
 
     AnalyticsResult SendCustomEvent(CustomEventData* event);
@@ -59,4 +59,4 @@ private:
 // The one of the process, from the start of its module to the end.
 void CreateAnalyticsService();
 void DestroyAnalyticsService();
-AnalyticsService* GetAnalyticsService(); ///< else null
+AnalyticsService* GetAnalyticsService(); ///< null outside of that time

@@ -37,7 +37,7 @@ public:
     // --- Events ---
 
     bool QueueEvent(EventRecord& event, const EventDelivery& delivery) override;
-    /// Doesn't wait for the session to run.
+    /// Queues an event that doesn't wait for the session to run.
     bool QueueEventNow(EventRecord& event, uint32_t version = 1);
     /// Returns false while nobody is allowed to send anything.
     bool IsSendingAllowed() const;
@@ -100,7 +100,7 @@ public:
     {
         kCreated,
         kInitialized,
-        kStarted, ///< and waits for the configuration
+        kStarted, ///< waits for the configuration
         kRunning,
         kPaused,
         kStopped

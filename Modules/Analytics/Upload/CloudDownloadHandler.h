@@ -33,7 +33,7 @@ private:
     void Finish(bool hasFailed);
 
     QuarnWebRequest& m_Request; // owns this handler
-    Mutex m_Mutex;              // guards all others. Held while the listener is told.
+    Mutex m_Mutex;              // guards all other members. Held while the listener is told.
     CloudWebRequestListener* m_Listener;
     core::string m_OutputPath;
     File m_File;

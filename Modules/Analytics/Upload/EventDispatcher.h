@@ -163,7 +163,7 @@ private:
     // These are for the statistics.
     uint32_t m_LastSeenSession = 0;
     uint32_t m_LastDispatchedSession = 0;
-    uint32_t m_ExpiredDropped = 0; // since the last upload, which has told of those before
+    uint32_t m_ExpiredDropped = 0; // since the last upload, which told of earlier ones
     struct Counts
     {
         uint32_t foundPastContainers = 0;

@@ -12,8 +12,8 @@ struct DispatchConfig
     uint32_t maxKBytesInGroup = 1;        ///< for one upload. 0: it may have any size.
     uint32_t maxNumInGroup = 1;
     uint32_t archivedSessionExpiryTimeInSec = 30 * 24 * 60 * 60; ///< 0: they never expire
-    uint32_t maxContinuousRequest = 20;                          ///< as many may follow each other at once
-    uint32_t maxContinuousRequestTimeoutInSec = 60;              ///< and then as many seconds of rest
+    uint32_t maxContinuousRequest = 20;                          ///< so many requests may follow each other at once
+    uint32_t maxContinuousRequestTimeoutInSec = 60;              ///< the rest that follows them, in seconds
     core::string eventsURL;
     core::string newEventsURL;
     dynamic_array<uint32_t> retryDelays; ///< in seconds. The last one is used again and again.
@@ -46,7 +46,7 @@ public:
     /// Makes an upload for all events of one container, in one body of lines.
     static EventUpload ForAllEvents(const DispatchConfig& config);
 
-    // Where these say no, `end` tells why. All events of an upload are of one session, and of one group.
+    // When these return false, `end` tells why.
 
     bool HasRoom();
     bool Fits(const EventContainer& container);

@@ -294,13 +294,13 @@ private:
     bool m_LogWarnings = true;
 
     std::unique_ptr<AnimatorRig> m_Rig; // null until it has an avatar, or needs none
-    AvatarInput m_AvatarInput;          // for each rig in turn, as scripts want it. Some of it is stored
-    AvatarMemory m_LastMemory;          // of the rig before, for the next one: where its feet stand
+    AvatarInput m_AvatarInput;          // settings that every rig gets. Some are stored
+    AvatarMemory m_LastMemory;          // of the previous rig: tells the next one where the feet stand
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;
-    std::shared_ptr<const KeptDefaultValues> m_KeptValues;     // of the rig before, while the animator is disabled
-    std::shared_ptr<const KeptDefaultValues> m_OriginalValues; // of the original, until a clone is first switched on
-    std::unique_ptr<AnimatorBindings> m_LastBindings;          // of the rig before, until it is bound again
+    std::shared_ptr<const KeptDefaultValues> m_KeptValues;     // of the previous rig, while the animator is disabled
+    std::shared_ptr<const KeptDefaultValues> m_OriginalValues; // of a clone's original, until the clone first awakes
+    std::unique_ptr<AnimatorBindings> m_LastBindings;          // of the previous rig, until the new one is bound
 
     // Playables
     dynamic_array<AnimationPlayableOutput*> m_Outputs{kMemAnimation}; // the animator's own comes first
@@ -323,15 +323,15 @@ private:
     // The present step
     dynamic_array<AnimatorSource> m_Sources{kMemAnimation};
     dynamic_array<ClipEventStepInfo> m_Events{kMemAnimation};
-    uint32_t m_Step = 0; // for which the sources were collected
+    uint32_t m_Step = 0; // for which m_Sources were collected
     AnimatorMotion m_Motion;
     TargetMatch m_TargetMatch;
-    bool m_IsMoving = false; // while its callbacks run
+    bool m_IsMoving = false; // while OnAnimatorMove runs
     bool m_IsInIKPass = false;
     bool m_IsFiringEvents = false;
     bool m_IsWritingProperties = false;
-    bool m_MustClear = false;       // as soon as it has finished writing
-    bool m_IsUpdatedByHand = false; // by Update, even if it is disabled
+    bool m_MustClear = false;       // clears its state as soon as it has finished writing
+    bool m_IsUpdatedByHand = false; // Update was called by a script; it works even if the animator is disabled
 
     std::unique_ptr<AnimatorJobs> m_Jobs;
 

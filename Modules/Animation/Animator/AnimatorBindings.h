@@ -47,7 +47,7 @@ private:
     void ForgetDestroyed() const;
 
     BoundCurves m_Curves;
-    mutable size_t m_TargetCount = 0;                     // of the curves, when the places were last right
+    mutable size_t m_TargetCount = 0;                     // the number of targets when m_Places were last right
     mutable dynamic_array<Place> m_Places{kMemAnimation}; // in the order of the curves
 };
 
@@ -57,10 +57,10 @@ class KeptDefaultValues;
 /// How an animator's transforms are bound.
 struct AnimatorBindingOptions
 {
-    bool hasTransformHierarchy = true; ///< else only those are left that are exposed; the others are in the skeleton
+    bool hasTransformHierarchy = true; ///< false: only exposed transforms are left; the skeleton has the others
     bool dropsConstantCurves = true;   ///< leaves out curves that change nothing
-    const KeptDefaultValues* kept = nullptr; ///< of the same clips: the same curves are left out as before
-    const AnimatorBindings* last = nullptr;  ///< it knows what things were like before it animated them
+    const KeptDefaultValues* kept = nullptr; ///< of an earlier binding, which left out the same curves
+    const AnimatorBindings* last = nullptr;  ///< the previous binding, which knows the values before any animation
 };
 
 /// The transforms of an avatar's nodes that the avatar itself moves: the bones of a human, and what carries them.
@@ -84,7 +84,7 @@ public:
 private:
     void Add(Transform& transform, int32_t node, int32_t poseNode);
 
-    BoundTransforms m_Transforms;                      // by their nodes: the property index
+    BoundTransforms m_Transforms;                      // the property index of each is its node
     dynamic_array<int32_t> m_PoseNodes{kMemAnimation}; // the node to which each transform belongs
 };
 

@@ -13,7 +13,7 @@ struct AnimatorSource
     AnimationPlayable* playable;
     float weight;
     int32_t sortingOrder;
-    bool buildsOnOthers; ///< begins with the result of the sources before it, not with nothing
+    bool buildsOnOthers; ///< starts from the result of the sources before it
 };
 
 /// An animated object with its avatar and, once clips are bound, all that playables need to be evaluated for it:

@@ -15,7 +15,7 @@ struct AvatarConstant
     /// Whether a bone leads the motion. Humans lead by their whole body.
     bool HasRootMotionBone() const { return !IsHuman() && m_RootMotionBoneIndex != -1; }
 
-    OffsetPtr<Skeleton> m_AvatarSkeleton;         ///< a node's ID is the CRC-32 of the way to it from the root
+    OffsetPtr<Skeleton> m_AvatarSkeleton;         ///< a node's ID is the CRC-32 of its path from the root
     OffsetPtr<SkeletonPose> m_AvatarSkeletonPose; ///< the posture that the avatar was set up in
     OffsetPtr<SkeletonPose> m_DefaultPose;        ///< the transforms as they stood then
     BlobArray<uint32_t> m_SkeletonNameIDArray;    ///< of the nodes' own names

@@ -24,7 +24,7 @@ struct SkeletonBoneLimit
     Vector3f m_Max = Vector3f::kZero;
     Vector3f m_Value = Vector3f::kZero;
     float m_Length = 0;
-    bool m_Modified = false; ///< else it counts as if there were none
+    bool m_Modified = false; ///< false: the limit doesn't count
 };
 
 /// A transform that stands for a bone of the human.

@@ -25,7 +25,7 @@ public:
     bool IsStale() const { return m_IsStale; }
     bool IsEmpty() const { return m_Curves.empty(); }
     size_t GetCount() const { return m_Curves.size(); }
-    size_t GetTargetCount() const { return m_Targets.size(); } ///< how many different ones are left
+    size_t GetTargetCount() const { return m_Targets.size(); } ///< how many different targets are left
     /// Adds the IDs of all renderers whose materials have animated properties.
     void ListMaterialRenderers(dynamic_array<int32_t>& renderers) const;
     const BoundCurve& operator[](size_t index) const { return m_Curves[index]; }

@@ -44,12 +44,12 @@ struct ClipBindingSet
     // All lists are in the order of their values.
     dynamic_array<GenericBinding> floats;
     dynamic_array<GenericBinding> ints;
-    dynamic_array<GenericBinding> objects; ///< their values are ints, behind the others
+    dynamic_array<GenericBinding> objects; ///< their values are ints, behind those of `ints`
     dynamic_array<TransformBinding> transforms;
     /// The number of transforms that move in any clip. They come first. All others have a single value, in all clips
     /// that drive them.
     uint32_t animatedTransformCount = 0;
-    dynamic_array<float> constantTransformValues; ///< of the transforms behind: three each, four for rotations
+    dynamic_array<float> constantTransformValues; ///< of the other transforms: three values each, four for rotations
 
     dynamic_array<ClipCurveMap> clips; ///< in the order in which they were given
     HeapRuntimeAllocator allocator{kMemAnimation};

@@ -2,8 +2,8 @@
 
 #include "Modules/Animation/ClipEvaluation/ClipConstant.h"
 
-/// How far one who plays a clip has read its stream, and the segment of each streamed curve there. Going on is quick;
-/// going back starts from the beginning. For one thread.
+/// How far a player of a clip has read the clip's stream, and the segment of each streamed curve there. Going on is
+/// quick; going back starts from the beginning. For one thread.
 ///
 ///     ClipMemory* memory = CreateClipMemory(clip, allocator);
 ///     EvaluateClip(clip, *memory, time, values);    // as many as the clip has curves

@@ -33,8 +33,8 @@ struct MotionOutput
     Float4 GetAngularVelocity() const;
 };
 
-// Mixing. The time of the step is the caller's. Without `humanoid` the feet, and the planar weight, stay out of it;
-// with it, the mask says what is meant: the root, and each foot by its goal.
+// These mix outputs. The caller sets the time of the step. With `humanoid`, the mask chooses the parts: the root, and
+// each foot by its goal. Without it, the feet and the planar weight are not mixed.
 //
 //     MotionOutputClearForBlend(sum, true);
 //     MotionOutputAccumulate(sum, walk, true, mask, 0.3F); ...

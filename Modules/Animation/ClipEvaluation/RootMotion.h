@@ -34,7 +34,7 @@ struct RootMotionResult
     xform currentX;
     xform stopX;
     xform startX;
-    bool positionActive = false; ///< the bone that leads the motion takes it, too
+    bool positionActive = false; ///< the bone that leads the motion takes the position, too
     bool rotationActive = false;
 };
 

@@ -20,14 +20,14 @@ inline MessageIdentifier kOnDidChangeMotionEvents("OnDidChangeMotionEvents", 0, 
 struct ClipEventStepInfo
 {
     PPtr<AnimationClip> clip;
-    double time; ///< after several loops, a float would no longer know what lies before it
+    double time; ///< a float would be too coarse after many loops
     double previousTime;
     AnimatorStateInfo stateInfo;
     AnimatorClipInfo clipInfo;
     float speed;             ///< only its sign counts
-    bool keepsEventsAtStart; ///< also where the last of several loops begins
+    bool keepsEventsAtStart; ///< fires events at the clip's start even where the last of several loops begins
     bool overridesLooping;
-    bool isLooping; ///< if it overrides
+    bool isLooping; ///< if `overridesLooping`
 };
 
 /// Counts the curves of a clip by their kinds.

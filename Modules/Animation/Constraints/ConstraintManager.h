@@ -15,7 +15,7 @@ public:
     static void InitializeClass();
     static void CleanupClass();
 
-    // Constraints leave by their nodes.
+    // Adds a constraint, which leaves by removing its node.
     void AddKnown(ListNode<IConstraint>& node) { m_Known.PushBack(node); }
     void AddEnabled(ListNode<IConstraint>& node) { m_Enabled.PushBack(node); }
 

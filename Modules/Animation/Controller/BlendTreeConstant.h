@@ -75,7 +75,7 @@ struct BlendDirectDataConstant
     }
 
     BlobArray<uint32_t> m_ChildBlendEventIDArray; ///< may be empty: then nothing plays
-    bool m_NormalizedBlendValues = false;         ///< together the children make 1 at most
+    bool m_NormalizedBlendValues = false;         ///< the children's weights add up to 1 at most
     BlobArray<int32_t> m_ChildParameters;         ///< not stored: see PrepareController
 };
 
@@ -92,7 +92,7 @@ struct BlendTreeNodeConstant
     uint32_t m_BlendEventID = kNoParameterID;
     uint32_t m_BlendEventYID = kNoParameterID;
     BlobArray<uint32_t> m_ChildIndices; ///< always greater than the node's own
-    // Those that the node's type doesn't use are empty, or null.
+    // Fields that the node's type doesn't use are empty, or null.
     OffsetPtr<Blend1dDataConstant> m_Blend1dData;
     OffsetPtr<Blend2dDataConstant> m_Blend2dData;
     OffsetPtr<BlendDirectDataConstant> m_BlendDirectData;

@@ -34,11 +34,11 @@ struct LayerConstant
         transfer.Align();
     }
 
-    uint32_t m_StateMachineIndex = 0;                  ///< may be none
+    uint32_t m_StateMachineIndex = 0;                  ///< there may be no such machine
     uint32_t m_StateMachineSynchronizedLayerIndex = 0; ///< which of the machine's layers it is
     HumanPoseMask m_BodyMask;
     OffsetPtr<SkeletonMask> m_SkeletonMask;
-    uint32_t m_Binding = 0; ///< its name
+    uint32_t m_Binding = 0; ///< the hash of its name
     int32_t m_LayerBlendingMode = kLayerOverrides;
     float m_DefaultWeight = 0;
     bool m_IKPass = true;

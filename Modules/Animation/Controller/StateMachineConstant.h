@@ -10,7 +10,7 @@ enum ConditionMode : uint32_t
     kConditionIfNot = 2,
     kConditionGreater = 3,
     kConditionLess = 4,
-    kConditionExitTime = 5, ///< of old data
+    kConditionExitTime = 5, ///< only in old data
     kConditionEquals = 6,
     kConditionNotEqual = 7,
 };
@@ -112,13 +112,13 @@ struct StateConstant
     float m_Speed = 1;
     float m_CycleOffset = 0;
     bool m_IKOnFeet = true;
-    bool m_WriteDefaultValues = true; ///< to what it doesn't drive
+    bool m_WriteDefaultValues = true; ///< to all that the state's motion doesn't drive
     bool m_Loop = false;
     bool m_Mirror = false;
 
     // These aren't stored: see PrepareController.
     int32_t m_SpeedParameter = kNoParameter;
-    int32_t m_MirrorParameter = kNoParameter; ///< among the bools
+    int32_t m_MirrorParameter = kNoParameter; ///< its place among the bools
     int32_t m_CycleOffsetParameter = kNoParameter;
     int32_t m_TimeParameter = kNoParameter;
 };
@@ -137,7 +137,7 @@ struct SelectorTransitionConstant
     ConditionArray m_ConditionConstantArray;
 };
 
-/// Stands where one enters or leaves a machine inside the machine, and leads on at once.
+/// Stands for the entry or the exit of a machine inside the machine, and leads on at once.
 struct SelectorStateConstant
 {
     static const char* GetTypeString() { return "SelectorStateConstant"; }
@@ -150,7 +150,7 @@ struct SelectorStateConstant
         transfer.Align();
     }
 
-    BlobArray<OffsetPtr<SelectorTransitionConstant>> m_TransitionConstantArray; ///< the first that is open
+    BlobArray<OffsetPtr<SelectorTransitionConstant>> m_TransitionConstantArray; ///< the first one that is open counts
     uint32_t m_FullPathID = 0;
     bool m_IsEntry = false;
 };

@@ -33,7 +33,8 @@ private:
     MemLabelId m_Label;
 };
 
-/// Before a tree is read whose size is stored beside it. What the stored data could never fill is not believed.
+/// Reserves memory for a tree that is read next, and whose size is stored beside it. A size that the stored data could
+/// never fill is ignored.
 template <class TransferFunction>
 void ReserveForStoredTree(AnimationBlobAllocator& allocator, uint64_t size, TransferFunction& transfer)
 {

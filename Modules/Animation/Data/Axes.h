@@ -45,7 +45,7 @@ struct Axes
     Float4 m_PostQ = kIdentityRotation; ///< the joint in the bone's own space
     Float4 m_Sgn = {1, 1, 1, 0};        ///< -1 where the angle counts the other way round
     Limit m_Limit;
-    float m_Length = 1; ///< of the bone. Of a foot, its height above the ground
+    float m_Length = 1; ///< the bone's length; for a foot, its height above the ground
     uint32_t m_Type = kAxesEuler;
 };
 static_assert(sizeof(Axes) == 96);

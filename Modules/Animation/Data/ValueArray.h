@@ -100,7 +100,7 @@ struct ValueArrayWeights
     BlobArray<float> m_IntWeights;
 };
 
-/// Tells where the position, rotation and scale of one transform lie. -1 stands for what it doesn't have.
+/// Tells where the position, rotation and scale of one transform lie. -1 stands for a part that it doesn't have.
 struct ValueTQS
 {
     int32_t position = -1;
@@ -177,7 +177,7 @@ void ValueArrayScatter(const ValueArrayConstant& sourceConstant, const ValueArra
 //         ValueArrayAccumulate(source.values, source.mask, output, outputMask, weights, source.weight);
 //     ValueArrayNormalizeAccumulated(defaults, outputMask, weights, output);
 //
-// Of ints, that of the heaviest source wins. This and all below is in ValueArrayMixing.cpp.
+// For ints, the value of the heaviest source wins. These functions and all below are in ValueArrayMixing.cpp.
 
 void ValueArrayWeightsFill(ValueArrayWeights& weights, float value);
 void ValueArrayAccumulate(const ValueArray& source, const ValueArrayMask& sourceMask, ValueArray& output,
@@ -206,7 +206,7 @@ void ValueArrayBlendLayerTQS(const ValueTQS& tqs, const ValueArray& defaults, co
                              const ValueArrayMask& layerMask, bool additive, ValueArray& output,
                              ValueArrayMask& outputMask, float weight);
 
-/// Makes of values how they differ from a reference: what additive layers are made of.
+/// Turns values into their differences from a reference, of which additive layers are made.
 void ValueArraySub(const ValueArray& reference, const ValueArrayMask& mask, ValueArray& values);
 void ValueArraySubFloats(const ValueArray& reference, const ValueArrayMask& mask, ValueArray& values);
 void ValueArraySubXform(const ValueTQS& tqs, const xform& reference, ValueArray& values);

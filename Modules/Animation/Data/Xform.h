@@ -132,7 +132,8 @@ inline Float4 QuatWeight(Float4 q, float weight)
 {
     return QuatNormalizeFast(q * Float4{weight, weight, weight, 1});
 }
-/// Two quaternions mean the same rotation. This is the one on the reference's side: only those can be added.
+/// Returns the quaternion or its opposite, which means the same rotation: the one on the reference's side. Only such
+/// ones can be added.
 inline Float4 QuatAlign(Float4 reference, Float4 q)
 {
     return Float4(Int4(q) ^ SignBits(DotLanes(reference, q)));
@@ -148,7 +149,7 @@ inline xform operator*(const xform& parent, const xform& child)
     return {QuatRotate(parent.q, parent.s * child.t) + parent.t,
             QuatMul(parent.q, TransformMath::MirrorRotation(child.q, parent.s)), parent.s * child.s};
 }
-/// The way back: what `x` is as seen from the parent. Where a scale has crushed everything, 0.
+/// The way back: what `x` is as seen from the parent. Where the parent's scale is 0, so is the result.
 inline xform RelativeTo(const xform& parent, const xform& x)
 {
     const Float4 inverseRotation = QuatConjugate(parent.q);

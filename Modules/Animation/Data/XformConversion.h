@@ -4,7 +4,7 @@
 #include "Runtime/Transform/TransformAccess.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
-// Between lanes and what the rest of the engine uses.
+// These convert between lanes and the types of the rest of the engine.
 
 inline Float4 ToLanes(const Vector3f& v)
 {

@@ -35,7 +35,7 @@ struct HumanGoal
 
     xform m_X;
     float m_WeightT = 0; ///< how much of the way to go there
-    float m_WeightR = 0; ///< how much to turn so
+    float m_WeightR = 0; ///< how much of its rotation to take
     Float4 m_HintT{};    ///< towards which the knee or the elbow points
     float m_HintWeightT = 0;
 };
@@ -99,7 +99,7 @@ void HumanPose::Transfer(TransferFunction& transfer)
     TransferFixedArray(transfer, translations, "m_TDoFArray");
     if (transfer.IsVersionSmallerOrEqual(1) && translations.storedSize < kHumanTDoFCount)
     {
-        // There were eight bones, of which the last ones have moved.
+        // Version 1 has eight bones, the last four of which have other places.
         std::fill(m_TDoFArray + translations.storedSize, m_TDoFArray + kHumanTDoFCount, Float4{});
         Float4 moved[4];
         std::copy_n(m_TDoFArray + 4, 4, moved);

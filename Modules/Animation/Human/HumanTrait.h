@@ -75,7 +75,7 @@ int32_t BodyBoneFromMuscle(int32_t muscle);
 int32_t HandMuscleFromBone(int32_t fingerBone, int32_t axis);
 int32_t HandBoneFromMuscle(int32_t muscle);
 
-// In the counts of all bones and of all muscles.
+// These are about all bones and all muscles, with those of the fingers.
 
 int32_t BoneParent(int32_t bone);
 int32_t MuscleFromBone(int32_t bone, int32_t axis);
@@ -85,7 +85,7 @@ core::string GetHumanMuscleName(int32_t muscle);
 
 /// The bone of the body that has this number among those that can move out of place.
 int32_t TDoFBone(int32_t index);
-/// A human must have these bones.
+/// Whether every human must have the bone.
 bool IsRequiredBone(int32_t bone);
 /// The mass of a bone. The whole body has 82.5.
 float DefaultBoneMass(int32_t bone);

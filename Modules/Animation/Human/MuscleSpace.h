@@ -47,7 +47,7 @@ inline Float4 GetHalfTangents(Float4 q)
     return q / (__builtin_fabsf(w) < 1e-6F ? 1e-6F : w);
 }
 
-// Of kAxesTwistFirst: the twist x apart from the swing y and z, and together.
+// For kAxesTwistFirst, these separate the twist x from the swing y and z, and join them again.
 
 inline Float4 SeparateTwist(Float4 tangents)
 {

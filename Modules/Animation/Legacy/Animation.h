@@ -14,14 +14,14 @@ class AnimationClip;
 enum AnimationQueueMode : int32_t
 {
     kQueueUntilOthersEnd = 0,
-    kPlayNow = 2, ///< as are all others
+    kPlayNow = 2, ///< so do all other numbers
 };
 
 /// Chooses the states that make room for one that plays.
 enum AnimationPlayMode : int32_t
 {
     kStopSameLayer = 0,
-    kQueueBehindOthers = 1, ///< none: it waits for them. Only for Play and PlayDefaultAnimation.
+    kQueueBehindOthers = 1, ///< none: the new one waits for them. Only for Play and PlayDefaultAnimation.
     kStopAll = 4,
 };
 
@@ -92,7 +92,7 @@ public:
     void Play(const core::string& name, int32_t playMode);
     /// Returns false when there is no default clip to play.
     bool PlayDefaultAnimation(int32_t playMode);
-    /// Lets all others play on.
+    /// Fades a state to a weight. All others play on.
     void Blend(const core::string& name, float targetWeight, float fadeLength);
     /// Plays a copy of the state.
     AnimationState* PlayQueued(const core::string& name, int32_t queueMode, int32_t playMode, float fadeLength);
@@ -120,7 +120,7 @@ private:
     {
         int32_t playMode;
         float fadeLength;
-        AnimationState* state; // a copy
+        AnimationState* state; // a copy of the one that was asked for
     };
 
     void BuildStates();
@@ -144,7 +144,7 @@ private:
     void SampleStates(const dynamic_array<AnimationState*>& stopped, bool poseMayWait);
 
     void OwnClip(int32_t clip);
-    void ShareClip(int32_t clip); // if it has owners
+    void ShareClip(int32_t clip); // adds an owner, if the clip has any
 
     bool IsVisible() const { return m_IsVisible || m_CullingType == kAlwaysAnimate; }
     void WatchRenderers(bool watch);
@@ -159,7 +159,7 @@ private:
     int32_t m_CullingType = kAlwaysAnimate;
 
     AnimationStateList m_States{kMemAnimation};        // in the order of their layers, once they are sampled
-    AnimationStateList m_RemovedStates{kMemAnimation}; // while one of them may be firing an event
+    AnimationStateList m_RemovedStates{kMemAnimation}; // kept while one of them may be firing an event
     dynamic_array<QueuedAnimation> m_Queue{kMemAnimation};
     std::set<int32_t> m_SyncedLayers;
     std::set<int32_t> m_OwnedClips; // made by AddClip, and gone with their last owner

@@ -27,7 +27,7 @@ private:
     struct Pose
     {
         Animation* animation;
-        TransformHierarchy* hierarchy; // its own
+        TransformHierarchy* hierarchy; // the component's own
         bool hasChanged = false;
     };
 

@@ -25,17 +25,17 @@ using AnimationStateList = dynamic_array<std::unique_ptr<AnimationState>>;
 class AnimationStateMixer
 {
 public:
-    /// It does so at first, and when something animated has been destroyed.
+    /// True at first, and when something animated has been destroyed.
     bool NeedsBinding() const { return !m_Curves || m_Curves->IsStale(); }
     /// Finds what the states' curves drive below the root.
     void Bind(const AnimationStateList& states, Transform& root);
-    /// Forgets it. Scripts may ask for it while WriteProperties runs.
+    /// Forgets the binding. Scripts may cause this while WriteProperties runs.
     void Unbind();
-    /// Shows renderers as they are again, whose materials looked different.
+    /// Takes the animated properties away from the materials of renderers.
     void ReleaseMaterialProperties();
 
-    /// Whether there is nothing but transforms of this hierarchy. Then any thread may write the pose that has it for
-    /// itself.
+    /// Whether the states drive nothing but transforms of this hierarchy. If so, any thread that has it for itself may
+    /// write the pose.
     bool DrivesOnly(const TransformHierarchy& hierarchy);
     /// Moves the transforms, and computes the properties. The root may be another one by now. Returns whether its
     /// hierarchy has changed: it must be queued then.
@@ -57,7 +57,7 @@ private:
     struct AnimatedTransform
     {
         Transform* transform;
-        uint32_t slot; // where it was last: asking it takes long
+        uint32_t slot; // where the transform was last: asking it takes long
         uint32_t kind; // an AnimatedPropertyKind
     };
     using ActiveStates = std::span<AnimationState* const>;
@@ -74,7 +74,7 @@ private:
     void AddPose(ActiveStates states, TransformWriter& writer);
 
     template <class T>
-    uint32_t GetFirst() const; // of the curves of this type
+    uint32_t GetFirst() const; // the first curve of this type
     template <class T>
     uint32_t GetEnd() const;
 

@@ -22,7 +22,7 @@ struct ClipPlayback
     float speed = 1; ///< below 0 backwards
     bool mirror = false;
     float cycleOffset = 0;
-    bool writeDefaultValues = true; ///< else what the clip doesn't drive stays as it is
+    bool writeDefaultValues = true; ///< false: values that the clip doesn't drive stay as they are
 };
 
 /// Plays a clip in step with its own time.
@@ -45,8 +45,8 @@ public:
     const AnimatorStateInfo& GetStateInfo() const { return m_StateInfo; }
     /// Sets the time before the step, from which on events are due.
     void SetPreviousTime(double time) { m_PreviousTime = time; }
-    /// Moves the range of time whose events fire, by the time of somebody else. It is counted in times through the
-    /// clip, and each range goes from one call to the next.
+    /// Moves the range of time whose events fire, to a time that somebody else gives. It is counted in times through
+    /// the clip, and each range goes from one call to the next.
     void MoveEventRange(float time);
     void ClearEventRange() { m_HasEventRange = false; }
 
@@ -90,8 +90,8 @@ private:
                        AnimationNodeOutput& output);
     void WriteHumanPose(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                         AnimationNodeOutput& output);
-    /// What is played between two collections of events, in seconds of the clip. Of a looping one it goes on over the
-    /// end, in the direction in which it plays.
+    /// What is played between two collections of events, in seconds of the clip. For a looping clip, it goes on over
+    /// the end, in the direction in which it plays.
     struct EventRange
     {
         double from, to;
@@ -106,7 +106,7 @@ private:
     AnimationClip* m_Clip = nullptr;
     AssetChangeListener m_ClipListener;
     AssetReference m_ClipReference;
-    std::unique_ptr<Evaluation> m_Evaluation; // of a clip that the animator knows
+    std::unique_ptr<Evaluation> m_Evaluation; // only for clips that the animator knows
     double m_PreviousTime = 0;
     double m_Pace = 0; // when it last moved on
     uint32_t m_PaceCount = 0;
@@ -116,7 +116,7 @@ private:
 
     // For events.
     bool m_HasSetTime = false;       // since the last advance
-    bool m_WasSetToSameTime = false; // what lies exactly there happens
+    bool m_WasSetToSameTime = false; // events exactly at that time fire
     bool m_HasEventRange = false;
     float m_EventRangeStart = 0;
     float m_EventRangeEnd = 0;

@@ -44,7 +44,7 @@ public:
 
     /// The last result of the layer. Null without memory.
     const AnimationNodeOutput* GetLayerOutput(uint32_t layer) const;
-    /// Whether that was in the last frame. Layers without a weight make nothing.
+    /// Whether the layer made that in the last frame. Layers without a weight make nothing.
     bool IsLayerShown(uint32_t layer) const { return layer < m_Layers.size() && m_Layers[layer].isShown; }
 
 private:

@@ -2,8 +2,8 @@
 
 #include "Modules/Animation/Playables/AnimationPlayable.h"
 
-/// Adds up its inputs by their weights. What these lack to 1 is the pose that the object has by default; above 1,
-/// values overshoot.
+/// Adds up its inputs by their weights. If these add up to less than 1, the pose that the object has by default fills
+/// the rest; above 1, values overshoot.
 class AnimationMixerPlayable : public AnimationPlayable
 {
 public:

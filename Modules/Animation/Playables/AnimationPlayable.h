@@ -31,7 +31,7 @@ public:
     virtual void ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                   AnimationNodeOutput& output);
     virtual void CollectAnimationClips(dynamic_array<AnimationClip*>& clips);
-    /// Called before the first pass of a frame in which somebody wants to go on from what was shown last.
+    /// Called before the first pass of a frame in which a playable wants to go on from the pose that was shown last.
     virtual void CapturePose(const AnimatorEvaluationContext& context, const AnimationNodeOutput& shown);
     /// Adds the parts of clips that have been played since the last time.
     virtual void CollectAnimationEvents(dynamic_array<ClipEventStepInfo>& events, float weight);
@@ -95,5 +95,5 @@ private:
 /// Connects playables that build their inputs themselves. This needs no new binding.
 void ConnectInside(AnimationPlayable& source, AnimationPlayable& destination, int32_t port);
 
-/// The first one that is of animation, seen from a port of the playable. Null when there is none.
+/// The first playable of animation behind a port of the playable. Null when there is none.
 AnimationPlayable* FindAnimationPlayable(Playable* playable, int32_t port);

@@ -22,7 +22,7 @@ public:
     /// The playable that it takes animation from. Null when it leads to none, or round in a circle.
     AnimationPlayable* GetAnimationSource() const;
 
-    // From the next frame on.
+    // Changes of these count from the next frame on.
     int32_t sortingOrder = 100;
     int32_t streamSource = 0; ///< what its playables begin with: nothing, or what the outputs before it have made
 

@@ -7,7 +7,7 @@
 
 class Animator;
 
-/// The results of an access to a parameter. Several that are animated at once may give several.
+/// The results of an access to a parameter. If an animator plays several controllers, their bits are combined.
 enum ParameterAccessStatus : uint32_t
 {
     kParameterDone = 1,
@@ -87,7 +87,7 @@ public:
     void FinishFirstUpdate();
 
     const ControllerMemory* GetControllerMemory() const;
-    /// Puts back what was copied, and holds it there.
+    /// Puts a copy of the memory back, and holds it: nothing moves on by itself.
     void RestoreMemory(const ControllerMemory& memory);
     void SetHeld(bool isHeld);
 
@@ -179,13 +179,13 @@ private:
     AssetChangeListener m_ControllerListener;
     AssetReference m_ControllerReference;
     std::shared_ptr<Instance> m_Instance;          // null without a controller that can be played
-    std::shared_ptr<Instance> m_EvaluatedInstance; // scripts may replace the other one meanwhile
+    std::shared_ptr<Instance> m_EvaluatedInstance; // scripts may replace m_Instance meanwhile
     AnimationLayerMixerPlayable* m_LayerMixer = nullptr;
     PlayableHandle m_LayerMixerHandle; // the graph may destroy it first
     std::unique_ptr<ParameterCurves> m_ParameterCurves;
     dynamic_array<PPtr<MonoBehaviour>> m_Behaviours{kMemAnimation};
     Animator* m_Animator = nullptr;
     float m_AnimatorSpeed = 1;
-    float m_PlaybackSpeed = 1; // of this playable and all above it, in this frame
+    float m_PlaybackSpeed = 1; // together with the speeds of all above it, in this frame
     bool m_IsOutdated = false;
 };

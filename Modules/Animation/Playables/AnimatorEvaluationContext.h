@@ -36,13 +36,13 @@ struct AnimationPassInput
     }
 
     float deltaTime = 0;
-    int32_t targetBodyPart = -1; ///< where this part of the body is at the target time is wanted, too
+    int32_t targetBodyPart = -1; ///< asks where this part of the body is at the target time
     float targetTime = 0;
     bool needsRootMotion = false;
     /// The motion goes into the values of the object's own transform. See AnimationMotionXToDeltaPlayable.
     bool needsRootTransform = false;
-    bool needsGoals = false;                     ///< where hands and feet are, also of clips that don't say it
-    const ValueArrayMask* earlyFloats = nullptr; ///< that the root motion pass evaluates, too; null for none
+    bool needsGoals = false;                     ///< asks where hands and feet are, also for clips that don't say it
+    const ValueArrayMask* earlyFloats = nullptr; ///< floats that the root motion pass evaluates, too; null for none
 
     bool isAdditive = false;
     HumanPoseMask humanMask = FullHumanPoseMask();

@@ -44,7 +44,7 @@ private:
     bool m_HasPrevious = false;
 };
 
-/// Motion that was measured on the object as large as it is becomes that of one of size 1.
+/// Divides the motion by the object's scale: it becomes that of an object of size 1.
 class AnimationRemoveScalePlayable final : public AnimationPlayable
 {
 public:

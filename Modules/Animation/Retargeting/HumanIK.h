@@ -11,7 +11,7 @@ void HumanSolveIK(const Human& human, const HumanPose& pose, SkeletonPose& local
 /// A pose that is placed in the world, as the object sees it.
 HumanPose HumanPoseRelativeTo(const xform& object, const HumanPose& pose);
 
-// Of any limb of three nodes.
+// These work on any limb of three nodes.
 
 struct LimbNodes
 {

@@ -3,8 +3,8 @@
 #include "Modules/Animation/Human/Human.h"
 #include "Modules/Animation/Human/HumanPose.h"
 
-// Between a HumanPose and the pose of one human's own skeleton. In the skeleton, the hips are a child of node 0, which
-// stands for the body as a whole.
+// These convert between a HumanPose and the pose of one human's own skeleton. In the skeleton, the hips are a child of
+// node 0, which stands for the body as a whole.
 
 /// Poses of the human's skeleton that conversions write over. They may be reused for the next.
 struct RetargetingScratch

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-/// A speed that is NaN, as when a script divides by 0, stands for 0: from an endless time nobody would come back.
+/// A speed that is NaN, as when a script divides by 0, stands for 0: an infinite time could never change again.
 inline float GetUsableSpeed(float speed)
 {
     return std::isfinite(speed) ? speed : 0;
@@ -44,8 +44,8 @@ struct GotoStateInfo
 enum TransitionFlags : uint32_t
 {
     kTransitionNormal = 1,
-    kTransitionEntered = 2, ///< a machine inside the machine
-    kTransitionLeft = 4     ///< a machine inside the machine
+    kTransitionEntered = 2, ///< it leads into a machine inside the machine
+    kTransitionLeft = 4     ///< it leads out of one
 };
 
 /// The state of one state machine of an animator. StateMachineEvaluation.h brings it forward.
@@ -81,9 +81,9 @@ struct LayerMemory
     float weight = 0; ///< as scripts set it. The first layer always counts as 1
     // How much the layer has to say by itself: 0 while its states have no motion.
     float autoWeight = 0;
-    // When the running transition interrupted another one.
+    // The weight when the running transition interrupted another one.
     float lastAutoWeight = 0;
-    bool wasShown = false; ///< else there is no pose to fade from
+    bool wasShown = false; ///< false: there is no pose to fade from
 };
 
 /// Each type for itself. Triggers lie among the bools.

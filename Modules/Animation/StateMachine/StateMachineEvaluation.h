@@ -32,8 +32,8 @@ struct StateMachineLayer
 {
     StateMixer* mixer;
     LayerMemory* memory;
-    uint32_t slot;       ///< which of the states' motions
-    float timingWeight;  ///< how much these have to say in how long a state takes
+    uint32_t slot;       ///< which motion of each state it plays
+    float timingWeight;  ///< how much its motions count for the length of a state
     bool isShown = true; ///< in the last frame
 };
 
@@ -42,7 +42,7 @@ struct StateMachineInput
     float deltaTime;
     float speed;                               ///< of the animator
     std::span<const StateMachineLayer> layers; ///< by their slots
-    int32_t layerIndex;                        ///< of the one that the others follow
+    int32_t layerIndex;                        ///< the layer that the others follow
     bool isFirstUpdate;
     const ControllerParameters& parameters;
     dynamic_array<bool>& consumedTriggers; ///< for each bool. To be reset once all machines have seen them

@@ -37,7 +37,7 @@ public:
     virtual bool SetTimes(StatePlayer player, const StateTimes& times, const StateMachineMemory& memory) = 0;
     /// Shows the last pose in place of the clips.
     virtual void SetEmpty(StatePlayer player, bool isEmpty) = 0;
-    /// Whether it shows anything: clips, or that pose.
+    /// Whether the player shows anything: clips, or that pose.
     virtual bool HasMotion(StatePlayer player) const = 0;
     virtual void SetWeights(float current, float next) = 0;
 

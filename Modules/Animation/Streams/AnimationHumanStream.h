@@ -5,7 +5,7 @@
 
 enum StreamSpace : uint8_t
 {
-    kHumanSpace, ///< of a HumanPose: as seen from the object, in lengths of its own
+    kHumanSpace, ///< as in a HumanPose: seen from the object, in lengths of its own
     kWorldSpace
 };
 
@@ -34,7 +34,7 @@ struct AnimationHumanStream
     float GetMuscle(const MuscleHandle& muscle);
     void SetMuscle(const MuscleHandle& muscle, float value);
 
-    // Where hands and feet should be, once SolveIK is called. Before somebody sets it, it is where clips have them.
+    // Where hands and feet should be once SolveIK is called. Goals that nobody has set are where clips have them.
 
     Float4 GetGoal(int32_t goal, Part part, StreamSpace space);
     void SetGoal(int32_t goal, Part part, Float4 value, StreamSpace space);

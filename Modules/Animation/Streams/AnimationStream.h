@@ -32,10 +32,10 @@ struct StreamInputs
 /// neutral value and change nothing. One thread at a time.
 struct AnimationStream
 {
-    static constexpr uint32_t kNoVersion = 1; ///< of no animator
+    static constexpr uint32_t kNoVersion = 1; ///< belongs to no animator
 
     AnimationStream() = default;
-    /// Opens it. What is in the output is read when somebody asks for it.
+    /// Opens the stream. The output's pose is read only when somebody asks for it.
     AnimationStream(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                     AnimationNodeOutput& output, StreamWorkspace& workspace, StreamInputs* inputs);
     /// Writes the pose into the output, and closes the stream.

@@ -58,7 +58,7 @@ public:
     dynamic_array<GenericBinding> GetDrivenValues() const;
     /// Whether any transform is missing there. The avatar may be null.
     bool HasTransformsOutside(const AvatarConstant* avatar) const;
-    /// Finds all of the pose's. What isn't there is logged.
+    /// Finds the parts of the pose that handles name. Missing ones are logged.
     void ResolveStreams(const AnimatorEvaluationContext& context);
     void ResolveScene();
     /// Waits for the jobs of all transforms, and reads the properties.

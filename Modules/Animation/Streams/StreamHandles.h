@@ -20,8 +20,8 @@ inline int32_t TruncateToInt(float value)
     return value > -0x1p31F && value < 0x1p31F ? int32_t(value) : INT32_MIN;
 }
 
-constexpr uint32_t kHandleIsNotBound = 0;    ///< as a version
-constexpr uint32_t kHandleIsNotResolved = 1; ///< or cannot be
+constexpr uint32_t kHandleIsNotBound = 0;    ///< these stand in place of a version
+constexpr uint32_t kHandleIsNotResolved = 1; ///< also for what can't be resolved
 
 /// A transform of the pose.
 struct TransformStreamHandle

@@ -32,7 +32,7 @@ struct StreamWorkspace
         HumanPose placed;                            ///< in the world
         bool isGoalSet[kHumanGoalCount];             ///< by the job
         bool isHintSet[kHumanGoalCount];
-        xform goals[kHumanGoalCount]; ///< those that are set: where the joint is, not the ground below a foot
+        xform goals[kHumanGoalCount]; ///< only of those that are set: the joint's place, not the ground below a foot
     };
 
     explicit StreamWorkspace(const AvatarConstant& avatar);
@@ -42,14 +42,14 @@ struct StreamWorkspace
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     SkeletonPose& pose; ///< of the avatar's skeleton, local. Node 0 stands in the world
-    // For each node, StreamChannels.
-    dynamic_array<uint8_t> written{kMemAnimation}; ///< that have a value
-    dynamic_array<uint8_t> changed{kMemAnimation}; ///< by the job
-    std::unique_ptr<HumanWorkspace> human;         ///< null for others
+    // These hold StreamChannels for each node.
+    dynamic_array<uint8_t> written{kMemAnimation}; ///< parts that have a value
+    dynamic_array<uint8_t> changed{kMemAnimation}; ///< parts that the job has changed
+    std::unique_ptr<HumanWorkspace> human;         ///< only for humans
     // Of the stream that is open. Others that name this workspace have been kept for too long.
     const AnimationPassInput* input = nullptr;
     const AnimationNodeOutput* output = nullptr;
-    bool isPoseRead = false; ///< once somebody asks for anything of it
+    bool isPoseRead = false; ///< false until somebody asks for the pose
     bool isSkeletonCurrent = false;
     bool isHumanPoseCurrent = true;
 };

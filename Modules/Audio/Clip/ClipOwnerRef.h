@@ -30,7 +30,7 @@ public:
             m_ScriptObject.AcquireWeak(object);
     }
 
-    std::atomic<AudioClip*> clip; ///< for the main thread. Others only see whether it is still there
+    std::atomic<AudioClip*> clip; ///< for the main thread; others may only look whether it is null
 
 private:
     ~ClipOwnerRef() override { m_ScriptObject.ReleaseAndClear(); }

@@ -9,8 +9,8 @@ class MonoBehaviour;
 /// A script's OnAudioFilterRead: changes, or makes, what a source or a listener next to it plays. The mixer thread
 /// calls it for each block.
 ///
-/// Unlike the engine's own filters it serves only one of them, since the script has but one state: the first that asks.
-/// The script component owns it, through AudioModuleInterface.
+/// Unlike the engine's own filters, it serves only one source or listener, the first that asks: the script has but one
+/// state. The script component owns it, through AudioModuleInterface.
 class AudioCustomFilter
 {
 public:

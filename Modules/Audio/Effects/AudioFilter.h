@@ -5,7 +5,7 @@
 #include "Runtime/GameCode/Behaviour.h"
 
 /// A component that changes the sound of every source and listener on its game object. Each of these owners gets a unit
-/// of its own, which the filter keeps like its fields, and lets pass while it is disabled.
+/// of its own, which follows the filter's fields, and changes nothing while the filter is disabled.
 ///
 ///     if (SoundKit::DSP* dsp = filter.GetOrCreateDSP(*this))
 ///         group->AddDSP(*dsp);
@@ -32,7 +32,7 @@ public:
     /// Releases the unit of an owner. Null stands for all owners.
     void ReleaseDSP(const Component* owner);
 
-    void SetParameter(int32_t index, float value); ///< of all units
+    void SetParameter(int32_t index, float value); ///< for all units
     /// Called after a field has changed.
     void ApplyChange();
 

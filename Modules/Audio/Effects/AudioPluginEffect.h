@@ -76,7 +76,7 @@ struct AudioSpatializerData
     float reverbZoneMix = 0;
     float spread = 0;
     float stereoPan = 0;
-    DistanceAttenuation distanceAttenuation = nullptr; ///< the effect's, if it has an opinion
+    DistanceAttenuation distanceAttenuation = nullptr; ///< null unless the effect sets it
     float minDistance = 0;
     float maxDistance = 0;
 };

@@ -114,10 +114,10 @@ private:
     float m_SuspendThreshold = -80; // in decibels
     bool m_EnableSuspend = true;
     AudioMixerUpdateMode m_UpdateMode = kNormal;
-    AudioMixerConstant m_MixerConstant; // no groups: it has none
+    AudioMixerConstant m_MixerConstant; // without groups, the mixer has none
 
     std::unique_ptr<AudioMixerRuntime> m_Runtime;
-    std::unique_ptr<AudioMixerSettings> m_KeptSettings; // of the runtime before it
+    std::unique_ptr<AudioMixerSettings> m_KeptSettings; // of the previous runtime
     dynamic_array<std::unique_ptr<GroupSink>> m_GroupSinks{kMemAudio};
     ListNode<AudioMixer> m_ListNode{this};
 };

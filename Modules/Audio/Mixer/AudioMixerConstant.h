@@ -41,7 +41,7 @@ struct AudioMixerConstant
 
     struct GroupConstant
     {
-        int32_t parentConstantIndex = -1; ///< that of the first group, which all others are in
+        int32_t parentConstantIndex = -1; ///< -1 for the first group, which all others are in
         uint32_t volumeIndex = 0;         ///< in decibels
         uint32_t pitchIndex = 0;
         bool mute = false;
@@ -74,7 +74,7 @@ struct AudioMixerConstant
     {
         uint32_t nameHash = 0;
         UnpaddedArray<float> values;
-        // The way in which some parameters get there, if it isn't a straight line
+        // How some parameters get there, if not in a straight line
         UnpaddedArray<uint32_t> transitionTypes;
         UnpaddedArray<uint32_t> transitionIndices;
 

@@ -37,7 +37,7 @@ struct AudioMixerFader
     std::atomic<uint32_t> flags{0};
     std::atomic<float> targetGain{0};
     float currentGain = 0; // at the end of the last block
-    bool hadSound = false; // there, before its gain
+    bool hadSound = false; // at that time, before the gain
 
     float rmsCoefficient = 0;
     float peakRelease = 0;
@@ -56,7 +56,7 @@ struct AudioMixerFader
 struct AudioMixerEffect
 {
     SoundKit::DSP* dsp = nullptr;
-    size_t parameterCount = SIZE_MAX; // until it refuses one: damaged mixers have values for more than there are
+    size_t parameterCount = SIZE_MAX; // until the effect refuses one: damaged mixers have values for too many
     // The unit in which an effect with a wet level meets the sound that went into it.
     SoundKit::DSP* mixDSP = nullptr;
     SoundKit::DSPConnection* wetConnection = nullptr;

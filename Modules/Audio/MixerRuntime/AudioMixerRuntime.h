@@ -80,7 +80,7 @@ private:
     using EffectConstant = AudioMixerConstant::EffectConstant;
 
     static constexpr float kNotSet = -std::numeric_limits<float>::infinity();
-    static constexpr float kAnyLevel = 10000; // a threshold
+    static constexpr float kAnyLevel = 10000; // a threshold above every level
 
     // Building
     void CreateGroups(const char* name);

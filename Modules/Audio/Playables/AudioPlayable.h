@@ -10,10 +10,10 @@ class AudioSource;
 struct AudioPlayableUpdate
 {
     AudioPlayableOutput& output;
-    AudioSource* source = nullptr; ///< that it plays through; null: straight into the mix
+    AudioSource* source = nullptr; ///< the source that it plays through; null: straight into the mix
     bool isPlaying = false;
     bool isScrubbing = false; ///< the graph stands, and somebody moves its time
-    uint64_t clock = 0;       ///< the mixer's, at which the frame takes effect
+    uint64_t clock = 0;       ///< the mixer's clock at which the frame takes effect
     uint32_t sampleRate = 0;  ///< of the clock
 };
 
@@ -32,7 +32,7 @@ protected:
 
     // Called by the output.
 
-    virtual void Attach(SoundKit::System& system) {}          ///< called when m_ChannelGroup is another one
+    virtual void Attach(SoundKit::System& system) {}          ///< called when m_ChannelGroup has changed
     virtual void Update(const AudioPlayableUpdate& update) {} ///< called once a frame
     virtual void Stop() {}                                    ///< releases everything of the sound kit that it uses
     virtual void ApplyWeight(float weight) = 0;               ///< how loud it is in the sound of the playable above

@@ -39,9 +39,9 @@ private:
     ListNode<AudioPlayableOutput> m_ManagerNode{this};
     PPtr<AudioSource> m_Target;
     bool m_IsUsingTarget = false;
-    bool m_IsChanged = false; // what is behind it
+    bool m_IsChanged = false; // the playables behind it have changed
     bool m_EvaluatesOnSeek = true;
-    bool m_IsEvaluated = false; // not played
+    bool m_IsEvaluated = false; // the graph is evaluated, not played
     uint64_t m_Clock = 0;       // of the frame; 0: there is none
     uint32_t m_SampleRate = 0;
 };

@@ -40,9 +40,9 @@ public:
     };
     enum HandlerType
     {
-        kSampleFramesAvailable, ///< there are more now, and less room than the threshold
-        kSampleFramesRequired,  ///< there is so much room
-        kSampleFramesOverflow,  ///< so many had no room, and are lost
+        kSampleFramesAvailable, ///< new frames have come, and there is less room than the threshold
+        kSampleFramesRequired,  ///< there is room for so many frames
+        kSampleFramesOverflow,  ///< so many frames had no room, and are lost
         kHandlerTypeCount
     };
 
@@ -129,7 +129,7 @@ private:
 
     mutable ReadWriteSpinLock m_HandlersLock; // not held while one is called
     Handler m_Handlers[kHandlerTypeCount];
-    std::atomic<bool> m_HasHandler[kHandlerTypeCount] = {}; // without the lock, for every block
+    std::atomic<bool> m_HasHandler[kHandlerTypeCount] = {}; // read without the lock, for every block
     DeletionHandler m_DeletionHandler;
     ScriptingGCHandle m_ScriptObject;
     std::atomic<bool> m_HasScriptObject{false};

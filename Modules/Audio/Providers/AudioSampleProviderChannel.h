@@ -41,5 +41,5 @@ private:
     SoundKit::DSP* m_Dsp = nullptr;
     SoundChannel m_Channel;
     const SharedObjectRef<AudioSampleProvider> m_SampleProvider;
-    ListNode<AudioSampleProviderChannel> m_ListNode{this}; // among all
+    ListNode<AudioSampleProviderChannel> m_ListNode{this}; // in the list of all channels
 };

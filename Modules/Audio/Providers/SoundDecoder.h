@@ -12,7 +12,7 @@ struct SoundStretch
     int64_t endFrame = 0; ///< 0 is the sound's end; below 0 it counts from there
     bool loops = false;
     bool alwaysOnJob = false; ///< the consumer never waits for samples
-    bool loopsToZero = false; ///< and not to the start frame
+    bool loopsToZero = false; ///< back to frame 0, not to the start frame
 };
 
 struct DecodedFormat
@@ -68,7 +68,7 @@ private:
     const uint64_t m_End;
     uint32_t m_SoundID = 0;
     uint32_t m_ProviderID = 0;
-    std::atomic<bool> m_HasJob{false}; // that has not begun
+    std::atomic<bool> m_HasJob{false}; // a job is scheduled, and has not begun
     std::atomic<bool> m_IsProviderGone{false};
     std::atomic<bool> m_IsFinished{false}; // set with the mutex held: nobody reads any more
 

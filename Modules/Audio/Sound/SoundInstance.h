@@ -96,7 +96,7 @@ private:
     void* m_BankBuffer = nullptr; // the file, while the kit decodes from there
     uint32_t m_BankBufferSize = 0;
     std::atomic<SoundKit::Sound*> m_FSB{nullptr}; // the bank
-    SoundKit::Sound* m_Sound = nullptr;           // that plays: the bank's, or one without a bank
+    SoundKit::Sound* m_Sound = nullptr;           // the sound that plays: the bank's, or one without a bank
     std::atomic<LoadState> m_LoadState;
     SoundKit::SampleFormat m_SampleFormat = SoundKit::kNoFormat;
     const void* m_PCMData = nullptr;

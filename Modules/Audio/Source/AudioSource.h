@@ -74,7 +74,7 @@ public:
     bool IsPlaying() const; ///< also while it waits for its time
     bool IsVirtual() const; ///< it plays, but others are so much more important that nothing of it is mixed
 
-    // These concern what has been played, and not begun or ended yet.
+    // These are for a sound that Play has started, and that has not begun or ended yet.
     void SetScheduledStartTime(double time) { SetScheduledTime(SoundChannelInstance::kDSPClockStart, time); }
     void SetScheduledEndTime(double time) { SetScheduledTime(SoundChannelInstance::kDSPClockEnd, time); }
 
@@ -143,7 +143,7 @@ public:
     void SetSpatializePostEffects(bool postEffects);
     bool SetSpatializerFloat(int32_t index, float value);
     bool GetSpatializerFloat(int32_t index, float& value);
-    bool SetAmbisonicDecoderFloat(int32_t index, float value); ///< also for decoders to come
+    bool SetAmbisonicDecoderFloat(int32_t index, float value); ///< also counts for decoders that are made later
     bool GetAmbisonicDecoderFloat(int32_t index, float& value) const;
 
     // --- What left its filters last. Silence while it has played nothing. ---
@@ -168,7 +168,7 @@ public:
     ListNode<AudioSource>& GetPlayingNode() { return m_PlayingNode; }
     void StartScheduled(); ///< called when its turn has come
     void UpdatePauseState();
-    void ConnectGroups(); ///< connects them to where they lead now
+    void ConnectGroups(); ///< connects the groups to where they lead now
     void Cleanup();       ///< called when the sound system stops
     void CollectOneShotClips(dynamic_array<int32_t>& instanceIDs) const;
     void MarkEffectsChanged(); ///< called when there are other filters, or another order
@@ -264,7 +264,7 @@ private:
     void KeepMixerAwake();
     void ReleaseGroups();
     SoundKit::ChannelGroup* GetOutputChannelGroup() const;
-    void OnNeighbourChanged(Component* neighbour); ///< called when it has come or gone
+    void OnNeighbourChanged(Component* neighbour); ///< called when a neighbour has come or gone
     void RebuildDSPChain();
     void SetEffectsAsleep(bool asleep);
     float GetTailLength() const;
@@ -306,12 +306,12 @@ private:
     dynamic_array<OneShot> m_OneShots{kMemAudio};
     dynamic_array<SoundChannel> m_ProviderChannels{kMemAudio};
     dynamic_array<SoundChannel> m_PlayableChannels{kMemAudio}; // of this frame
-    AudioCustomFilter* m_PlayedFilter = nullptr;               // on the main channel, without a clip
+    AudioCustomFilter* m_PlayedFilter = nullptr;               // plays on the main channel, without a clip
     ListNode<AudioSource> m_PlayingNode{this};                 // in the audio manager: gets updates
-    ListNode<AudioSource> m_ScheduledNode{this};               // waits for its first one
+    ListNode<AudioSource> m_ScheduledNode{this};               // waits for its first update
     double m_PlayTime = 0;
     uint64_t m_ScheduledClocks[2] = {}; // start and end; 0: none
-    uint64_t m_PauseClock = 0;          // when it paused, for whatever reason; 0: it goes on
+    uint64_t m_PauseClock = 0;          // when it paused, for whatever reason; 0: it runs
     uint32_t m_TimeSamples = 0;
     bool m_IsPaused = true;
     bool m_IsWaitingForListener = false; // to play on awake

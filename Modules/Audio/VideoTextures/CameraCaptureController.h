@@ -50,7 +50,7 @@ private:
 /// A camera in the form that scripts see.
 struct CaptureDevice
 {
-    core::string name; ///< unlike those of the others
+    core::string name; ///< different from all other names
     bool isFrontFacing;
 };
 dynamic_array<CaptureDevice> EnumerateCaptureDevices();

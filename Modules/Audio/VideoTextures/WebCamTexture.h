@@ -39,7 +39,7 @@ public:
     ColorRGBAf GetPixel(int x, int y) const;
     // These leave the colours as they are until the first picture has come.
     TextureAccessResult GetPixels(int x, int y, int width, int height, ColorRGBAf* out) const;
-    TextureAccessResult GetPixels32(ColorRGBA32* out) const; ///< all of them
+    TextureAccessResult GetPixels32(ColorRGBA32* out) const; ///< reads all pixels
 
     void MainThreadCleanup() override;
 

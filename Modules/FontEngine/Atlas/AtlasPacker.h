@@ -14,8 +14,8 @@ public:
 
     /// Writes the glyph's x and y. When it doesn't fit, nothing changes.
     bool Pack(GlyphMarshallingStruct& glyph);
-    /// The best one is placed first, then the best of the rest. Those that are placed go from one list to the other.
-    /// Stops when LongOperation is cancelled.
+    /// Places the best glyph first, then the best of the rest. Placed glyphs go from one list to the other. Stops when
+    /// LongOperation is cancelled.
     void PackMany(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
                   dynamic_array<GlyphMarshallingStruct>& glyphsAdded);
 
@@ -82,15 +82,15 @@ private:
     dynamic_array<uint32_t> m_FreeNumbers{kMemTempAlloc};
     dynamic_array<uint32_t> m_LastFreeNumbers{kMemTempAlloc}; ///< before the last place was taken
     dynamic_array<uint8_t> m_IsGone{kMemTempAlloc};           ///< by number
-    size_t m_FirstNew = 0;                                    ///< what comes from here on was not free before that
+    size_t m_FirstNew = 0;                                    ///< rectangles from here on were not free before that
     bool m_IsTidy = false;                                    ///< no free rectangle lies in another
 
-    // For those who look for contact.
+    // These are for the search for the place with the most contact.
     static constexpr uint32_t kNew = ~0U;
     struct FreeContact
     {
-        uint32_t last;         ///< where the free rectangle was before the last place was taken, or kNew
-        uint32_t neighbourEnd; ///< its neighbours end there, and begin where the last one's end
+        uint32_t last;         ///< the rectangle's index before the last place was taken, or kNew
+        uint32_t neighbourEnd; ///< where its neighbours end; they begin where those of the rectangle before end
     };
     dynamic_array<FreeContact> m_FreeContacts{kMemTempAlloc};
     dynamic_array<GlyphRect> m_Neighbours{kMemTempAlloc};

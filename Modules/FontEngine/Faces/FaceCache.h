@@ -36,8 +36,8 @@ int32_t OpenFaceOfSource(const OpenFace& source, int32_t faceIndex, FT_Face& fac
 /// Returns a hash of a font's name, which ignores case. Control characters, quotes and backslashes count as hyphens.
 uint32_t FontNameHash(core::string_ref name);
 
-/// 0 is the font's own design. A font without outlines takes the nearest size that it has, and of two the later one.
-/// Returns FreeType's error; else `effectiveSize` is the new one.
+/// Sets the size of a face; 0 is the font's own design. A font without outlines takes the nearest size that it has, and
+/// of two the later one. Returns FreeType's error; without one, `effectiveSize` is the new size.
 int32_t SetSizeOfFace(FT_Face face, int32_t size, int32_t& effectiveSize);
 
 /// Returns the metrics of a glyph that was drawn larger by a whole factor.

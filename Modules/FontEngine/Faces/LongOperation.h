@@ -12,8 +12,8 @@
 ///         operation.SetProgress(...);
 ///     }
 ///
-/// When the font engine was to end meanwhile, that is done at the end of the operation: make it before anything that
-/// must be let go by then.
+/// If somebody ends the font engine meanwhile, that is done at the end of the operation. So make this object before
+/// anything that must be released by then.
 class LongOperation
 {
 public:

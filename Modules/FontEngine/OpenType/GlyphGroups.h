@@ -21,7 +21,7 @@ private:
     mutable dynamic_array<uint32_t> m_Glyphs{kMemTempAlloc};
 };
 
-/// Sorts glyphs into classes. Those that aren't listed belong to class 0, which has only the others here.
+/// Sorts glyphs into classes. Fonts count those that aren't listed as class 0; here, they have no class.
 class GlyphClasses
 {
 public:

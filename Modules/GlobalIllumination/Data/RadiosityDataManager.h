@@ -15,7 +15,7 @@
 ///     manager.CommitPending(sceneHandle);               // main thread, like all the rest
 ///     if (RadiosityData* data = manager.FindRadiosityData(systemHash)) ...
 ///
-/// It owns them from the first call on.
+/// The manager owns the data from the first of these calls on.
 class RadiosityDataManager
 {
 public:

@@ -26,7 +26,7 @@ inline const Hash128& GetHashKey(const Hash128& key)
 ///     wanted.Add(system);
 ///     if (Difference(loaded, wanted, missing, unwanted) > 0) ...
 ///
-/// Of entries with one key, any stays. One thread at a time, also for reading.
+/// Of entries with the same key, any one stays.
 template <class T>
 class SortedHashSet
 {

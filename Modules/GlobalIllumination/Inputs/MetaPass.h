@@ -24,9 +24,9 @@ enum MetaPassOutput
 struct MetaPassObject
 {
     Vector4f lightmapScaleOffset;
-    const MeshRenderer* renderer = nullptr; ///< or null,
-    const Object* terrain = nullptr;        ///< and then this, or neither
-    Vector4f terrainPart = {1, 1, 0, 0};    ///< of its texture
+    const MeshRenderer* renderer = nullptr; ///< null if a terrain is drawn, or nothing
+    const Object* terrain = nullptr;        ///< null if a renderer is drawn, or nothing
+    Vector4f terrainPart = {1, 1, 0, 0};    ///< the part of its texture
 };
 
 /// The last meta pass of the active subshader, or -1.

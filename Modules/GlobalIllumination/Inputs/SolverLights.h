@@ -30,7 +30,7 @@ class SolverLights
 public:
     SolverLights() : m_SceneLights("EnlightenRuntime") {}
 
-    /// Wants to hear of the light manager's lights.
+    /// The lights of the scene: a listener that has to be added to the light manager.
     GILightSet& GetSceneLights() { return m_SceneLights; }
     /// Replaces the custom lights.
     void SetCustomLights(const dynamic_array<ActiveLight>& lights);

@@ -24,7 +24,7 @@ bool CaptureSystemMaterials(const Hash128& system, const EnlightenSceneMapping& 
 class MaterialCapture
 {
 public:
-    /// Returns false when something is missing. What the device refuses counts as failed later.
+    /// Returns false when something is missing. If the device refuses, it is Finish that fails.
     bool Start(const Hash128& system, const EnlightenSceneMapping& mapping, bool withEmission, RadiosityData& data);
     bool IsPending();
     /// Returns false when the device has failed, or the data are not those of the same system any more.

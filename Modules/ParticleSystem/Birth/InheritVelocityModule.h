@@ -10,7 +10,7 @@ struct InheritVelocitySettings
 {
     enum class Mode : int32_t
     {
-        kInitial, ///< that at their birth
+        kInitial, ///< the velocity at their birth
         kCurrent
     };
 
@@ -27,7 +27,7 @@ class InheritVelocityModule final : public ParticleSystemModule<InheritVelocityM
 public:
     static const char* GetTypeString() { return "InheritVelocityModule"; }
 
-    /// Gives new particles what they get once and for all.
+    /// Gives new particles their share of the velocity that the emitter has at their birth.
     void ApplyAtBirth(ParticleBuffer& particles, size_t first, size_t end, const Vector3f& emitterVelocity) const;
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end) const;

@@ -43,7 +43,7 @@ struct CollisionSettings
     MinMaxCurve bounce{1};                ///< 1: back as it came, 0: along the surface
     MinMaxCurve energyLossOnCollision{0}; ///< the part of its life that a particle loses
     float minKillSpeed = 0;               ///< slower ones die
-    float maxKillSpeed = 10000;           ///< as do faster ones
+    float maxKillSpeed = 10000;           ///< faster ones die
     float radiusScale = 1;
     bool collidesWithDynamic = true;
     int32_t maxCollisionShapes = 256;

@@ -10,7 +10,7 @@ class ParticleSystemUpdateContext;
 
 enum class SubEmitterType : int32_t
 {
-    kBirth, ///< and as long as the particle lives
+    kBirth, ///< at its birth, and as long as it lives
     kCollision,
     kDeath,
     kTrigger,

@@ -39,8 +39,8 @@ public:
 
     /// Finds the colliders, for the jobs of an update.
     void Prepare(ParticleSystemUpdateContext& context);
-    /// Finds the events of a step. `steps` has a time step for each lane of a group. With `isStep`, these are all
-    /// particles, and not new ones alone.
+    /// Finds the events of a step. `steps` has a time step for each lane of a group. With `isStep`, the range has all
+    /// particles, not only new ones.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep);
 
 private:

@@ -21,6 +21,6 @@ public:
     dynamic_array<Vector3f> normals{kMemParticles};
     dynamic_array<Vector4f> tangents{kMemParticles};
     dynamic_array<ColorRGBA32> colors{kMemParticles}; ///< white without any
-    dynamic_array<Vector2f> uvs[kMaxUVs];             ///< missing ones are as those before them
+    dynamic_array<Vector2f> uvs[kMaxUVs];             ///< missing sets are like the one before them
     dynamic_array<uint32_t> triangles{kMemParticles};
 };

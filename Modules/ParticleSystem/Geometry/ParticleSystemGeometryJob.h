@@ -83,7 +83,7 @@ struct ParticleSystemGeometryJob
     Vector3f scale; ///< the emitter's
     bool isInLocalSpace;
     bool alignsToDirection; ///< the shape has turned the particles
-    bool convertsColors;    ///< into linear ones
+    bool convertsColors;    ///< colours are converted to linear ones
 };
 
 /// Computes what each particle needs before its vertices are written. The last group of four is whole.

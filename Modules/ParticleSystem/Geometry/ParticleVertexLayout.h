@@ -22,7 +22,7 @@ enum ParticleVertexStream : uint8_t
     kStreamSheetBlend, ///< how far the next frame shows through
     kStreamSheetFrame,
     kStreamCenter,
-    kStreamVertexIndex, ///< among those of the particle
+    kStreamVertexIndex, ///< the vertex's number within the particle
     kStreamSizeX,
     kStreamSizeXY,
     kStreamSizeXYZ,

@@ -30,8 +30,8 @@ struct NoiseSettings
     bool separateAxes = false;
     bool damping = true; ///< the finer the noise, the weaker
     int32_t octaves = 1;
-    float octaveMultiplier = 0.5F; ///< of the strength, from one to the next
-    float octaveScale = 2;         ///< of the frequency
+    float octaveMultiplier = 0.5F; ///< the strength of an octave, as a part of the one before
+    float octaveScale = 2;         ///< the frequency of an octave, in that of the one before
     Quality quality = Quality::k2D;
     MinMaxCurve scrollSpeed{0}; ///< over the loop
     MinMaxCurve remap{MinMaxCurve::kCurve, 1, -1, 1};

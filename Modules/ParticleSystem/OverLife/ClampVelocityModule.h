@@ -15,13 +15,13 @@ struct ClampVelocitySettings
     MinMaxCurve x{1}; ///< the greatest speed along each axis, with separateAxes
     MinMaxCurve y{1};
     MinMaxCurve z{1};
-    MinMaxCurve magnitude{1}; ///< the greatest speed, else
+    MinMaxCurve magnitude{1}; ///< the greatest speed, without separateAxes
     MinMaxCurve drag{0};
-    bool inWorldSpace = false; ///< the axes; else in the emitter's
+    bool inWorldSpace = false; ///< the axes are those of the world, not of the emitter
     bool separateAxes = false;
     bool multiplyDragByParticleSize = true;
     bool multiplyDragByParticleVelocity = true;
-    float dampen = 0; ///< the part of what is too much that goes within a thirtieth of a second
+    float dampen = 0; ///< the part of the excess speed that is lost in a thirtieth of a second
 };
 
 /// Holds back particles that are too fast, and lets the air brake them.

@@ -15,7 +15,7 @@ struct ForceSettings
     MinMaxCurve x{0};
     MinMaxCurve y{0};
     MinMaxCurve z{0};
-    bool inWorldSpace = false; ///< else in the emitter's
+    bool inWorldSpace = false; ///< false: in the emitter's space
     bool randomizePerFrame = false;
 };
 

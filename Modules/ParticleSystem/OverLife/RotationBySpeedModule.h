@@ -7,7 +7,7 @@ class ParticleBuffer;
 struct RotationBySpeedSettings
 {
     bool enabled = false;
-    MinMaxCurve x{0}; ///< with separateAxes alone, as is y
+    MinMaxCurve x{0}; ///< x and y are only used with separateAxes
     MinMaxCurve y{0};
     MinMaxCurve curve{0.7853982F}; ///< about z; all three over the range of speeds
     Vector2f range = {0, 1};

@@ -80,7 +80,7 @@ private:
         return (way - std::floor(way)) * m_Range.length;
     }
 
-    static constexpr float kRounding = 0.001F; ///< of a step: what comes just before a place is there
+    static constexpr float kRounding = 0.001F; ///< a part of a step: what lies so little before a place counts as there
 
     MultiModeParameter::Mode m_Mode;
     Range m_Range;

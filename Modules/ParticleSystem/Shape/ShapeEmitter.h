@@ -59,7 +59,7 @@ private:
     Matrix3x3f m_Emitter;
     Matrix3x3f m_Shape;
     Vector3f m_ShapePosition;
-    float m_RandomDirectionAmount; // shapes may see to it themselves
+    float m_RandomDirectionAmount; // 0 if the shape has done it by itself
     bool m_SetsAxisOfRotation;
 };
 

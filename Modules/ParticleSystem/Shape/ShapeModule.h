@@ -24,7 +24,7 @@ struct ParticleSystemRuntimeState;
 enum class ParticleShapeType : int32_t
 {
     kSphere,
-    kSphereShell, ///< this and the other shells only in old files: shapes with a radiusThickness of 0
+    kSphereShell, ///< the shells are only in old files: shapes with a radiusThickness of 0
     kHemisphere,
     kHemisphereShell,
     kConeBase,
@@ -77,7 +77,7 @@ struct ShapeSettings
     float meshNormalOffset = 0;
     bool useMeshMaterialIndex = false;
     bool useMeshColors = true;
-    MultiModeParameter meshSpawn{0}; ///< has no value
+    MultiModeParameter meshSpawn{0}; ///< its `value` isn't used
     PPtr<Mesh> mesh;
     PPtr<MeshRenderer> meshRenderer;
     PPtr<SkinnedMeshRenderer> skinnedMeshRenderer;

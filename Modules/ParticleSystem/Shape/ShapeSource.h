@@ -65,7 +65,7 @@ private:
     void UpdateTints(const ShapeModule& module, const Renderer* renderer);
 
     SharedObjectRef<const SharedMeshData> m_Geometry; // never changed: edits make a new one
-    int32_t m_SubMesh = -1;                           // of which the table is; -1: of all
+    int32_t m_SubMesh = -1;                           // the sub-mesh that the table is about; -1: all
     int32_t m_UVChannel = -1;
     dynamic_array<Vector3f> m_Positions{kMemParticles};
     dynamic_array<Vector3f> m_Normals{kMemParticles};

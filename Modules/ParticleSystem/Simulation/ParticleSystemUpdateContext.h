@@ -58,8 +58,8 @@ public:
     float deltaTime;  ///< 0 when the system doesn't play
     const double now; ///< by the system's clock
     const float fixedTimeStep;
-    const float timeOfSteps;                                        ///< that this frame has had
-    const float longestTimeStep;                                    ///< of the others
+    const float timeOfSteps;                                        ///< of all fixed steps in this frame
+    const float longestTimeStep;                                    ///< longer frames are cut into several steps
     dynamic_array<ParticleForceSource> forceSources{kMemParticles}; ///< that may reach the particles
     dynamic_array<ParticleCollisionPlane> collisionPlanes{kMemParticles};
     /// The colliders that particles may be in. Scripts number those of both kinds together.

@@ -8,7 +8,7 @@
 /// Does the work of a job: all steps that are due, with their births and deaths.
 void UpdateParticleSystem(ParticleSystemUpdateContext& context);
 
-/// Applies forces, gravity and rotation. With `isStep`, these are all particles, and not new ones alone.
+/// Applies forces, gravity and rotation. With `isStep`, the range has all particles, not only new ones.
 void UpdateVelocityModules(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep);
 /// Makes particles grow older, move, and die.
 void IntegrateParticles(ParticleSystemUpdateContext& context, size_t first, float step);
@@ -42,12 +42,12 @@ struct ParticleEmission
     uint64_t count;
     float startTime; ///< within the loop, from 0 to 1
     float endTime;
-    float emitTime = 0;                         ///< in seconds: how long that is
+    float emitTime = 0;                         ///< the time between these two, in seconds
     float stepsAfter = 0;                       ///< how many more steps will follow
     float timeOffset = 0;                       ///< how much of their life is still to be simulated
     Matrix4x4f emitter = Matrix4x4f::identity;  ///< to the simulation space
     Vector3f emitterVelocity = Vector3f::kZero; ///< which particles may inherit
-    Vector3f emitterWay = emitterVelocity;      ///< a second: they lie along it
+    Vector3f emitterWay = emitterVelocity;      ///< in a second: new particles lie along it
     bool setsAxisOfRotation = true;             ///< from the shape
 };
 

@@ -22,7 +22,7 @@ struct VelocitySettings
     MinMaxCurve orbitalOffsetZ{0};
     MinMaxCurve radial{0}; ///< away from the centre, in units a second
     MinMaxCurve speedModifier{1};
-    bool inWorldSpace = false; ///< the straight part; else in the emitter's
+    bool inWorldSpace = false; ///< the straight part is in the world, not in the emitter's space
 };
 
 /// Moves particles on ways of their own over their life: straight on, round a centre, or away from it.

@@ -142,15 +142,15 @@ public:
     void SetAutomaticCenterOfMass(bool automatic);
     void ResetCenterOfMass();
     Vector3f GetCenterOfMass() const;
-    void SetCenterOfMass(const Vector3f& center); ///< no longer automatic
+    void SetCenterOfMass(const Vector3f& center); ///< turns the automatic one off
     Vector3f GetWorldCenterOfMass() const;
     bool GetAutomaticInertiaTensor() const { return m_ImplicitTensor; }
     void SetAutomaticInertiaTensor(bool automatic);
     void ResetInertiaTensor();
     Vector3f GetInertiaTensor() const;
-    void SetInertiaTensor(const Vector3f& tensor); ///< no longer automatic
+    void SetInertiaTensor(const Vector3f& tensor); ///< turns the automatic one off
     Quaternionf GetInertiaTensorRotation() const;
-    void SetInertiaTensorRotation(const Quaternionf& rotation); ///< no longer automatic
+    void SetInertiaTensorRotation(const Quaternionf& rotation); ///< turns the automatic one off
 
     /// PhysX multiplies this and the other by the time step: with 50 steps a second, 50 is a Rigidbody's drag of 1.
     float GetLinearDamping() const { return m_LinearDamping; }

@@ -35,7 +35,7 @@ struct PendingForces
     Vector3f GetForceFor(float duration) const { return force + impulse / duration; }
     Vector3f GetTorqueFor(float duration, const physx::PxRigidBody& body) const;
 
-    uint32_t step = 0; ///< of the scene; those of earlier steps are used up
+    uint32_t step = 0; ///< the scene's step; forces of earlier steps are used up
     Vector3f force = Vector3f::kZero;
     Vector3f impulse = Vector3f::kZero;
     Vector3f torque = Vector3f::kZero;

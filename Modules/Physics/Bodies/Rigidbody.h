@@ -226,14 +226,14 @@ public:
     bool GetAutomaticCenterOfMass() const { return m_ImplicitCom; }
     void SetAutomaticCenterOfMass(bool automatic);
     Vector3f GetCenterOfMass() const;
-    void SetCenterOfMass(const Vector3f& center); ///< no longer automatic
+    void SetCenterOfMass(const Vector3f& center); ///< turns the automatic one off
     Vector3f GetWorldCenterOfMass() const;
     bool GetAutomaticInertiaTensor() const { return m_ImplicitTensor; }
     void SetAutomaticInertiaTensor(bool automatic);
     Vector3f GetInertiaTensor() const;
-    void SetInertiaTensor(const Vector3f& tensor); ///< no longer automatic
+    void SetInertiaTensor(const Vector3f& tensor); ///< turns the automatic one off
     Quaternionf GetInertiaTensorRotation() const;
-    void SetInertiaTensorRotation(const Quaternionf& rotation); ///< no longer automatic
+    void SetInertiaTensorRotation(const Quaternionf& rotation); ///< turns the automatic one off
 
     // Only the actor keeps these; without one they are 0. Clones have those of the original.
     float GetMaxDepenetrationVelocity() const;
@@ -310,7 +310,7 @@ private:
     bool m_InScene = false;
     bool m_KinematicFollowsTransform = false; // the transform leads, also after a step
     bool m_DetectCollisions = true;
-    bool m_HasRestedInStep = true; // in the last one, or there was none yet
+    bool m_HasRestedInStep = true; // it rested in the last step, or there was none yet
     enum TransformState : uint8_t
     {
         kTransformRests,

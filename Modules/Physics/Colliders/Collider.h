@@ -63,7 +63,7 @@ public:
     /// Called after the transform has got another parent. Returns true when the shape was made again.
     virtual bool ReattachIfBodyChanged();
     virtual void ScaleChanged() {}
-    virtual bool ScalesQuickly() const { return true; } ///< enough to do so at each frame
+    virtual bool ScalesQuickly() const { return true; } ///< quickly enough to do so in each frame
     /// Called when the transform has moved. Unless `force` is set, a body on the same game object has moved along.
     virtual void PoseChanged(bool force);
 
@@ -137,7 +137,7 @@ protected:
     virtual void ShapeSettingsChanged() {}
     /// Wakes the bodies in a box, since PhysX lets them sleep on whatever a static actor does to them.
     void WakeBodiesIn(const AABB& box) const;
-    void PrepareCreate(); ///< then no query reads the physics, and the old shape is gone
+    void PrepareCreate(); ///< afterwards, no query reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
     void TellVehicles() const; ///< call it while there is a shape, which may be the ground of vehicles
 

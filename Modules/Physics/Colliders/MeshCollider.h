@@ -47,7 +47,7 @@ private:
     {
         CollisionMesh* mesh = nullptr;
         Vector3f scale = Vector3f::kOne;
-        Quaternionf axes = Quaternionf::kIdentity; ///< that it is scaled along
+        Quaternionf axes = Quaternionf::kIdentity; ///< the axes along which it is scaled
         bool isShared = false;
     };
 
@@ -65,7 +65,7 @@ private:
     bool m_Convex = false;
 
     PPtr<Mesh> m_MeshInUse;    // what the shape was made of
-    bool m_IsMeshDirty = true; // it has changed since
+    bool m_IsMeshDirty = true; // the mesh has changed since
     NotificationLinkNode m_MeshLink{*this};
     ListNode<MeshCollider> m_BodyNode{this}; // in the list of a body that such a shape may not move with
     DeferredPhysicsMessage m_Refusal{nullptr, this, false};

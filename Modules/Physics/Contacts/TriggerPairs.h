@@ -57,7 +57,7 @@ private:
     {
         Pair pair;
         Colliders colliders;
-        bool isFound; // or lost
+        bool isFound; // false: lost
     };
     static bool Concerns(const Event& event, const Collider& collider);
     using Pairs = std::map<Pair, Colliders>;
@@ -70,5 +70,5 @@ private:
     dynamic_array<Event> m_Events{kMemPhysics};
     Pairs m_Staying; // those that somebody wants to hear of after each step
     Pairs m_Quiet;
-    std::set<std::pair<int32_t, Pair>> m_PairsOfColliders; // each pair under both
+    std::set<std::pair<int32_t, Pair>> m_PairsOfColliders; // each pair is under both of its colliders
 };

@@ -22,7 +22,7 @@ enum MeshColliderCookingOptions : uint32_t
 {
     kCookForFasterSimulation = 2,
     kEnableMeshCleaning = 4,
-    kWeldColocatedVertices = 8, ///< they always are
+    kWeldColocatedVertices = 8, ///< no effect: they are always welded
     kUseFastMidphase = 16,
 };
 

@@ -29,9 +29,9 @@ enum JointFrameChange : uint32_t
 /// settings. Both bodies get a frame: the anchor, and the axis as x. The joint breaks when it has to bear too much;
 /// scripts hear of it, and then it is gone (see Contacts/PhysicsSceneCallbacks.h).
 ///
-/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits, springs
-/// and drives count on from where they did when one of the bodies was off, unless it was moved meanwhile; so do those
-/// of clones. Main thread only.
+/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. After that,
+/// limits, springs and drives count from where they did before, unless a body was moved meanwhile; so do those of
+/// clones. Main thread only.
 class Joint : public Component
 {
     DECLARE_NATIVE_CLASS(Joint, Component, 57)
@@ -134,7 +134,7 @@ protected:
         PxJoint* joint = GetUsableJoint();
         return joint ? joint->is<T>() : nullptr;
     }
-    Actors GetActors() const; ///< that the PhysX joint holds
+    Actors GetActors() const; ///< the actors that the PhysX joint holds
     bool IsHolding(const Actors& actors) const;
 
     /// Takes both bodies to their scene, and to where their transforms are. Without an own actor, there are none
@@ -148,7 +148,7 @@ protected:
     void ApplyFrameChange(JointFrameChange change);
     static void Wake(const Actors& actors); ///< those that can sleep
     static void RefilterPair(const Actors& actors);
-    bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
+    bool IsRefused(const Vector3f& v) const; ///< whether it is not finite, which is logged
     void WakeJointActors() const { Wake(GetActors()); }
     const Transform* GetConnectedTransform() const; ///< null is the world
     /// The axis in the space of the own body, which is never mirrored like its parents.
@@ -206,7 +206,7 @@ private:
         bool isKnown = false;
     };
 
-    struct Scales // local ones
+    struct Scales // of both bodies, in their parents
     {
         Vector3f own = Vector3f::kOne;
         Vector3f connected = Vector3f::kOne;
@@ -231,7 +231,7 @@ private:
     Place m_Rest;         // where both frames are the same
     Place m_PlaceWhenOff; // unknown while both bodies are on
     Scales m_ScalesOfFrames;
-    bool m_WasOff = false;                 // the own one, not just the connected one
+    bool m_WasOff = false;                 // the own body was off, not only the connected one
     ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;

@@ -74,7 +74,7 @@ public:
     float GetRadius() const { return m_Radius; }
     void SetRadius(float radius);
     const JointSpring& GetSuspensionSpring() const { return m_SuspensionSpring; }
-    void SetSuspensionSpring(const JointSpring& spring); ///< rests between 0, hanging down, and 1
+    void SetSuspensionSpring(const JointSpring& spring); ///< its target lies between 0, hanging down, and 1
     float GetSuspensionDistance() const { return m_SuspensionDistance; }
     void SetSuspensionDistance(float distance); ///< the whole way that the wheel can go
     float GetForceAppPointDistance() const { return m_ForceAppPointDistance; }
@@ -100,7 +100,7 @@ public:
     void SetRotationSpeed(float speed);
     float GetRpm() const;
     float GetSprungMass() const;
-    void SetSprungMass(float mass); ///< from now on, those of the other wheels are theirs to set, too
+    void SetSprungMass(float mass); ///< from now on, scripts must set those of the other wheels, too
     void ResetSprungMasses();
 
     bool IsGrounded() const;

@@ -123,7 +123,7 @@ private:
     PPtr<GameObject> m_CompositeGameObject; // the game object of the composite that these colliders belong to
 
     int32_t m_AwaitedCount = 0;
-    mutable size_t m_LastFound = 0; // colliders come in the order in which they were gathered
+    mutable size_t m_LastFound = 0; // the last search ended here: colliders are asked for in their order
     bool m_IsStale = false;         // the paths are not those of the colliders
     bool m_KeepsShapes = false;     // keeps the shapes of outlines that haven't changed
     bool m_IsGenerating = false;

@@ -75,7 +75,7 @@ public:
     void ForgetBody(const Rigidbody2D& body);
 
     /// Tells scripts what has happened since the last time, and forgets pairs that have ended. What scripts cause
-    /// meanwhile is told when all this is.
+    /// meanwhile is told afterwards.
     void SendCallbacks();
     void SendCallbacks(const Collider2D& collider); ///< only tells of what touches this collider
 

@@ -13,7 +13,7 @@ struct AreaSettings2D
 {
     void Limit();
 
-    bool useGlobalAngle = false; ///< else the force turns with the effector
+    bool useGlobalAngle = false; ///< false: the force turns with the effector
     float forceAngle = 0;        ///< in degrees
     float forceMagnitude = 10;
     float forceVariation = 0;

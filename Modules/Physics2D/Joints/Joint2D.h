@@ -15,8 +15,8 @@ enum JointBreakAction2D : int32_t
 {
     kJointNeverBreaks2D = 0,
     kJointTellsOfBreak2D = 1, ///< scripts hear of it: `void OnJointBreak2D(Joint2D* joint)`
-    kJointIsDisabled2D = 2,   ///< and then it is switched off
-    kJointIsDestroyed2D = 3   ///< or gone
+    kJointIsDisabled2D = 2,   ///< scripts hear of it, then the joint is switched off
+    kJointIsDestroyed2D = 3   ///< scripts hear of it, then the joint is destroyed
 };
 
 /// The two bodies of a joint: the one that has it, and the other one, or the ground.

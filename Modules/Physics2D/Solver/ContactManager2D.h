@@ -73,6 +73,6 @@ private:
         PhysicsContact2D* contact;
         uint32_t changes;
     };
-    BlockFindings2D<Change> m_Changes[2]; // of the two lists, within Collide
+    BlockFindings2D<Change> m_Changes[2]; // the changes of the two lists, within Collide
     BlockAllocator2D& m_Allocator;
 };

@@ -88,7 +88,7 @@ struct WorldManifold2D
     float separations[2]; ///< below 0 where the shapes overlap
 };
 
-/// Beyond a face's end the corner carries what has been beside the face. But who is still on the level of the face may
+/// Beyond the end of a face, its corner carries the other shape. But a shape that is still level with the face may
 /// glide on to another collider there, or come from one: the corner's normal leans, and would throw it up.
 inline bool IsOnLevelOfFace(float height, float radius)
 {

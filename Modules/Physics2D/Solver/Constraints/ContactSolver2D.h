@@ -16,7 +16,7 @@ struct ContactPositionConstraint2D
     Vector2f localNormal;
     Manifold2D::Type type;
     int32_t pointCount;
-    float distance; ///< that the points have to be from the other shape's, or along the normal from its body's centre
+    float distance; ///< that the points keep from those of the other shape, or from its body's centre along the normal
 
     int32_t indexA;
     int32_t indexB;
@@ -54,7 +54,7 @@ struct ContactVelocityConstraint2D
     // The changes that an impulse of 1 makes in each way.
     Float4 changesA[4]; ///< x, y and rotation of the velocity; 0 where layers keep the contact from moving the body
     Float4 changesB[4];
-    Float4 speedChanges[2]; ///< of the speeds in all ways, by friction
+    Float4 speedChanges[2]; ///< how friction changes the speeds in all ways
 
     float impulses[4];
     Vector2f tangentMasses;
@@ -95,7 +95,7 @@ struct ContactSolver2D
     void StoreImpulses();
     /// Whether nothing overlaps by more than a little.
     bool SolvePositions(const SolverData2D& data);
-    /// Does the same for an impact: only the two bodies that have it move, the island's first.
+    /// Does the same for an impact: only the two bodies that have it move, the first two of the island.
     bool SolveTOIPositions(const SolverData2D& data);
 
     ContactImpulse2D GetImpulse(int32_t contactIndex) const;

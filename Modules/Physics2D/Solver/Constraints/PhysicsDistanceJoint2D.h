@@ -24,7 +24,7 @@ struct PhysicsDistanceJoint2D final : PhysicsJoint2D
     void SolveVelocityConstraints(const SolverData2D& data) override;
     bool SolvePositionConstraints(const SolverData2D& data) override;
 
-    // They count from the next step on, and wake nobody.
+    // Changes of these count from the next step on, and wake nobody.
     float length;
     float frequency;
     float dampingRatio;

@@ -26,13 +26,13 @@ struct PhysicsFixedJoint2D final : PhysicsJoint2D
     void SolveVelocityConstraints(const SolverData2D& data) override;
     bool SolvePositionConstraints(const SolverData2D& data) override;
 
-    // They count from the next step on, and wake nobody.
+    // Changes of these count from the next step on, and wake nobody.
     float frequency;
     float dampingRatio;
 
 private:
     const float m_ReferenceAngle;
-    Vector3f m_Impulse = Vector3f(0, 0, 0); ///< the last one turns
+    Vector3f m_Impulse = Vector3f(0, 0, 0); ///< the third component turns
     Mat33 m_Mass;
     float m_Bias = 0;
     float m_Gamma = 0;

@@ -22,7 +22,7 @@ struct PhysicsFrictionJoint2D final : PhysicsJoint2D
     void InitializeVelocityConstraints(const SolverData2D& data) override;
     void SolveVelocityConstraints(const SolverData2D& data) override;
 
-    // They count from the next step on, and wake nobody.
+    // Changes of these count from the next step on, and wake nobody.
     float maxForce;
     float maxTorque;
 

@@ -62,8 +62,8 @@ private:
 
     Vector3f m_Impulse = Vector3f(0, 0, 0); ///< across the axis, against turning, of the limits
     float m_MotorImpulse = 0;
-    SolverLimitState2D m_LimitState = SolverLimitState2D::kInactive; ///< where it is, or would be next
-    float m_SpeedToLimit = 0;                                        ///< gets it there in this step
+    SolverLimitState2D m_LimitState = SolverLimitState2D::kInactive; ///< the limit at which it is, or would be next
+    float m_SpeedToLimit = 0;                                        ///< the speed that gets it there in this step
 
     Vector2f m_Axis = Vector2f::kZero; ///< in the world
     Vector2f m_Perpendicular = Vector2f::kZero;

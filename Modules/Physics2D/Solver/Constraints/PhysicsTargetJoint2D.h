@@ -28,7 +28,7 @@ struct PhysicsTargetJoint2D final : PhysicsJoint2D
     void InitializeVelocityConstraints(const SolverData2D& data) override;
     void SolveVelocityConstraints(const SolverData2D& data) override;
 
-    // They count from the next step on, and wake nobody.
+    // Changes of these count from the next step on, and wake nobody.
     float maxForce;
     float frequency;
     float dampingRatio;
