@@ -64,8 +64,8 @@ public:
     uint32_t GetSampleCount() const { return m_Descriptor.sampleCount; }
     uint32_t GetArrayLength() const { return m_Descriptor.arrayLength; }
     uint32_t GetUsage() const { return m_Descriptor.usage; }
-    /// Whether render passes may write the texture, and nothing else may touch it. The layer's own are like that,
-    /// unless it was asked for others.
+    /// Whether nothing but a render pass may use the texture, to write it. A Layer's textures are like that, unless it
+    /// is asked for others.
     bool IsFramebufferOnly() const { return m_IsFramebufferOnly; }
 
     /// The first of the levels that share one piece of a sparse heap. Other textures give their number of levels, as

@@ -21,7 +21,7 @@ enum class RenderingPath : int32_t
     kUsePlayerSettings = -1,
     kVertexLit = 0,
     kForward = 1,  ///< objects are drawn once more for each lamp that matters to them
-    kDeferred = 3, ///< lamps are drawn when all objects have been: for scenes with many
+    kDeferred = 3, ///< lamps are drawn after all objects: for scenes with many lamps
 };
 
 /// Bits: what a camera draws besides its picture, for image effects. Shaders find it as "_CameraDepthTexture" and so

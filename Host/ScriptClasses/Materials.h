@@ -11,7 +11,7 @@ namespace QuarnEngine
 ///     static const int32_t s_Color = Shader::PropertyToID("_Color");
 ///     renderer->GetMaterial()->SetColor(s_Color, {1, 0.5F, 0, 1});
 ///
-/// What is set by a name that the shader doesn't use is kept, and not seen: HasProperty, asked before, tells.
+/// A value that the shader doesn't use is kept, but not seen: ask HasProperty before you set it.
 struct Material : Object
 {
     Material() {}

@@ -559,8 +559,8 @@ enum class NavMeshBuildSourceShape : int32_t
     ModifierBox
 };
 
-/// Something that ground is built from. What is hollow, or a box, has ground within if it is higher than an agent:
-/// agents on whom a house is built are caught there. A box of area 1 has none.
+/// Something that ground is built from. A box or a hollow shape has ground inside if it is higher than an agent: agents
+/// on whom a house is built are caught there. A box of area 1 has none.
 struct NavMeshBuildSource
 {
     /// Returns the component to which the source belongs.

@@ -77,8 +77,8 @@ struct PlayableHandle
     void Play() const { CallEngine<CALL "Play_Injected">(*this); }
     void Pause() const { CallEngine<CALL "Pause_Injected">(*this); }
     PlayState GetPlayState() const { return CallEngine<CALL "GetPlayState_Injected", PlayState>(*this); }
-    /// Animations tell the events on the way to a new time, also backwards, and root motion goes that way. To begin anew
-    /// without it, set the time twice.
+    /// When a new time is set, animations call the events on the way to it, also backwards, and root motion covers that
+    /// way. To start anew without that, set the time twice.
     PLAYABLE_PROPERTY(double, Time)
     PLAYABLE_PROPERTY(double, Speed)
     PLAYABLE_PROPERTY(double, Duration)

@@ -18,7 +18,7 @@ class GroupMixer;
 ///     music->AddDSP(*lowPass);
 ///     music->SetVolume(0.5F);
 ///
-/// What plays in it goes through the units that were added, the first one first, and leaves by the head.
+/// The group's sound goes through the units in the order in which they were added, and at last through the head.
 class ChannelGroup
 {
 public:

@@ -119,7 +119,7 @@ public:
     void DisconnectOutputs();
     /// Moves the output from one unit to another without a click: for a block, the sound is heard through both.
     void MoveOutput(DSP& from, DSP& to);
-    /// Takes it out of the chain that it is in, which closes behind it. If it plays on a channel, that ends.
+    /// Takes the unit out of its chain, and connects its neighbours. If the unit plays on a channel, the channel ends.
     void Remove();
 
 protected:
@@ -159,7 +159,7 @@ protected:
     const float* GetLastFrame() const;
     bool IsHeard() const; ///< it did not end in silence
 
-    /// Called when the units before this one are about to change. Their group then lets the old sound go over into the
+    /// Called when the units before this one are about to change. Their group then fades from the old sound into the
     /// new one.
     virtual void SmoothNextBlock();
     /// Called when the effect is added while a sound plays, and not at its beginning.
@@ -173,7 +173,8 @@ protected:
     System& m_System;
     bool m_IsActive = false;
 
-    // What broke off before this block, and fades away in it: the unit itself, or channels that lead into it
+    // The end of a sound that broke off before this block, and fades out in it: the unit's own, or that of channels
+    // that lead into it
     uint64_t m_FadeBlock = 0;
     float m_Fading[kMaxChannels] = {};
 
@@ -197,8 +198,8 @@ private:
     const float* m_Mixed = nullptr;
     float m_LastFrame[kMaxChannels]; // once the block is forgotten
     bool m_IsForgotten = false;
-    mutable uint64_t m_Search = 0; // the last one that came by
-    float m_Share = 0;             // that it has found
+    mutable uint64_t m_Search = 0; // the last search that came by
+    float m_Share = 0;             // that this search has found
     Buffer<float> m_Sum{kMixMemory};
     Buffer<float> m_Output{kMixMemory};
 };

@@ -54,10 +54,10 @@ private:
     void KeepHistory(const float* samples, uint32_t frames, int32_t channels);
 
     float m_LastGain = 1;
-    uint64_t m_SmoothBlock = 0; // which begins where the one before it ended
+    uint64_t m_SmoothBlock = 0; // the block that begins where the one before it ended
     float m_End[kMaxChannels];  // of that
     Buffer<float> m_History{kMixMemory};
-    uint32_t m_HistoryFrame = 0; // where the next one goes
+    uint32_t m_HistoryFrame = 0; // where the next frame goes
 };
 
 /// Computes the mix, a block at a time, on whichever thread asks for it.

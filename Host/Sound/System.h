@@ -173,8 +173,8 @@ public:
     void Set3DListenerAttributes(const Vector& position, const Vector& velocity, const Vector& forward,
                                  const Vector& up);
     void Set3DSettings(float dopplerScale, float distanceFactor, float rolloffScale);
-    /// Returns how loud a 3D sound is at a distance. Without a function, it has its full volume as far as its minimum
-    /// distance, and from there one in inverse proportion, up to its maximum distance.
+    /// Returns how loud a 3D sound is at a distance. Without a function, it has its full volume up to its minimum
+    /// distance. From there to its maximum distance, the volume falls in inverse proportion to the distance.
     using RolloffFunction = float (*)(Channel& channel, float distance);
     void Set3DRolloffCallback(RolloffFunction function) { m_Rolloff = function; }
 

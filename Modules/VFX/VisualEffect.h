@@ -71,7 +71,7 @@ public:
     const VFXPropertySheet& GetPropertySheet() const { return m_PropertySheet; } ///< as they are stored
     /// The TextureDimension of a value, or -1 when it is no texture of a single dimension.
     int32_t GetTextureDimension(FastPropertyName name) const;
-    /// Gives a value the asset's number again.
+    /// Sets a value back to the asset's own.
     void ResetOverride(FastPropertyName name);
 
     // --- Its systems. False, or 0, when there is none of the name. ---

@@ -21,8 +21,8 @@ public:
 
     ~RowThreads();
 
-    /// Calls the function on this thread, and on those of the others that are awake before it returns here: it has to
-    /// share out the work itself. All have left it afterwards.
+    /// Calls the function on this thread, and on each of the others that wakes up in time. The function has to share
+    /// out the work itself. No thread is in it any more afterwards.
     void Run(const std::function<void()>& work);
 
 private:

@@ -50,7 +50,7 @@ struct CompiledFunction
     bool writesDepth = false;
     bool mayDiscard = false;      ///< or says which samples it covers
     bool usesSlopes = false;      ///< asks how values differ between pixels
-    bool samplesTextures = false; ///< and so does this, when they have mip levels
+    bool samplesTextures = false; ///< asks for slopes, too, when textures have mip levels
     bool hasBarriers = false;
     bool writesMemory = false; ///< beside its results
 

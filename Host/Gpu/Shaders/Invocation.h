@@ -24,7 +24,7 @@ struct Invocation
     float pointSize = 1; ///< a result, like the next one
     uint32_t layer = 0;
 
-    // Those behind the tessellator
+    // For functions behind the tessellator
     uint32_t patchID = 0;
     Float4 positionInPatch = {};
     const AttributeValues* controlPoints = nullptr;
@@ -50,7 +50,7 @@ struct Invocation
     Extent threadgroupsPerGrid;
 
     /// The differences between a value and that of the pixel to the right, and of the one below. The function has run
-    /// for those before: what it asked first, second and so on there was written down.
+    /// for these two pixels before, and the values that it asked about were written down in their order.
     struct Slopes
     {
         Float4 x;

@@ -93,7 +93,7 @@ void ToVarying(const T& value, Float4& values)
             values[i] = convert(value[i]);
 }
 
-/// Becomes what the parameter wants.
+/// Converts to whatever type of pointer the parameter has.
 struct BufferPointer
 {
     void* data;
@@ -137,7 +137,7 @@ struct GridPlace
     operator metal::uint3() const { return {place.width, place.height, place.depth}; }
 };
 
-/// See CompiledFunction::CheckBuffers: it is there.
+/// The buffer is bound: CompiledFunction::CheckBuffers has looked.
 inline void* GetBuffer(const Invocation& invocation, uint32_t index)
 {
     const Bindings::BufferPlace& place = invocation.bindings->buffers[index];

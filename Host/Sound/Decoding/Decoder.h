@@ -27,7 +27,7 @@ public:
     virtual bool Seek(uint32_t frame) = 0;
     /// Whether it can go on without waiting for the file.
     virtual bool IsReady() { return true; }
-    virtual bool IsReadyAt(uint32_t frame) { return true; } ///< from there
+    virtual bool IsReadyAt(uint32_t frame) { return true; } ///< from that frame on
     /// Ends every wait for data. Called from another thread.
     virtual void Abort() {}
 

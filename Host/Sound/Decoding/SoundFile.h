@@ -51,7 +51,7 @@ private:
     bool m_IsArriving = false;
     bool m_IsRefilling = true;
     bool m_HasFailed = false;
-    std::vector<uint8_t> m_Arrived; // all that has been read while it did
+    std::vector<uint8_t> m_Arrived; // all that was read while the file was arriving
     std::atomic<bool> m_IsAborted{false};
 };
 } // namespace SoundKit

@@ -12,9 +12,9 @@ class SoundContent;
 
 /// Decodes a sound ahead of the mixer, which only takes what is there.
 ///
-/// The stream thread calls Decode, as may any thread that can wait for it; the mixer thread calls Read. What changes
-/// the position must keep both away: the caller holds the mixer's lock for that. It gives up when the decoder is busy,
-/// which may be waiting for a file.
+/// The stream thread calls Decode, as may any thread that can wait for it; the mixer thread calls Read. Functions that
+/// change the position must keep both away: their caller holds the mixer's lock. They give up when the decoder is busy,
+/// since it may be waiting for a file.
 class Stream
 {
 public:
@@ -25,7 +25,7 @@ public:
     /// Decodes enough to begin, on the thread that opens the sound.
     void Prepare();
 
-    /// Whether it can begin at its first frame. If not, it prepares for that.
+    /// Whether the stream can start from its first frame. If not, it prepares for that.
     bool IsAtBeginning();
     bool Seek(uint32_t frame); ///< false: the decoder is busy
     void SetLoop(bool loops) { m_Loops.store(loops, std::memory_order_relaxed); }
@@ -50,7 +50,7 @@ private:
     std::mutex m_DecoderLock;
     std::unique_ptr<Decoder> m_Decoder;
     uint32_t m_DecodedFrame = 0; // the decoder's place
-    uint32_t m_SeekTo = 0;       // before it goes on, unless it is there
+    uint32_t m_SeekTo = 0;       // where decoding goes on
     bool m_IsAtEnd = false;      // the decoder, until the loop is wanted
     bool m_IsPulled = false;     // nobody plays it: there is nothing to decode ahead
     uint32_t m_EmptyReads = 0;   // in a row

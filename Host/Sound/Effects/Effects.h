@@ -47,14 +47,14 @@ private:
     const int32_t m_Count;
     std::vector<std::atomic<float>> m_Values;
     std::atomic<bool> m_IsChanged{true};
-    uint64_t m_Block = 0;       // the last one that it had a part in
-    bool m_WasBypassed = false; // in that
+    uint64_t m_Block = 0;       // the last block that the effect took part in
+    bool m_WasBypassed = false; // in that block
     bool m_JoinsSound = false;
     Buffer<float> m_Input{kMixMemory}; // which fades in then
 };
 
-/// The setting of an effect, which is one number or several. The next setting takes over within a block: what comes out
-/// by the last one fades into what comes out by it, so that nothing jumps.
+/// The setting of an effect, which is one number or several. A new setting takes over within a block: the output of the
+/// old one fades into that of the new one, so that nothing jumps.
 ///
 ///     m_Setting.ForEachFrame(frames, [&](auto make) { *output++ = make([&](const Setting& set) { return ...; }); });
 template <class Setting>
@@ -69,7 +69,7 @@ public:
     template <class Function>
     void ForEachFrame(uint32_t frames, Function function)
     {
-        const Setting last = m_Last, next = m_Next; // which no sample that is written can change
+        const Setting last = m_Last, next = m_Next; // copies, which writing samples can't change
         if (!std::exchange(m_IsChanging, false))
         {
             for (uint32_t frame = 0; frame < frames; ++frame)

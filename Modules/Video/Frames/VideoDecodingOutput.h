@@ -36,13 +36,13 @@ protected:
 
     int32_t GetPendingJobs() const { return m_PendingJobs; }
 
-    // These times decide whether decoding can keep up. They are in seconds, by the speed.
+    // These times decide whether decoding can keep up. They are seconds of the film, so that they grow with its speed.
 
-    /// The time that so many frames take, or for films that are recorded most of one frame.
+    /// The time that so many frames take. For films that are recorded, it is most of one frame.
     static double GetWindow(VideoPlayback& playback, double frameCount);
-    /// Brings a time into the film; its end is still inside.
+    /// Brings a time into the film: it begins again if it loops, and otherwise stops at its end.
     static double WrapTime(const VideoPlayback& playback, double time);
-    /// Has the playback seek to where it will be once the seek is done.
+    /// Has the playback seek to the place that it will have reached when the seek is done.
     void SeekAhead(VideoPlayback& playback, double time, double leadFrames) const;
 
     VideoMedia& m_Media;

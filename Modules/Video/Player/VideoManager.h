@@ -20,7 +20,7 @@ public:
     void RemoveVideoPlayer(VideoPlayer& player);
 
     void Update();                            ///< called once a frame, before scripts
-    void RenderAll();                         ///< called in each frame that is drawn, behind them
+    void RenderAll();                         ///< called in each frame that is drawn, after Update and scripts
     void RenderForPhotograph(Camera& camera); ///< for a camera that a script renders by itself
     void SetPaused(bool isPaused);
 
