@@ -93,7 +93,8 @@ class PhysicsQueryInterface
 public:
     // --- Particles. Jobs may ask, several at once, while nothing changes. ---
 
-    /// Appends what they hit, and how they push it. `timeSteps` tells how long each lane takes from start to end.
+    /// Appends what the particles hit, and how they push it. `timeSteps` tells how long each lane takes from start to
+    /// end.
     virtual void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
                                            std::span<const ParticleSweeps> sweeps, int32_t particleCount,
                                            const ParticleCollisionSettings& settings,

@@ -378,7 +378,7 @@ bool GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector
 
 Vector2f GetUVInset(const Texture& texture)
 {
-    constexpr float kTexels = 1.0F / 256; // devices place edges as exactly, in pixels
+    constexpr float kTexels = 1.0F / 256; // devices place edges no more exactly than this
     return Vector2f(texture.GetTexelSizeX(), texture.GetTexelSizeY()) * kTexels;
 }
 

@@ -188,7 +188,7 @@ void TransformAccessArray::ReleaseAll()
 void TransformAccessArray::SetTransforms(Transform* const* transforms, uint32_t count)
 {
     ReleaseAll();
-    m_NeedsSort = true; // also without any
+    m_NeedsSort = true; // even if there are no transforms
     m_SortedAccesses.clear();
     if (count > m_Capacity)
         SetCapacity(2 * count);

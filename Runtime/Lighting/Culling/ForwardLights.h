@@ -24,7 +24,7 @@ struct ForwardObjectLighting
     /// Whether base passes may draw two objects with the same constants. Other lights have passes of their own.
     bool HasSameBaseLights(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const;
 
-    Vector4f probe[SphericalHarmonicsL2::kShaderVectorCount]; ///< what comes from everywhere
+    Vector4f probe[SphericalHarmonicsL2::kShaderVectorCount]; ///< the light that comes from everywhere
     LightProbeMode probeMode = kLightProbesLightmapped;
     const ActiveLight* mainLight = nullptr;
     float mainLightOcclusion = 1;

@@ -19,7 +19,7 @@ struct FlareSource
     PPtr<Flare> flare; ///< may be null: then there is nothing to see
     ColorRGBAf color;
     float brightness;
-    float fadeSpeed; ///< per second; half of it when it vanishes
+    float fadeSpeed; ///< per second; flares vanish half as fast
     uint32_t ignoredLayers;
     bool isDirectional; ///< infinitely far away, opposite to where the transform looks
 };

@@ -10,8 +10,8 @@ class OcclusionCullingData;
 class OcclusionPortal;
 class Renderer;
 
-/// Tells what of a scene the baked occlusion data know. The active scene's name the data that are used; other scenes
-/// that were baked with it join in.
+/// Tells which objects of a scene the baked occlusion data know. The active scene's settings name the data that are
+/// used; other scenes that were baked with it join in.
 class OcclusionCullingSettings : public LevelGameManager
 {
     DECLARE_NATIVE_CLASS(OcclusionCullingSettings, LevelGameManager, 29)

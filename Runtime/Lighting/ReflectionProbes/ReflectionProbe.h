@@ -49,7 +49,7 @@ struct ReflectionProbeSettings
     int32_t m_Resolution = 128;                ///< of a side, in pixels
     int32_t m_UpdateFrequency = 0;             ///< not used
     int16_t m_Importance = 1;                  ///< a more important one hides others
-    Vector3f m_BoxSize = Vector3f(10, 10, 10); ///< of the place whose renderers have its reflections
+    Vector3f m_BoxSize = Vector3f(10, 10, 10); ///< of the box in which renderers have its reflections
     Vector3f m_BoxOffset = Vector3f(0, 0, 0);  ///< of the box, which does not turn with the transform
     float m_NearClip = 0.3F;                   ///< this and what follows is for the camera that takes the pictures
     float m_FarClip = 1000;

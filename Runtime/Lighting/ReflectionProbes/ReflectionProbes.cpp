@@ -246,7 +246,7 @@ void ReflectionProbes::Schedule(Step step, ReflectionProbe& probe, uint32_t face
 bool ReflectionProbes::Update()
 {
     if (m_IsProcessing)
-        return false; // a script asks, whom a probe's camera has called
+        return false; // called by a script, while a probe's camera renders
     const DeviceSample sample(*GetGfxDevice(), s_Update);
     for (ReflectionProbe* probe : m_Probes)
     {

@@ -163,7 +163,7 @@ const ShaderBlobStore::Chunk* ShaderBlobStore::AcquireChunk(uint32_t index)
         chunk = Decompress(m_Places[index], m_Blob);
         if (!chunk)
         {
-            m_Places[index].decompressedLength = 0; // not again
+            m_Places[index].decompressedLength = 0; // so that nobody tries again
             return nullptr;
         }
         if (m_Recent.size() == m_MaxChunks)

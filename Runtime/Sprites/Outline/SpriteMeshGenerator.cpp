@@ -121,7 +121,7 @@ void Clip(Path2D& path, int axis, float line, bool keepsGreater)
     { return keepsGreater ? point[axis] >= line : point[axis] <= line; };
     if (std::all_of(path.begin(), path.end(), isInside))
     {
-        std::rotate(path.begin(), path.begin() + 1, path.end()); // as the loop would
+        std::rotate(path.begin(), path.begin() + 1, path.end()); // the loop below would leave this order, too
         return;
     }
     Path2D result(kMemTempAlloc);
