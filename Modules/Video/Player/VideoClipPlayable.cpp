@@ -23,9 +23,13 @@ void VideoClipPlayable::SetClip(PPtr<VideoClip> clip)
 
 void VideoClipPlayable::SetLooped(bool looped)
 {
+    const double before = m_Playback ? GetFilmTime() : 0;
     m_Looped = looped;
-    if (m_Playback)
-        m_Playback->SetLoop(looped);
+    if (!m_Playback)
+        return;
+    m_Playback->SetLoop(looped);
+    if (m_Playback->IsPrepared() && GetFrameAt(GetFilmTime()) != GetFrameAt(before))
+        Seek(); // beyond its end, it is elsewhere now, and was read no further
 }
 
 // --- Time ---
@@ -33,7 +37,6 @@ void VideoClipPlayable::SetLooped(bool looped)
 void VideoClipPlayable::AdvanceTime(double delta)
 {
     m_LastAdvance = GetTimeManager().GetFrameCount();
-    m_PlayedSinceSeek += std::max(delta, 0.0);
     const bool isPauseDue = !HasFlag(kHasSetTime) && m_Delays.Advance(delta);
     TexturePlayable::AdvanceTime(delta);
     if (!isPauseDue)
@@ -89,7 +92,6 @@ int64_t VideoClipPlayable::GetFrameAt(double time) const
 void VideoClipPlayable::Seek()
 {
     m_IsSeeking = true;
-    m_PlayedSinceSeek = 0;
     m_Playback->SeekToTime(double(GetFrameAt(GetFilmTime())) / m_Playback->GetFrameRate(), {&OnSeekDone, this});
 }
 
@@ -156,9 +158,9 @@ bool VideoClipPlayable::UpdateIfRecorded()
 void VideoClipPlayable::Follow()
 {
     constexpr double kLongestStep = 0.5; // in seconds: beyond, it is quicker to seek
-    const double playedMeanwhile = std::exchange(m_HasSought, false) ? m_PlayedSinceSeek : 0;
+    const bool hasSought = std::exchange(m_HasSought, false);
     const double lag = MeasureLag();
-    if (lag > -kVideoTimeTolerance && lag < kLongestStep + playedMeanwhile)
+    if (lag > -kVideoTimeTolerance && (lag < kLongestStep || hasSought))
     {
         m_Playback->StartPlayback();
         m_Playback->GetPresentationClock().Shift(lag);

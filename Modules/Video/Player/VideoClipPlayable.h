@@ -58,8 +58,7 @@ private:
 
     VideoMediaPlayback* m_Playback = nullptr; // the global playback manager's
     bool m_IsSeeking = false;
-    bool m_HasSought = false;     // since it was last shown
-    double m_PlayedSinceSeek = 0; // seconds by which the playable has gone on meanwhile
+    bool m_HasSought = false; // since it was last shown: time may have gone on a good deal
     int64_t m_ShownFrame = -1;
     int64_t m_LastAdvance = 0; // in which frame of the game
 };

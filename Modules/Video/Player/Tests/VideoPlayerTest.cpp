@@ -843,7 +843,7 @@ TEST_F(VideoPlayerTest, PlayablesAreInStepInSlowMotion)
     EXPECT_EQ(log.GetText(), "");
 }
 
-TEST_F(VideoPlayerTest, PlayablesThatAreMovedWhileTheySeekSeekAgain)
+TEST_F(VideoPlayerTest, PlayablesThatBeginToLoopAreElsewhere)
 {
     GetTimeManager().SetCaptureDeltaTime(0);
     PlayableGraph& graph = *PlayableGraph::Create().Get();
