@@ -328,6 +328,13 @@ static bool IsSameTarget(const CrowdAgent& agent, const Vector3f& before, const 
     return SqrMagnitude(before - now) < near * near;
 }
 
+/// Whether the way to one target leads most of the way to another one. Far ones are searched for long, and meanwhile
+/// they may go far.
+static bool IsSameWay(const CrowdAgent& agent, const Vector3f& before, const Vector3f& now)
+{
+    return IsSameTarget(agent, before, now) || SqrMagnitude(before - now) * 4 < SqrMagnitude(before - agent.m_Position);
+}
+
 bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& position)
 {
     CrowdAgent* found = GetAgentForChange(handle);
@@ -350,7 +357,7 @@ bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& posit
     if (agent.m_PathRequestState == kPathRequestSearching)
     {
         const bool isOn = agent.Has(kCrowdAgentPathRequestPending);
-        if (poly == agent.m_TargetRef || (isOn && IsSameTarget(agent, agent.m_PendingTarget, point)))
+        if (poly == agent.m_TargetRef || (isOn && IsSameWay(agent, agent.m_PendingTarget, point)))
         {
             // The path that is being searched ends there, or nearly. To begin anew each time would find none.
             agent.Set(kCrowdAgentTargetMovedOn, poly != agent.m_TargetRef);
@@ -549,8 +556,8 @@ void CrowdManager::ResetAgentPath(CrowdHandle handle)
     StandStill(*agent, agent->m_Corridor.GetFirstPoly(), agent->m_Position);
     agent->m_Corridor.m_Flags = agent->m_Corridor.GetFirstPoly() ? kCorridorValid : 0;
     agent->m_DesiredVelocity = Vector3f::kZero;
-    agent->m_Flags &=
-        ~(kCrowdAgentPathRequestPending | kCrowdAgentStopped | kCrowdAgentHasDestination | kCrowdAgentRepathRequested);
+    agent->m_Flags &= ~(kCrowdAgentPathRequestPending | kCrowdAgentStopped | kCrowdAgentHasDestination |
+                        kCrowdAgentRepathRequested | kCrowdAgentTargetMovedOn);
     agent->m_TargetRef = 0;
     agent->m_RequestedTarget = agent->m_Position;
 }

@@ -37,19 +37,34 @@ void Mesh::RecalculateBounds(uint32_t options)
         NotifyBoundsChanged();
 }
 
+static MinMaxAABB GetBoundsOfParts(const SharedMeshData& data)
+{
+    MinMaxAABB whole;
+    for (const SubMesh& part : data.subMeshes)
+        if (part.localAABB != AABB::kZero)
+            whole.Encapsulate(MinMaxAABB(part.localAABB));
+    return whole;
+}
+
 void Mesh::RecalculateSubMeshBounds(uint32_t subMesh, uint32_t options)
 {
-    m_SharedData->RecalculateSubMeshBounds(subMesh, GetInstanceID());
     if (options & kMeshEditSilent)
-        return;
+        return m_SharedData->RecalculateSubMeshBounds(subMesh, GetInstanceID());
+    const AABB before = GetBoundsOfParts(*m_SharedData).ToAABB();
+    m_SharedData->RecalculateSubMeshBounds(subMesh, GetInstanceID());
+
     // The mesh reaches at least as far as its parts, or they would vanish with it at the edge of the picture.
     const AABB& part = m_SharedData->subMeshes[subMesh].localAABB;
     if (m_LocalAABB == AABB::kZero)
         m_LocalAABB = part;
     else if (!part.IsInside(m_LocalAABB) && part != AABB::kZero)
     {
-        MinMaxAABB whole(m_LocalAABB);
-        whole.Encapsulate(MinMaxAABB(part));
+        // One that travels takes its bounds along. Wider ones, as scripts set them, stay.
+        const float rounding = 0.00001F * (Magnitude(before.GetCenter()) + Magnitude(before.GetExtent()));
+        MinMaxAABB whole = GetBoundsOfParts(*m_SharedData);
+        if (!CompareApproximately(m_LocalAABB.GetCenter(), before.GetCenter(), rounding) ||
+            !CompareApproximately(m_LocalAABB.GetExtent(), before.GetExtent(), rounding))
+            whole.Encapsulate(MinMaxAABB(m_LocalAABB));
         m_LocalAABB = whole.ToAABB();
     }
     NotifyBoundsChanged();

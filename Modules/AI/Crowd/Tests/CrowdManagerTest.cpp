@@ -188,6 +188,31 @@ TEST_F(CrowdManagerTest, WhoHuntsSomebodyNeverWaitsForAPath)
     EXPECT_TRUE(CompareApproximately(Get(hunter).m_Position, home, 0.01F));
 }
 
+/// Scripts often tell where somebody fast is only now and then.
+TEST_F(CrowdManagerTest, WhoseTargetIsFarAndJumpsSetsOut)
+{
+    Begin(kWall);
+    crowd.SetPathfindingIterationsPerFrame(2);
+    const CrowdHandle hunter = Add({4.5F, 0, 0.5F});
+    const auto hunt = [&](int frame)
+    {
+        crowd.SetAgentDestination(hunter, {15, 0, frame % 2 != 0 ? 0.5F : 4.5F});
+        crowd.Update(kFrame);
+    };
+    for (int frame = 0; frame < 200; ++frame)
+        hunt(frame);
+    EXPECT_GT(Get(hunter).m_Position.z, 5);
+
+    // Called off, it doesn't come back to a place from which others push it.
+    for (int frame = 0; frame < 50 && !Get(hunter).Has(kCrowdAgentTargetMovedOn); ++frame)
+        hunt(frame);
+    ASSERT_TRUE(Get(hunter).Has(kCrowdAgentTargetMovedOn));
+    crowd.ResetAgentPath(hunter);
+    for (int frame = 0; frame < 50; ++frame)
+        crowd.Update(kFrame);
+    EXPECT_FALSE(Get(hunter).Has(kCrowdAgentHasDestination));
+}
+
 TEST_F(CrowdManagerTest, PathsAreWholeAgainWhenTheTargetIsNear)
 {
     std::vector<std::string> river = kWall;

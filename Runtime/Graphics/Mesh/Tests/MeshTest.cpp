@@ -281,6 +281,27 @@ TEST_F(MeshTest, SubMeshesReachTheVerticesOfTheirIndices)
     EXPECT_EQ(getVertexCount(), 3u);
 }
 
+/// Scripts that move all vertices often forget the bounds.
+TEST_F(MeshTest, BoundsTravelWithTheMesh)
+{
+    const uint32_t triangle[] = {0, 1, 2};
+    const auto draw = [&](float x)
+    {
+        const Vector3f corners[] = {{x, 0, 0}, {x, 1, 0}, {x + 1, 0, 0}};
+        mesh.SetVertices(corners, 3);
+        mesh.SetIndices(triangle, 3, 0, kPrimitiveTriangles);
+    };
+    for (const float x : {0.0F, 10.3F, 20.6F})
+        draw(x);
+    EXPECT_TRUE(CompareApproximately(mesh.GetLocalBounds().GetCenter(), Vector3f(21.1F, 0.5F, 0)));
+    EXPECT_TRUE(CompareApproximately(mesh.GetLocalBounds().GetExtent(), Vector3f(0.5F, 0.5F, 0)));
+
+    mesh.SetBounds(AABB({0, 0, 0}, {30, 30, 30}));
+    draw(40);
+    EXPECT_EQ(mesh.GetLocalBounds().GetMin(), Vector3f(-30, -30, -30));
+    EXPECT_EQ(mesh.GetLocalBounds().GetMax(), Vector3f(41, 30, 30));
+}
+
 TEST_F(MeshTest, RefusesTopologiesThatDoNotExist)
 {
     MakeSquares(1);
