@@ -1,6 +1,6 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
-/// Tools look for them by name, and must find them. They have no samples.
+/// Tools look for these markers by name. Nothing is measured with them.
 [[maybe_unused]] static ProfilerMarker s_Markers[] = {
     {"NavMesh.AddTile", kProfilerAi},
     {"NavMesh.ConnectOffMeshConnection", kProfilerAi},

@@ -113,7 +113,7 @@ bool AssetBundleLoadFromDownloadOperation::OpenFromCache()
     if (m_Version == Hash128() || !GetCachingManager().FindCachedVersion(m_URL, m_CacheName, m_Version, found))
         return false;
     std::unique_ptr<BundleFolder> folder;
-    if (!found.folder.empty()) // that of a read-only cache
+    if (!found.folder.empty()) // the folder of a read-only cache
     {
         found.cache->MarkEntryUsed(found.folder, found.files);
         folder = std::make_unique<CachedFolder>(*found.cache, found.folder);
@@ -217,7 +217,7 @@ void AssetBundleLoadFromDownloadOperation::ConvertReceived()
 {
     while (true)
     {
-        const bool isComplete = m_IsComplete.load(std::memory_order_acquire); // before the last look
+        const bool isComplete = m_IsComplete.load(std::memory_order_acquire); // read before the last look at the buffer
         size_t size = kRoomForReceived;
         const uint8_t* bytes = m_Received->GetReadPtr(size);
         if (size > 0)

@@ -83,7 +83,7 @@ void UnloadAssetBundle(AssetBundle& bundle, bool destroyLoadedObjects, bool keep
         LogWarning("AssetBundle.Unload was called while the asset bundle had an async load operation in progress. The "
                    "main thread will wait for the async load operation to complete.");
         GetPreloadManager().WaitForAllAsyncOperationsToComplete();
-        if (!Object::FindLoaded(bundleID)) // by a script that was told of it
+        if (!Object::FindLoaded(bundleID)) // a script that was told of it has unloaded it
             return;
         if (!manager.UnregisterAssetBundle(bundle, AssetBundleManager::kUnlessLoading))
         {

@@ -252,7 +252,7 @@ void ContentFileLoader::ReadObjectsUpTo(uint64_t end)
 {
     ProfilerMarker::AutoSample sample(s_ReadObjects);
     ReferenceResolver::Scope references(&m_References);
-    std::optional<ScopedThreadAttachCounted> scripts; // for as long as there may be any
+    std::optional<ScopedThreadAttachCounted> scripts; // attached for as long as there may be scripts
     for (; m_ReadCount < m_Objects.size(); ++m_ReadCount)
     {
         const ObjectInfo& info = m_Objects[m_ReadCount];
@@ -304,7 +304,7 @@ void ContentFileLoader::Finish()
     }
     CompleteManualJobFence(m_Loaded);
 
-    // With this the loader may be gone.
+    // This call may destroy the loader.
     const auto finished = m_Finished;
     void* const userData = m_UserData;
     m_Request.isRead.store(true, std::memory_order_release);
@@ -332,7 +332,7 @@ void ContentFileLoader::QueueObjects()
         if (!object)
             continue;
         if (const auto* mesh = dynamic_object_cast<Mesh>(object); mesh && mesh->GetBaking())
-            mesh->GetBaking()->Finish(); // else the main thread would have to
+            mesh->GetBaking()->Finish(); // otherwise, the main thread would have to
         const NativeTypeRecord& type = object->GetType();
         if (scene && IsPlainAssetType(type))
             scene->GetLoadedObjectIDs().push_back(object->GetInstanceID());

@@ -98,7 +98,7 @@ void ScriptCurlRequest::SetUp(uint32_t methodOption, curl_slist* headers, uint64
         }
         set(CURLOPT_UPLOAD, 1L);
     }
-    if (m_SendsBody || isPost || methodOption == CURLOPT_UPLOAD) // or it would send what the player is typed
+    if (m_SendsBody || isPost || methodOption == CURLOPT_UPLOAD) // otherwise, it would send the player's standard input
     {
         set(CURLOPT_READDATA, this);
         set(
@@ -194,7 +194,7 @@ static uint32_t ToErrorCode(CURLcode result)
     case CURLE_GOT_NOTHING:
     case CURLE_RECV_ERROR:
     case CURLE_BAD_CONTENT_ENCODING:
-    case 75: // of old: a conversion failed
+    case 75: // an old code: a conversion failed
         return 9;
     case CURLE_UPLOAD_FAILED:
     case CURLE_READ_ERROR:
@@ -254,7 +254,7 @@ size_t ScriptCurlRequest::OnHeader(const char* line, size_t length)
     if (length == 0 || isspace(static_cast<unsigned char>(line[0])))
         return length;
     Mutex::AutoLock lock(m_Mutex);
-    if (core::string_ref(line, length).starts_with("HTTP/")) // those before it led here
+    if (core::string_ref(line, length).starts_with("HTTP/")) // earlier answers were redirections
         m_FirstHeader = m_Headers.size();
     m_Headers.emplace_back(kMemNetwork).assign(line, length);
     return length;

@@ -47,7 +47,7 @@ void PlayableDirector::SetGenericBinding(PPtr<Object> key, PPtr<Object> value, S
     const Object* keyObject = key;
     if (!keyObject)
         return;
-    value = PPtr<Object>(static_cast<Object*>(value)); // what doesn't exist is nothing
+    value = PPtr<Object>(static_cast<Object*>(value)); // an object that doesn't exist counts as null
     if (const DirectorGenericBinding* binding = FindBinding(keyObject))
         const_cast<DirectorGenericBinding*>(binding)->value = value;
     else

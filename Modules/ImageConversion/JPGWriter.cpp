@@ -14,7 +14,7 @@ void LogAndJump(j_common_ptr jpg)
     JPGErrors::Jump(jpg);
 }
 
-/// Errors jump back into it: it must have nothing that wants to be destroyed.
+/// Errors jump back into it, so it has no objects that need a destructor.
 bool Write(jpeg_compress_struct& jpg, JPGErrors& errors, const ImageReference& image, int quality, unsigned char** file,
            unsigned long* size)
 {

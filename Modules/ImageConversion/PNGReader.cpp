@@ -54,7 +54,7 @@ void PNGImageDecoder::TakeBytes(png_structp png, png_bytep out, png_size_t size)
     rest = rest.subspan(size);
 }
 
-// Errors jump back into the next two: they must have nothing that wants to be destroyed.
+// Errors jump back into the next two, so they have no objects that need a destructor.
 
 bool PNGImageDecoder::ReadHeader()
 {

@@ -10,7 +10,7 @@
 
 namespace
 {
-bool s_AllowsDeviceCreationFromEvents; // the scripts' own affair
+bool s_AllowsDeviceCreationFromEvents; // only scripts use it
 
 void BindCalls()
 {

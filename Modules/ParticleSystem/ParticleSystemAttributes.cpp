@@ -40,7 +40,7 @@ void ParticleSystem::EnsureParticleAttributes()
         particles.EnableAxisOfRotation();
     const bool turns = modules.rotation.enabled || modules.rotationBySpeed.enabled;
     if (m_State.turnedByModules && !turns)
-        particles.hasAngularVelocity = false; // else they would go on as they last did
+        particles.hasAngularVelocity = false; // otherwise, they would go on turning as before
     if (turns || m_State.turnedByModules)
         particles.EnableAngularVelocity();
     m_State.turnedByModules = turns;

@@ -116,7 +116,7 @@ void ParticleSystem::UpdateEmitterTransforms(TransformSource source, const Trans
     else
         m_State.emitterToSimulation = m_State.localToWorld;
     Matrix4x4f worldToLocal;
-    if (Matrix4x4f::Invert3DAffine(m_State.localToWorld, worldToLocal)) // else the last one stays
+    if (Matrix4x4f::Invert3DAffine(m_State.localToWorld, worldToLocal)) // otherwise, the last matrix stays
         m_State.worldToLocal = worldToLocal;
 }
 

@@ -35,7 +35,7 @@ void MultithreadedJobDispatcher::submitTask(PxBaseTask& task)
         const double start = GetTimeSinceStartup();
         task.run();
         Get().m_WorkTime += GetTimeSinceStartup() - start;
-        task.release(); // the step may be over with it
+        task.release(); // the step may end with this task
     };
     GetJobQueueOrStandIn().ScheduleJob(run, &task);
 }

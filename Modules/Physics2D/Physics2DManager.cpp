@@ -92,7 +92,7 @@ Physics2DManager::~Physics2DManager()
     GlobalCallbacks::Get().scriptingRuntimeStopping.Unregister(&ReleaseScriptObjects, &m_ScriptCollisions);
     SetPlayerLoopSteps(false);
     UnregisterTransformSystems();
-    CompositeCollider2D::MergeChanged(); // forgets those that are gone
+    CompositeCollider2D::MergeChanged(); // forgets composites that are gone
 }
 
 // --- Scenes ---

@@ -108,7 +108,7 @@ private:
         Vector3f position;
         dynamic_array<int32_t> neighbours{kMemAI};
         dynamic_array<int32_t> triangles{kMemAI};
-        float cost = 0; // of moving it onto the target
+        float cost = 0; // of moving the vertex onto the target
         int32_t target = kNone;
         bool exists = true;
     };
@@ -305,7 +305,7 @@ void Simplifier::ChooseTarget(int32_t index)
 {
     SimplifyVertex& vertex = m_Vertices[index];
     vertex.target = kNone;
-    vertex.cost = vertex.neighbours.empty() ? -0.01F : 1000000; // nobody needs one alone
+    vertex.cost = vertex.neighbours.empty() ? -0.01F : 1000000; // a vertex without neighbours goes first
     for (const int32_t neighbour : vertex.neighbours)
     {
         const float cost = GetCollapseCost(index, neighbour);

@@ -41,7 +41,7 @@ NavMeshBuildQueue::~NavMeshBuildQueue()
 void NavMeshBuildQueue::UpdateNavMeshData(NavMeshData& data, const NavMeshBuildSettings& settings,
                                           const NavMeshBuildSource* sources, size_t count, const AABB& localBounds)
 {
-    Cancel(data); // their plans know the tiles as they are now
+    Cancel(data); // plans that are running know the tiles as they are now
     NavMeshBuildSettings validated;
     ValidateNavMeshBuildSettings(validated, nullptr, settings, localBounds);
     NavMeshBuildState state(data);
@@ -120,7 +120,7 @@ void NavMeshBuildState::Integrate(const AABB& localBounds)
     if (m_RemovedTiles.empty() && m_Results.empty())
         return;
     NavMeshManager& manager = GetNavMeshManager();
-    manager.ApplyCarveResults(); // their jobs know the tiles by their numbers
+    manager.ApplyCarveResults(); // carving jobs know the tiles by their numbers
 
     m_Data.m_HeightMeshes = std::move(m_HeightMeshes);
     if (!m_Settings.buildHeightMesh)

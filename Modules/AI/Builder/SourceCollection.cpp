@@ -145,7 +145,7 @@ void SourceCollector::AddColliders(PhysicsModuleInterface& physics)
 
 void SourceCollector::AddRenderers()
 {
-    UpdateAllRenderers(); // their bounds
+    UpdateAllRenderers(); // brings their bounds up to date
     if (m_Search.root)
     {
         AddRenderersBelow(m_Search.root->GetGameObject());

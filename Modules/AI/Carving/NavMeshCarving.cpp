@@ -55,7 +55,7 @@ void NavMeshCarving::AddSurface(int32_t surfaceId)
 
 void NavMeshCarving::Prepare()
 {
-    ApplyCarveResults(); // normally there are none left, but any would be lost
+    ApplyCarveResults(); // normally there are no results left, but any would be lost
     if (m_Obstacles.empty() && m_DirtyBounds.empty())
         return;
     const dynamic_array<MinMaxAABB> changedBounds = ReadChangedObstacles();
@@ -78,7 +78,7 @@ dynamic_array<MinMaxAABB> NavMeshCarving::ReadChangedObstacles()
             m_DirtyBounds.push_back(slot.m_Shape.m_Bounds);
         slot.m_Shape = slot.m_Obstacle->GetCarveShape();
         if (!std::isfinite(Magnitude(slot.m_Shape.m_Bounds.m_Max - slot.m_Shape.m_Bounds.m_Min)))
-            slot.m_Shape.m_Bounds = MinMaxAABB(); // it is nowhere
+            slot.m_Shape.m_Bounds = MinMaxAABB(); // the shape is nowhere
         changedBounds.push_back(slot.m_Shape.m_Bounds);
     }
     return changedBounds;

@@ -344,7 +344,7 @@ static Quaternionf GetShortestArc(const Vector3f& from, const Vector3f& to, cons
     const Vector3f axis = Cross(from, to);
     const float lengths = Magnitude(from) * Magnitude(to);
     const Quaternionf arc(axis.x, axis.y, axis.z, lengths + Dot(from, to));
-    constexpr float kOpposite = 1e-6F; // below that, the axis is rounding
+    constexpr float kOpposite = 1e-6F; // below that, the axis is only a rounding error
     return Dot(arc, arc) > kOpposite * lengths * lengths ? Normalize(arc)
                                                          : Quaternionf(halfTurn.x, halfTurn.y, halfTurn.z, 0);
 }

@@ -150,7 +150,7 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
     bool isWhole = true;
     if (IsBlocked(poly, navMesh, filter))
     {
-        // The ground has gone from below it.
+        // The ground has gone from below the agent.
         Vector3f nearest;
         if (const NavMeshPolyRef found = FindNearest(startPos, agent, filter, query, nearest))
         {
@@ -426,7 +426,7 @@ void CrowdManager::UpdatePathfinding()
             budget -= m_PathQueue.Update(budget);
             const bool isOurs = m_PathQueue.GetRequestId() == m_CurrentPathRequest;
             if (isOurs && m_PathQueue.GetStatus() & kNavMeshInProgress)
-                return; // on with it in the next frame
+                return; // the search goes on in the next frame
             if (isOurs && NavMeshSucceeded(m_PathQueue.GetStatus()))
                 TakePath(agent);
             else
@@ -506,7 +506,7 @@ void CrowdManager::SetAgentPath(CrowdHandle handle, const Vector3f& start, const
     if (!found || !GetNavMesh())
         return;
     CrowdAgent& agent = *found;
-    EndPathRequest(agent); // what it finds would replace this path
+    EndPathRequest(agent); // the running search would replace this path
     const QueryFilter& filter = GetFilter(agent);
     if (agent.IsOnLink())
     {

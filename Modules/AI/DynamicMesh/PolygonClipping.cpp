@@ -227,7 +227,7 @@ bool ClipPolys(DynamicMesh& mesh, const dynamic_array<CarveCut>& cuts)
     Pieces pieces(kMemTempAlloc);
     for (const CarveCut& cut : cuts)
     {
-        const size_t count = mesh.m_Polys.size(); // pieces lie behind them
+        const size_t count = mesh.m_Polys.size(); // pieces are added behind these
         size_t removed = 0;
         for (size_t i = 0; i < count; ++i)
         {

@@ -20,7 +20,7 @@ float GetHeight(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f
         if (ClosestHeightOnTriangle(position, corners[0], corners[1], corners[2], height))
             return height;
     }
-    // Just beside all of them.
+    // The point may lie just beside all triangles.
     float nearest = __FLT_MAX__;
     tile.ForEachDetailEdge(poly,
                            [&](const NavMeshTileLayout::DetailEdge& edge)

@@ -86,7 +86,7 @@ NavMeshStatus NavMeshQuery::FindTurn(const PathTurn& from, const Vector3f& end, 
         right = toLocal(right);
         float t;
         if (i == 1 && DistancePointSegmentSqr2D(apex, left, right, t) < 4.0000004e-6F)
-            continue; // we stand in it
+            continue; // the agent stands in this portal
 
         Vector3f l = FromApex(apex, left), r = FromApex(apex, right);
         if (Cross2D(l, r) < 0)

@@ -51,7 +51,7 @@ void CalculateTriangulation(ScriptTriangulation& result)
     store(result.areas, triangulation.areas);
 }
 
-/// The defaults of nobody when there are none.
+/// Copies the settings, or without any, defaults that belong to no type of agents.
 void CopySettings(NavMeshBuildSettings& result, const NavMeshBuildSettings* settings)
 {
     NavMeshBuildSettings unknown;

@@ -494,7 +494,7 @@ void EventDispatcher::SendImmediately(EventContainer& container)
 
     SetUploadHeaders(immediate->request, upload);
     m_ExpiredDropped = 0;
-    Mutex::AutoLock lock(m_ImmediateMutex); // it may end before we are done
+    Mutex::AutoLock lock(m_ImmediateMutex); // the upload may end before this function does
     if (upload.eventCount != 0 && SendAttempt(immediate->request, *immediate, 1, kUploadIsOpen))
         m_ImmediateUploads.push_back(immediate);
     else

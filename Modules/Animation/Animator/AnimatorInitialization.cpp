@@ -311,7 +311,7 @@ void Animator::CreateControllerPlayable()
 
 void Animator::ClearInternalControllerPlayable()
 {
-    m_TargetMatch.Stop(); // its state is gone, which isn't the same as left
+    m_TargetMatch.Stop(); // the state is gone without having been left
     PlayableGraph* graph = m_Graph.Get();
     if (AnimatorControllerPlayable* playable = GetOwnControllerPlayable())
     {

@@ -129,7 +129,7 @@ void AvatarInstance::SetFootGoal(int32_t foot)
     goal.m_WeightT = goal.m_WeightR = 1;
 
     xform& x = memory.footX[foot];
-    const bool wasSomewhere = std::isfinite(Length3(x.t) + Length3(x.q)); // unlike the object, for a moment
+    const bool wasSomewhere = std::isfinite(Length3(x.t) + Length3(x.q)); // the object may be nowhere for a moment
     if (input.stabilizeFeet && !memory.isFirstEvaluation && wasSomewhere)
     {
         const FootMotion& motion = output->motion.feet[foot];

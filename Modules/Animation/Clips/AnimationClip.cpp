@@ -203,7 +203,7 @@ void AnimationClip::SetSampleRate(float rate)
         return SubmitLogFormat(kLog, GetInstanceID(), __FILE__, __LINE__, "Framerate of 0 or less is not allowed");
     m_SampleRate = rate;
     if (!HasCurves() && HasValidMuscleClip())
-        return ReportObjectChanged(this); // there is nothing to make that from again
+        return ReportObjectChanged(this); // there are no curves from which the muscle clip could be made again
     NotifyModified();
 }
 

@@ -110,7 +110,7 @@ void AnimationClip::GenerateMuscleClip()
 
     if (builder.IsEmpty() && m_Events.empty())
     {
-        m_MuscleClip = m_ClipAllocator.New<ClipMuscleConstant>(); // and no valid one
+        m_MuscleClip = m_ClipAllocator.New<ClipMuscleConstant>(); // the muscle clip is empty, and not valid
         return;
     }
     m_MuscleClip = builder.Build(m_ClipBindingConstant, m_ClipAllocator);

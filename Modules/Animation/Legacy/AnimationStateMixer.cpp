@@ -91,7 +91,7 @@ private:
     const TransformAccess m_Root;
     const TransformWriteOptions m_Options;
     TransformHierarchy* m_Hierarchy = nullptr;
-    Transform* m_Transform = nullptr; // one of the hierarchy's
+    Transform* m_Transform = nullptr; // any transform of the hierarchy
     std::optional<TransformBatchWriter> m_Writer;
     bool m_HasRootChanged = false;
 };
@@ -432,7 +432,7 @@ bool AnimationStateMixer::WritePose(const AnimationStateList& states, const Tran
 void AnimationStateMixer::WriteProperties()
 {
     m_IsWriting = true;
-    Object* written = nullptr; // must still be told
+    Object* written = nullptr; // has been written, and must still be told
     for (const PropertyValue& value : m_Values)
     {
         if (m_Curves->IsStale())

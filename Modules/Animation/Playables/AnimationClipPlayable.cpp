@@ -30,14 +30,14 @@ struct AnimationClipPlayable::Evaluation
     const ClipCurveMap& map;
     const ClipMuscleConstant& constant;
     const bool loops;
-    const bool hasRootCurves;    ///< of its own: motion or body curves
+    const bool hasRootCurves;    ///< curves of its own for the motion or the body
     const bool hasRootTransform; ///< curves of the object's own transform
     const bool hasRootScale;
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     const uint32_t curveCount;          ///< of those that are evaluated
-    ClipMemory* memory = nullptr;       ///< from the first time on that it is sampled
-    ClipMemory* targetMemory = nullptr; ///< another time, which doesn't follow the clip's
+    ClipMemory* memory = nullptr;       ///< made when the clip is first sampled
+    ClipMemory* targetMemory = nullptr; ///< for another time, which doesn't follow the clip's
     dynamic_array<float> values{kMemAnimation};
     dynamic_array<float> otherValues{kMemAnimation}; ///< at the time before, or of the target
     ClipTime time;                                   ///< of the values

@@ -420,7 +420,7 @@ struct AnimatorControllerPlayable::ParameterCurves
     HeapRuntimeAllocator allocator{kMemAnimation};
     dynamic_array<Curve> curves{kMemAnimation};
     ValueArrayMask* floats = nullptr;     ///< all that are needed before everything else; null without any
-    ValueArray* defaultValues = nullptr;  ///< the animator's, but of parameters what they were at first
+    ValueArray* defaultValues = nullptr;  ///< the animator's, but parameters have their first values
     ValueArray* previousValues = nullptr; ///< of the step before, but of parameters what they are; null without curves
 };
 

@@ -144,7 +144,7 @@ void AnimationMotionXToDeltaPlayable::WriteMotion(const AnimatorEvaluationContex
     else if (!hadPrevious)
     {
         m_Previous = current;
-        return output.ResetMotion(); // where the clip has got to since its start is no step
+        return output.ResetMotion(); // the way since the clip's start is not the motion of this step
     }
     if (!m_HasPrevious)
         return;

@@ -128,7 +128,7 @@ SoundKit::Result AudioClip::ScriptPCMReadCallback(SoundKit::Sound& sound, void* 
         const size_t count = std::min(left, ScriptSampleBuffers::kPCMCapacity);
         const ScriptingArrayPtr array = buffers.PreparePCMArray(count);
         auto* const filled = GetScriptingArrayElements<float>(array);
-        std::fill_n(filled, count, 0.0F); // it still has what another clip was made of
+        std::fill_n(filled, count, 0.0F); // the array still holds the samples of another clip
         ScriptingInvocation invocation(clip,
                                        GetAudioModuleScriptingClasses().AudioClip_InvokePCMReaderCallback_Internal);
         invocation.AddArray(array);

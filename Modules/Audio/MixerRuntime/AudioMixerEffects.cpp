@@ -11,7 +11,7 @@
 
 namespace
 {
-constexpr float kNotQuiteZero = 1e-16F; // keeps numbers that fade away from becoming slow ones
+constexpr float kNotQuiteZero = 1e-16F; // keeps numbers that fade away from becoming denormal, which is slow
 constexpr float kAudibleStep = 0.001F;
 
 // --- Faders ---

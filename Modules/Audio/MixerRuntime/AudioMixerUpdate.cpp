@@ -11,7 +11,7 @@
 
 float GetMixerGain(float decibels)
 {
-    constexpr float kLoudest = 120; // effects keep an endless sound for good
+    constexpr float kLoudest = 120; // an infinite sample would stay in effects for good
     return decibels > -80 ? FastExp2(std::min(decibels, kLoudest) * 0.05F * 3.322996F) : 0;
 }
 

@@ -42,6 +42,6 @@ void AudioBehaviour::MeasureVelocity(const Vector3f& position)
     const float inFrames = getPassed(m_MeasuredFrame, GetTimeManager().GetDynamicTime());
     const float inSteps = getPassed(m_MeasuredStep, GetTimeManager().GetFixedTime());
     const Vector3f way = position - std::exchange(m_MeasuredPosition, position);
-    if (way != Vector3f::kZero || (inFrames > 0) == (inSteps > 0)) // otherwise, whatever moves it may not have run
+    if (way != Vector3f::kZero || (inFrames > 0) == (inSteps > 0)) // otherwise, what moves the object has had no turn
         m_MeasuredVelocity.Measure(way, {inFrames, inSteps});
 }

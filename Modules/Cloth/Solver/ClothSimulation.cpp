@@ -203,7 +203,7 @@ void ClothSimulation::Constraints::Scale(const Vector3f& ratio)
     for (Float4& sphere : m_To)
     {
         sphere *= Float4{ratio.x, ratio.y, ratio.z, ofRadius};
-        sphere[3] = std::min(sphere[3], std::numeric_limits<float>::max()); // that of free ones
+        sphere[3] = std::min(sphere[3], std::numeric_limits<float>::max()); // free particles have that radius
     }
     m_From.clear();
 }
@@ -258,8 +258,8 @@ void ClothSimulation::Simulate(float time)
     m_RestTime = GetLongestWay(before) < restingWay ? m_RestTime + time : 0;
 }
 
-/// Returns whether it has jumped: nobody sets out or turns that fast, who wears cloth. Few games tell it when they put
-/// him elsewhere, or turn him about at once: flung around like that, it would stay folded over him.
+/// Returns whether the cloth has jumped: nobody who wears cloth starts or turns that fast. Few games tell it when they
+/// put a character elsewhere, or turn him at once: flung around like that, the cloth would stay folded over him.
 bool ClothSimulation::NoteFrameSpeed(float time)
 {
     constexpr float kFastestStart = 10;     // in metres a second

@@ -41,14 +41,14 @@ AtlasPacker::Size AtlasPacker::GetNeededSize(const GlyphMarshallingStruct& glyph
     const auto addMargin = [&](int32_t length)
     {
         const int64_t needed = length + margin;
-        return needed >= 0 && needed < INT32_MAX ? int32_t(needed) : INT32_MAX; // which fits nowhere
+        return needed >= 0 && needed < INT32_MAX ? int32_t(needed) : INT32_MAX; // a size that fits nowhere
     };
     return {addMargin(glyph.glyphRect.width), addMargin(glyph.glyphRect.height)};
 }
 
 // --- How good a place is ---
 
-/// The rectangle is large enough.
+/// Scores a place. The rectangle must be large enough.
 inline AtlasPacker::Score AtlasPacker::ScorePlace(const GlyphRect& free, const Size& size) const
 {
     const int32_t restX = free.width - size.width, restY = free.height - size.height;

@@ -71,7 +71,7 @@ private:
     };
     Source GetSource(size_t particle) const;
     float GetWidth(size_t particle) const;
-    /// Through the points.
+    /// Writes a strip through the points.
     void WriteStrip(const Source& source);
 
     const ParticleSystemGeometryJob& m_Geometry;

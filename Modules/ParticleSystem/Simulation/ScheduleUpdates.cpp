@@ -40,7 +40,7 @@ private:
         ParticleSystem* system;
         ParticleSystemUpdateContext::Ref context;
         bool isOpen;       // its sub-emitters are being prepared
-        bool readsPhysics; // or one of them does
+        bool readsPhysics; // itself or by a sub-emitter
     };
 
     static bool IsPlaying(ParticleSystem& system)
@@ -201,7 +201,7 @@ void ParticleSystemManager::MarkSubEmitters(ParticleSystem& system)
         ParticleSystem& child = *entry.emitter;
         if (&child == &system)
             continue;
-        child.AwaitJob(); // it may have left those that are updated, with a last job
+        child.AwaitJob(); // a system that isn't updated any more may still have a last job
         ParticleSystemRuntimeState& state = child.GetState();
         state.stopEmitting = state.modifiedAtRuntime = true;
         state.drivenFrame = m_FrameNumber;

@@ -25,7 +25,7 @@ static ProfilerMarker s_Size("ParticleSystem.SizeOverLifetimeModule", kProfilerP
 static ProfilerMarker s_SizeBySpeed("ParticleSystem.SizeOverVelocityModule", kProfilerParticles);
 static ProfilerMarker s_LifetimeByEmitterSpeed("ParticleSystem.LifetimeByEmitterSpeedModule", kProfilerParticles);
 
-/// Does the work of a module that is switched on, under its marker.
+/// Does the work with a module, if that is on.
 template <class Module, class Work>
 static void RunModule(ProfilerMarker& marker, const Module& module, Work work)
 {
@@ -356,7 +356,7 @@ static void SwapIntoRing(ParticleSystemUpdateContext& context, uint32_t most, si
     uint32_t& ringIndex = context.state.ringIndex;
     ringIndex = most ? ringIndex % most : 0;
     const size_t count = particles.GetCount();
-    particles.Reserve(count + 1); // for a particle on its way from one place to another
+    particles.Reserve(count + 1); // room for the particle that is being swapped
     for (size_t i = oldCount; i < count && most; ++i)
     {
         particles.CopyParticle(count, ringIndex);

@@ -236,7 +236,7 @@ void ArticulationBody::AddToScene()
         ReconnectJoints(GetBody(*link)->m_ConnectedJoints);
 }
 
-/// Returns whether it was in one.
+/// Returns whether the body was in a scene.
 bool ArticulationBody::LeaveScene()
 {
     PxScene* scene = m_Articulation->getScene();

@@ -4,7 +4,7 @@
 
 Vector3f PendingForces::GetTorqueFor(float duration, const PxRigidBody& body) const
 {
-    // What counts whatever the inertia, as the torque that it would take.
+    // An angular acceleration is the same whatever the inertia: this is the torque that it takes.
     const PxQuat frame = body.getGlobalPose().q * body.getCMassLocalPose().q;
     const PxVec3 acceleration = ToPx(angularAcceleration + angularVelocityChange / duration);
     const PxVec3 whatever = frame.rotate(body.getMassSpaceInertiaTensor().multiply(frame.rotateInv(acceleration)));

@@ -110,7 +110,7 @@ void Rigidbody::FreezeMotion()
         for (uint32_t axis = 0; axis < 3; ++axis)
             if (m_Constraints & kFreezeRotationX << axis && tensor[axis] > 0)
             {
-                tensor[axis] = 0; // to PhysX: infinite
+                tensor[axis] = 0; // PhysX takes 0 for infinite
                 velocity[axis] = 0;
                 hasChanged = true;
             }

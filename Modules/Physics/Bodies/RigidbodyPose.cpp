@@ -485,7 +485,7 @@ PxTransform Rigidbody::GetPoseAfter(float seconds) const
 {
     const Vector3f turn = GetAngularVelocity() * seconds;
     const float angle = Magnitude(turn);
-    constexpr float kSmallest = 1e-7F; // or else it has no clear axis
+    constexpr float kSmallest = 1e-7F; // smaller turns have no clear axis
     PxTransform pose = m_Actor->getGlobalPose();
     if (angle > kSmallest)
         pose.q = (PxQuat(angle, ToPx(turn / angle)) * pose.q).getNormalized();

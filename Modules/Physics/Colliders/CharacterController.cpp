@@ -510,7 +510,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     if (flags & kBelow)
         m_VerticalSpeed = std::max(m_VerticalSpeed, 0.0F);
 
-    // A script that has moved it meanwhile is right.
+    // If a script has moved the character meanwhile, its place counts.
     const bool wasMoved = transform.GetPosition() != transformBefore && IsPlace(transform.GetPosition());
     const Vector3f after = wasMoved ? GetWorldCenter() : FromPx(toVec3(m_Controller->getPosition()));
     m_Velocity = (after - FromPx(toVec3(before))) * GetTimeManager().GetActiveTime().m_InvDeltaTime;

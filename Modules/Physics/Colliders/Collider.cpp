@@ -381,7 +381,7 @@ bool Collider::CreateShape(const PxGeometry& geometry, PxRigidActor& actor, cons
         shape->setLocalPose(localPose);
         shape->userData = static_cast<Object*>(this);
         m_Shape = actor.attachShape(*shape) ? shape : nullptr;
-        shape->release(); // the actor has it
+        shape->release(); // the actor keeps a reference
     }
     if (!m_Shape)
         LogErrorObject(GetInstanceID(), "Could not create shape for collider. Maybe you are attaching too many shapes "
@@ -481,7 +481,7 @@ void Collider::Cleanup()
     else
     {
         TellVehicles();
-        actor.release(); // with the shape
+        actor.release(); // the shape goes with it
     }
     m_Shape = nullptr;
     if (body)

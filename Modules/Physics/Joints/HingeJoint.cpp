@@ -120,7 +120,7 @@ void HingeJoint::ApplySettings()
 void HingeJoint::MotorOrSpringChanged()
 {
     const PxJoint* joint = GetUsableJoint();
-    if (!joint || !joint->getScene()) // without its post, the hinge is rebuilt when that is back
+    if (!joint || !joint->getScene()) // a hinge without its post is rebuilt when the post is back
         return;
     if (m_UseMotor != IsSpringInUse() && IsSpringInUse() != bool(GetUsableJoint<PxD6Joint>()))
     {

@@ -30,7 +30,7 @@ void ComputeTireForce(const void* friction, float, float forwardSlip, float side
     aligningMoment = 0;
 }
 
-/// The number of wheels when there is none.
+/// Finds a slot that is in use, or a free one. Returns the number of wheels when there is none.
 uint32_t FindSlot(const PxVehicleWheelsSimData& wheels, bool isInUse)
 {
     uint32_t i = 0;

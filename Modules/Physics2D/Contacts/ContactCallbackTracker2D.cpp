@@ -122,7 +122,7 @@ void ContactCallbackTracker2D::RemovePair(CollisionPair2D* pair)
     for (const ContactEntry2D& entry : pair->entries)
         if (entry.contact)
             entry.contact->reportOwner = nullptr;
-    if (FindPair(*pair->colliders[0], *pair->colliders[1]) == pair) // else they have a new one
+    if (FindPair(*pair->colliders[0], *pair->colliders[1]) == pair) // otherwise, the colliders have a new pair
         m_PairsByID.erase(GetColliderPairID(*pair->colliders[0], *pair->colliders[1]));
     for (const int side : {0, 1})
     {

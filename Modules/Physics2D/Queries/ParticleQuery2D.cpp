@@ -13,7 +13,7 @@
 
 namespace
 {
-/// One of the four.
+/// One of the four particles.
 struct Particle
 {
     Particle(const ParticleSweeps& sweeps, int lane)
@@ -28,7 +28,7 @@ struct Particle
 
     AABB2D GetBounds() const { return AABB2D{Min(start, end), Max(start, end)}.GetGrown(circle.radius); }
 
-    /// When it touches a child first, up to `latest`; false when it doesn't.
+    /// Finds when the particle first touches a child, up to `latest`. Returns false when it doesn't.
     bool FindTime(const PhysicsFixture2D& fixture, int32_t child, float latest, float& t) const
     {
         Sweep2D still = fixture.body->sweep;

@@ -359,7 +359,7 @@ struct MovingShape
 {
     MovingShape(Shape2D& movingShape, const Transform2D& startTransform, const Vector2f& endPosition);
 
-    /// When it meets a child first; false when it never does.
+    /// Finds when the shape first meets a child. Returns false when it never does.
     bool FindTime(const FixtureProxy2D& child, bool startsInColliders, float& t) const;
     /// Returns false when they don't quite touch.
     bool BuildHit(const Candidate& candidate, const ContactFilter2D& filter, RaycastHit2D& hit);
