@@ -41,7 +41,7 @@ private:
     const int m_Descriptor;
 };
 
-/// Keeps the previous contents for as long as the present file may not be on the disk yet.
+/// The file that keeps the previous contents, for as long as the present file may not be on the disk yet.
 std::string GetOldFile(const std::string& path)
 {
     return path + ".old";

@@ -113,7 +113,7 @@ void VRDeviceManager::EnsureDeviceInitialized()
 {
     const dynamic_array<core::string> names = GetSupportedDevices();
     if (m_Device && m_Device->GetLoadedDeviceName() != names[0])
-        UnloadDevice(); // the project's first device may have been connected since
+        UnloadDevice(); // the project's first device may be available by now
     if (m_Device && !m_Initialized)
         m_Initialized = m_Device->Initialize(!m_LoadPending || m_EnablePending);
     if (!m_Initialized)

@@ -212,7 +212,7 @@ private:
 };
 } // namespace
 
-/// Reports textures that can't be read.
+/// Returns whether the texture can be read, and reports it if not.
 static bool CanRead(const SoftwareTexture& texture)
 {
     const bool canRead = !texture.GetCodec().IsCompressed() || CanDecodeBlocks(texture.GetPixelFormat());
