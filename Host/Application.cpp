@@ -19,7 +19,7 @@ Host::Application::~Application()
 
 void Host::Application::Run()
 {
-    // The first timer: a frame finds out what has happened until it began.
+    // The first timer, so that each frame knows all events that came before it began.
     constexpr double kSecondsBetweenEvents = 0.004;
     const auto hearUser = [this]
     {

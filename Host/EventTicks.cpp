@@ -34,6 +34,6 @@ uint64_t Host::GetEventTicks(const SDL_SysWMEvent& event)
     constexpr uint32_t kMillisecond = 1'000'000, kLongest = 60'000;
     const uint64_t now = GetClockTicks();
     const uint32_t age = uint32_t(now / kMillisecond) - time;
-    // Servers of this machine have its clock; others may have any.
+    // Display servers on this machine share its clock. Others may have any time.
     return time != 0 && age < kLongest ? now - uint64_t(age) * kMillisecond : 0;
 }

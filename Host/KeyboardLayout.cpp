@@ -6,7 +6,7 @@
 
 #include <memory>
 
-/// Layouts stand in one text, with commas between them.
+/// Returns one entry of a list that has commas between its entries.
 static std::string GetEntry(const char* list, int index)
 {
     std::string text = list ? list : "";

@@ -10,7 +10,7 @@ void Host::TellLostReleases(SDL_Window* window)
     SDL_VERSION(&system.version);
     if (lost == 0 || !SDL_GetWindowWMInfo(window, &system) || system.subsystem != SDL_SYSWM_X11)
         return;
-    // SDL hears of them like of any others. Both count buttons alike.
+    // SDL gets the lost releases as normal events. X11 and SDL number these buttons alike.
     for (unsigned button = SDL_BUTTON_LEFT; button <= SDL_BUTTON_RIGHT; ++button)
     {
         if (!(lost & SDL_BUTTON(button)))

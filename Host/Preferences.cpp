@@ -41,7 +41,7 @@ private:
     const int m_Descriptor;
 };
 
-/// The file before the present one, for as long as the disk may not have that.
+/// The file that keeps the previous contents, for as long as the present file may not be on the disk yet.
 std::string GetOldFile(const std::string& path)
 {
     return path + ".old";
@@ -93,7 +93,7 @@ std::optional<std::string> ReadAll(const Descriptor& file)
 void KeepOldFile(const std::string& path, const std::string& newFile)
 {
     const bool isKept = link(path.c_str(), GetOldFile(path).c_str()) == 0;
-    if (!isKept && errno != EEXIST && errno != ENOENT) // this disk has no such links: the new one must come first
+    if (!isKept && errno != EEXIST && errno != ENOENT) // without links, the new file must be on the disk first
         fsync(Descriptor(open(newFile.c_str(), O_RDONLY | O_CLOEXEC)));
 }
 
@@ -123,7 +123,7 @@ Host::Preferences& Host::Preferences::GetStandard()
     [[maybe_unused]] static const int s_AtExit = std::atexit(
         []
         {
-            if (getpid() == s_Process) // forks lack the thread that it waits for
+            if (getpid() == s_Process) // forked processes lack the thread that it waits for
                 s_Standard.WaitForDisk();
         });
     return s_Standard;
@@ -243,7 +243,7 @@ bool Host::Preferences::Synchronize()
         return m_Changes.empty();
     const bool isLost = state == kFileMissing && m_KnownBytes;
     if (state == kFileDamaged || isLost)
-        values = m_Values; // what this process knows stands in for it
+        values = m_Values; // what this process knows replaces the file's values
     for (const auto& [name, value] : m_Changes)
         if (value)
             values.insert_or_assign(name, *value);

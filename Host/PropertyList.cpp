@@ -62,7 +62,7 @@ Host::Property FromNode(plist_t node)
     }
 }
 
-/// The library ends the process over a key with a zero in it, unless it is a text like any other.
+/// Reads the key as a normal text, since the library's own function for keys ends the process over a zero in one.
 std::string GetKey(plist_t value)
 {
     const Node key = Parse(Encode(plist_dict_item_get_key(value)));
@@ -120,7 +120,7 @@ std::string Host::EncodePropertyList(const PropertyMap& properties)
 {
     const Node root(plist_new_dict(), plist_free);
     for (const auto& [key, value] : properties)
-        if (const plist_t node = std::visit(MakeNode(), value)) // none for what a damaged file has held
+        if (const plist_t node = std::visit(MakeNode(), value)) // null for values that came from a damaged file
             plist_dict_set_item(root.get(), key.c_str(), node);
     return Encode(root.get());
 }

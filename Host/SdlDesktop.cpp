@@ -103,7 +103,7 @@ public:
         SDL_DestroyWindow(m_Sdl);
     }
 
-    /// Returns null when the window is gone, and what SDL tells of it comes late.
+    /// Returns null if the window is gone: SDL may still send events for it.
     static SdlWindow* Find(uint32_t id)
     {
         SDL_Window* window = SDL_GetWindowFromID(id);
@@ -196,7 +196,7 @@ public:
         if (std::exchange(m_ToldSize, size) != size)
             m_OnChange(WindowChange::Resized);
     }
-    /// Tells of a new place of the window's frame: there the user sees it, and there the next window opens.
+    /// Reports when the window's frame has moved. The next window opens at its place.
     void TellPlace()
     {
         const Rect content = GetContentRect();
@@ -216,7 +216,7 @@ private:
     const std::function<void(WindowChange)> m_OnChange;
     Size m_ToldSize;
     Point m_ToldPlace;
-    /// Where a minimized window belongs that is to leave full screen. Its window manager hears of that only once the
+    /// The place for a minimized window that has to leave full screen. The window manager can only be told once the
     /// window is back.
     std::optional<Rect> m_RectWhenBack;
 };
@@ -524,7 +524,8 @@ Host::Point Host::SdlDesktop::GetMouseLocation() const
     if (m_CapturedAt)
         return *m_CapturedAt;
     int x, y;
-    // What moves the pointer without a mouse (remote desktops, say) shows only in the window below it.
+    // If something other than a mouse moves the pointer (a remote desktop, say), only the window below it knows the
+    // place.
     if (SDL_Window* window = SDL_GetRelativeMouseMode() ? nullptr : SDL_GetMouseFocus())
     {
         int left, top;

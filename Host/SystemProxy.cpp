@@ -53,7 +53,7 @@ const char* GetSetting(std::string name)
 {
     if (const char* value = getenv(name.c_str()))
         return value;
-    // Web servers hand a request's header "Proxy" to their programs as HTTP_PROXY: that one cannot be trusted.
+    // HTTP_PROXY can't be trusted: web servers store a request's header "Proxy" there for the programs that they start.
     if (name == "http_proxy")
         return nullptr;
     std::transform(name.begin(), name.end(), name.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });

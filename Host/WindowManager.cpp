@@ -11,7 +11,7 @@ bool Host::HasWindowManager()
 {
     const char* const driver = SDL_GetCurrentVideoDriver();
     if (!driver || strcmp(driver, "x11") != 0)
-        return driver; // elsewhere the display server does it
+        return driver; // without X11, the display server manages windows
     const std::unique_ptr<Display, int (*)(Display*)> display(XOpenDisplay(nullptr), &XCloseDisplay);
     if (!display)
         return false;

@@ -14,7 +14,7 @@ using namespace GameData;
 
 namespace
 {
-constexpr float kFarAway = 300; // the street is still there
+constexpr float kFarAway = 300; // away from the street, which stays loaded
 constexpr Rgb kWood = {0.42F, 0.27F, 0.16F}, kStone = {0.46F, 0.45F, 0.5F};
 constexpr Float3 kUpwards = {-90, 0, 0};
 constexpr int32_t kBox = 5; // where particles come from

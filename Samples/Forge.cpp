@@ -16,7 +16,7 @@ using namespace GameData;
 
 namespace
 {
-constexpr float kFarAway = 300;   // the street is still there
+constexpr float kFarAway = 300;   // away from the street, which stays loaded
 constexpr int32_t kImportant = 1; // a light that all around it show, however many there are
 constexpr Rgb kWood = {0.42F, 0.27F, 0.16F}, kIron = {0.2F, 0.21F, 0.24F};
 constexpr Float3 kFire = {-2.2F, 1.1F, kFarAway + 2.4F}, kAnvil = {0.1F, 0.55F, kFarAway + 1};

@@ -84,7 +84,7 @@ private:
 };
 } // namespace
 
-/// Inactive: they fly once there is a fire. They rise from the stove into the room.
+/// Adds sparks that rise from the stove into the room. They are inactive until there is a fire.
 static void AddSparks(Scene& home, ObjectRef litShader)
 {
     StoredObject sparks = ParticleSystem();

@@ -5,7 +5,7 @@
 
 using namespace GameData;
 
-static constexpr float kFarAway = 300; // the street is still there
+static constexpr float kFarAway = 300; // away from the street, which stays loaded
 
 void AddInn(DataFolder& data, ObjectRef litShader)
 {

@@ -18,7 +18,7 @@ using namespace std::string_literals;
 
 namespace
 {
-constexpr float kFarAway = 300; // the street is still there
+constexpr float kFarAway = 300; // away from the street, which stays loaded
 constexpr int kSamples = 65;    // of the ground, along each side: one a metre
 constexpr float kSize = kSamples - 1, kMiddle = kSize / 2;
 constexpr float kHighest = 16, kHill = 8, kSea = 2;

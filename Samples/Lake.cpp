@@ -9,7 +9,7 @@
 
 using namespace GameData;
 
-static constexpr float kFarAway = 300; // the street is still there
+static constexpr float kFarAway = 300; // away from the street, which stays loaded
 
 static ObjectRef AddEffect(Scene& lake, ObjectRef shader)
 {
@@ -51,7 +51,7 @@ void AddLake(DataFolder& data, ObjectRef litShader)
     scenery.AddBox("post", {}, {2.8F, 1, kFarAway - 3.1F}, {0.1F, 1.7F, 0.1F}, {0.36F, 0.26F, 0.18F});
     scenery.AddLamp({}, {2.7F, 1.95F, kFarAway - 3.2F}, {1, 0.7F, 0.35F}, 1.5F);
 
-    // They get their effect from the script.
+    // The lanterns get their effect from the script.
     const GameObjectRef lanterns = AddGameObject(lake.objects, "lanterns", {.position = {0, 0, kFarAway}});
     const GameObjectRef mirrored = AddGameObject(lake.objects, "mirrored", {.parent = lanterns, .scale = {1, -1, 1}});
     AddScriptComponent(lake.objects, jetty, script,

@@ -73,7 +73,7 @@ ObjectRef AddController(DataFolder& data, Scene& scene)
 
 void AddParade(DataFolder& data, ObjectRef litShader)
 {
-    constexpr float kFarAway = -300; // the street is still there
+    constexpr float kFarAway = -300; // away from the street, which stays loaded
     const ObjectRef script = data.AddScript("Parade", "Lanterns"), gateScript = data.AddScript("Gate", "Lanterns"),
                     lampScript = data.AddScript("GateLamp", "Lanterns");
     Scene& scene = data.AddScene("Assets/Parade.quarn");

@@ -14,7 +14,7 @@ using namespace GameData;
 
 namespace
 {
-constexpr float kFarAway = 300; // the street is still there
+constexpr float kFarAway = 300; // away from the street, which stays loaded
 constexpr float kBallRadius = 0.7F;
 constexpr float kChainLength = 4.5F;
 

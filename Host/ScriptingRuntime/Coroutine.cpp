@@ -55,7 +55,7 @@ private:
 
 void* AllocateFrame(size_t size)
 {
-    // Where an object has its class, a frame has null: this tells them apart when the heap is searched.
+    // A frame has null in the place where an object has its class. Searches of the heap tell them apart by this.
     void* memory = Collector::Allocate(kObjectHeaderSize + size);
     if (!memory)
         throw std::bad_alloc();

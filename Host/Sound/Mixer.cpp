@@ -45,7 +45,7 @@ void GroupMixer::FadeOut(const Mixer& mixer, const float* lastFrame)
 void GroupHead::SmoothNextBlock()
 {
     if (!IsHeard())
-        return; // what begins now begins at once
+        return; // there is nothing to smooth: sounds begin at once
     std::copy_n(GetLastFrame(), GetMixer()->GetChannels(), m_End);
     m_SmoothBlock = GetMixer()->GetBlock() + 1;
 }

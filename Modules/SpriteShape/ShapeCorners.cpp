@@ -23,7 +23,7 @@ std::optional<float> MeasureUntil(const Ray2D& ray, const Ray2D& other)
     return std::nullopt;
 }
 
-/// Takes away the first part of a strip: its samples move into what is left of the curve's first part.
+/// Cuts `length` off the start of a strip: the samples that lay there are spread between the cut and the next sample.
 template <class GetSample>
 void Trim(const GetSample& getSample, uint32_t count, float length)
 {

@@ -28,7 +28,7 @@ static float GetHeading(const Vector2f& direction)
 
 int32_t SpriteShapeBuilder::FindAngleRangeSprite(uint32_t variant, const Vector2f& direction) const
 {
-    constexpr float kRounding = 0.01F; // or slopes that are just where two ranges meet would have either one's sprite
+    constexpr float kRounding = 0.01F; // slopes exactly between two ranges always get the same sprite
     const float heading = GetHeading(direction) + kRounding;
     uint32_t first = 0;
     for (const ShapeAngleRange& range : m_Ranges)
@@ -133,7 +133,7 @@ int32_t SpriteShapeBuilder::FindCorner(uint32_t index) const
 
     const Vector2f in = NormalizeSafe(point.position - previous.position);
     const Vector2f out = NormalizeSafe(next.position - point.position);
-    // For lines that come in upwards, to the right, downwards and to the left: those that turn right, and left.
+    // The corners of right and left turns, for lines that come in upwards, to the right, downwards and to the left.
     constexpr int32_t kSlots[4][2] = {{0, 5}, {1, 7}, {3, 6}, {2, 4}};
     const int side = in.y >= kCosineOfEighthTurn    ? 0
                      : in.x >= kCosineOfEighthTurn  ? 1

@@ -7,14 +7,14 @@
 
 static constexpr float kSamePlace = 0.01F;
 
-/// One that has no room for the indices of another quad is complete.
+/// The most points of a path: its quads have four vertices each, and indices of 16 bits.
 static constexpr size_t kMostTilePoints = 65536 / 4 + 1;
 
 /// Cuts the samples where a tile ends, and keeps those in between.
 void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, dynamic_array<TilePoint>& path) const
 {
     if (tileWidth < kSamePlace)
-        tileWidth *= std::ceil(kSamePlace / tileWidth); // nobody sees single ones
+        tileWidth *= std::ceil(kSamePlace / tileWidth); // single tiles would be too small to see
     const auto add = [&](const Vector2f& position, float height, int32_t sprite)
     {
         if (path.empty() || Magnitude(position - path.back().position) > kSamePlace)
@@ -44,7 +44,7 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
     }
     add(m_Samples[last], m_Heights[last], sprite);
     if (path.size() > 1)
-        path.back().position = m_Samples[last]; // it may have been left out: the strip would end before the next one
+        path.back().position = m_Samples[last]; // add() may have left it out: the strip would end too early
 }
 
 /// The width of the part of the sprite that is repeated.
@@ -68,7 +68,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
     if (!sprite.hasTexture || sprite.GetInnerWidth() <= 0)
         return;
 
-    // Its ends may be caps: the sprite's borders.
+    // The ends of a strip may be caps, which show the sprite's borders.
     const bool isRing =
         segment.first == 0 && segment.last == m_Points.size() - 1 && start.mode == ShapeBuildPoint::kContinuous;
     const bool hasCaps =

@@ -39,7 +39,7 @@ bool SpriteShapeRenderer::HasLostTextures() const
                                                { return HasDestroyedTexture(*properties); });
 }
 
-/// Lamps find shapes facing forward, as they do sprites.
+/// Shapes without normals are lit like sprites: as if they faced forward.
 static void AddMissingNormals(SharedMeshData& mesh)
 {
     const uint32_t count = mesh.vertices.GetVertexCount();
@@ -55,7 +55,7 @@ void SpriteShapeRenderer::RebuildRenderData()
     {
         if (HasLostTextures())
         {
-            GetGfxDevice()->SyncRenderJobs(); // they may draw with the old ones
+            GetGfxDevice()->SyncRenderJobs(); // render jobs may still use the old entries
             UpdateDrawEntries(*m_RenderData);
         }
         return;
@@ -87,8 +87,8 @@ void SpriteShapeRenderer::RebuildRenderData()
     UpdateLocalBounds();
 }
 
-/// Each part may have a texture of its own, and further ones. Since parts follow each other without a new pass,
-/// and shapes each other, they all have what one of them has: from the material, if not from their sprite.
+/// Each part may have a texture of its own, and secondary ones. Since parts and shapes are drawn one after the other
+/// without a new pass, all parts set the same textures: those that a sprite lacks come from the material.
 void SpriteShapeRenderer::UpdateDrawEntries(SpriteShapeRenderData& data) const
 {
     static const FastPropertyName s_MainTex("_MainTex"), s_BaseMap("_BaseMap");
@@ -180,7 +180,7 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
     node.draw = &DrawShapeNode;
     node.geometryFlags = uint32_t(m_MaskInteraction);
-    if (!m_RenderData->properties.empty()) // all parts have the same textures, which the next shape may not have
+    if (!m_RenderData->properties.empty()) // shapes that set other textures aren't drawn together
         node.geometryFlags += 4 * m_RenderData->properties[0]->GetLayoutHash();
     node.ClearLightingData();
     if (m_SpriteSortPoint != kSpriteSortsByPivot)

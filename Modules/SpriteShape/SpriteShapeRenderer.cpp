@@ -41,7 +41,7 @@ SpriteShapeRenderer::SpriteShapeRenderer(MemLabelId label, ObjectCreationMode mo
 void SpriteShapeRenderer::MainThreadCleanup()
 {
     Super::MainThreadCleanup();
-    SyncFence(m_GeometryFence); // it may write what is ours
+    SyncFence(m_GeometryFence); // the job may still write our geometry
     m_RenderData = {};
 }
 
@@ -156,7 +156,7 @@ AABB& SpriteShapeRenderer::GetLocalAABBForWriting()
 void SpriteShapeRenderer::Prepare(const JobFence& fence, PPtr<Texture2D> shapeTexture,
                                   const dynamic_array<PPtr<Sprite>>& sprites)
 {
-    SyncFence(m_GeometryFence); // scripts may have had another job, which nobody would wait for
+    SyncFence(m_GeometryFence); // nobody else would wait for the job of an earlier call
     m_GeometryFence = fence;
     m_NewGeometry = kFromScripts;
     SetTextures(shapeTexture, sprites);

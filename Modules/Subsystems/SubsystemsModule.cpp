@@ -27,7 +27,7 @@ static void Cleanup()
 {
     GlobalCallbacks::Get().gfxDeviceStarting.Unregister(&DiscoverSubsystems);
     GlobalCallbacks::Get().playerCleanup.Unregister(&SubsystemRegistry::Destroy);
-    SubsystemRegistry::Destroy(); // the player may not have come so far
+    SubsystemRegistry::Destroy(); // in case the player never came to its cleanup
 }
 
 void RegisterModule_Subsystems()

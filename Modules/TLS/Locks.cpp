@@ -4,7 +4,7 @@
 
 #include <mbedtls/threading.h>
 
-// What the TLS library locks its keys and its random numbers with. It has to know before it makes any.
+// The TLS library guards its keys and random numbers with our mutexes, which must be set before it creates any.
 
 static Mutex* GetMutex(mbedtls_threading_mutex_t* slot)
 {
@@ -38,5 +38,5 @@ static Mutex* GetMutex(mbedtls_threading_mutex_t* slot)
     return true;
 }();
 
-/// The library has made one at once, for reading folders.
+/// `mbedtls_threading_set_alt` creates a mutex for reading folders at once, which is destroyed here.
 static const InitializeCleanupRecord s_Cleanup(nullptr, [](void*) { mbedtls_threading_free_alt(); });

@@ -24,7 +24,7 @@ static ProfilerMarker s_AwakeFromLoad("TerrainData.AwakeFromLoad", kProfilerLoad
 REGISTER_NATIVE_CLASS(TerrainData, "Terrain",
                       {.initialize = &TerrainData::InitializeClass, .cleanup = &TerrainData::CleanupClass})
 
-/// Before all else goes that their last notices need.
+/// Runs early in the teardown, since the data's last notices need other objects.
 static void DestroyAllTerrainData()
 {
     for (TerrainData* object : FindAllObjects<TerrainData>())
@@ -53,7 +53,7 @@ void TerrainData::CreateForScript(ScriptingObjectPtr wrapper)
 
 // --- Life ---
 
-/// While scripts hear of a change, they can't destroy what has changed.
+/// Keeps scripts from destroying the data while they hear of a change.
 class TerrainData::KeepAlive
 {
 public:
@@ -68,7 +68,7 @@ public:
             data->SetHideFlags(m_HideFlags);
     }
 
-    /// Returns null when it was unloaded all the same, or is on its way out.
+    /// Returns null if the data were unloaded nevertheless, or are being destroyed.
     TerrainData* Find() const { return static_cast<TerrainData*>(Object::FindLoaded(m_InstanceID)); }
 
 private:
@@ -86,7 +86,7 @@ void TerrainData::AwakeFromLoad(AwakeFromLoadMode mode)
     m_DetailDatabase.AwakeFromLoad();
     m_TreeDatabase.RefreshPrototypes();
 
-    // Terrains that were there before their data.
+    // Terrains that were loaded before their data attach to them here.
     for (Terrain* terrain : TerrainManager::Get().GetActiveTerrains())
     {
         if (terrain->GetTerrainDataID() != GetInstanceID())
@@ -167,7 +167,7 @@ void TerrainData::ForEachUser(Function function)
 
 void TerrainData::NotifyUsers(uint32_t flags, const RectInt* ground)
 {
-    uint32_t ownFlags = flags; // scripts hear of trees whenever the ground changes, terrains when they are others
+    uint32_t ownFlags = flags; // unlike scripts, terrains hear of trees only if the trees have changed
     if (flags & (kHeightsChanged | kHolesChanged))
     {
         m_DetailDatabase.GroundChanged(ground);

@@ -36,7 +36,7 @@ TerrainNeighborhood Terrain::GetNeighborhood(bool forDrawing) const
     findCorner(N::kBottomLeft, N::kBottom, &Neighbors::left, N::kLeft, &Neighbors::bottom);
     findCorner(N::kBottomRight, N::kBottom, &Neighbors::right, N::kRight, &Neighbors::bottom);
 
-    if (!forDrawing) // also asked while the data goes: looking for it would load it again
+    if (!forDrawing) // also called while the data are destroyed: looking for them would load them again
         return found;
     const TerrainData* const own = GetTerrainData();
     if (!own)
@@ -82,7 +82,7 @@ void Terrain::SetMaterialTemplate(PPtr<Material> material)
     RefreshPassMaterials(GetNeighborhood(true));
 }
 
-/// Has the ground drawn with the present material. It may have been changed, destroyed or loaded.
+/// Draws the ground with the present material template, which may have been replaced, destroyed or loaded.
 void Terrain::UpdateMaterialTemplate()
 {
     TerrainData* const data = m_PassMaterials ? GetTerrainData() : nullptr;

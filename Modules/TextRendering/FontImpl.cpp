@@ -41,7 +41,7 @@ void FontImpl::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_CharacterSpacing, "m_CharacterSpacing");
     transfer.Transfer(m_CharacterPadding, "m_CharacterPadding");
     transfer.Transfer(m_ConvertCase, "m_ConvertCase");
-    dynamic_array<CharacterInfo> none(kMemTempAlloc); // those of a dynamic font are never stored
+    dynamic_array<CharacterInfo> none(kMemTempAlloc); // the characters of a dynamic font are never stored
     transfer.Transfer(IsDynamic() ? none : m_CharacterRects, "m_CharacterRects");
     transfer.Transfer(m_KerningValues, "m_KerningValues", kMetaHidden);
     transfer.Transfer(m_PixelScale, "m_PixelScale", kMetaHidden);
@@ -69,7 +69,7 @@ void FontImpl::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_ShouldRoundAdvanceValue, "m_ShouldRoundAdvanceValue", kMetaHidden);
 }
 
-/// Once, the letters of a sheet could stand in rows of equal cells. Only their widths were stored then.
+/// Old fonts may have their letters in rows of equal cells, with only the widths stored.
 template <class TransferFunction>
 void FontImpl::TransferGrid(TransferFunction& transfer)
 {
@@ -130,7 +130,7 @@ void FontImpl::AwakeFromLoad(AwakeFromLoadMode mode)
     const bool isLoaded = (mode & kAwakeFromFile) != 0;
     if (IsDynamic())
     {
-        PrepareSystemFonts(); // they have the letters that the font lacks, and often the bold ones
+        PrepareSystemFonts(); // system fonts have the letters that the font lacks, and often the bold ones
         if (m_FontNames.empty())
         {
             LogErrorObject(m_Owner.GetInstanceID(), "Font does not contain font names!");
@@ -141,7 +141,7 @@ void FontImpl::AwakeFromLoad(AwakeFromLoadMode mode)
         if (mode == kAwakeDefault || isLoaded)
             InvokeFontTextureRebuilt(m_Owner);
     }
-    RebuildTextsOfFonts(isLoaded ? &m_Owner : nullptr); // it may have been unloaded while texts show it
+    RebuildTextsOfFonts(isLoaded ? &m_Owner : nullptr); // texts may still show a font that was unloaded
 }
 
 void FontImpl::ScaleGrid()
@@ -233,7 +233,7 @@ CharacterKey FontImpl::MakeKey(uint32_t character, int32_t size, int32_t style, 
 {
     if (m_ConvertCase == 1 || m_ConvertCase == 2)
     {
-        // Only the low byte counts then, with its sign.
+        // Case conversion uses only the low byte of the character, with its sign.
         char letter = char(character);
         if (m_ConvertCase == 1 && letter >= 'a' && letter <= 'z')
             letter = char(letter - 0x20);

@@ -73,7 +73,7 @@ void TextFormatter::Prepare()
     m_Font.CacheFontForText(&kSpace, 1, m_Size, m_Settings.fontStyle, {}, m_Settings.pixelDensity);
     m_Font.CacheFontForText(m_Text, m_Length, m_Size, m_Settings.fontStyle, m_Tags, m_Settings.pixelDensity);
 
-    MeasureFormat(); // fonts may learn it from their file only now
+    MeasureFormat(); // fonts may have read their measures from the file only now
     constexpr float kUsualSpace = 4.0F;
     const float space = m_Font.GetCharacterAdvance(kSpace, m_Size, m_Settings.fontStyle, m_Settings.pixelDensity);
     m_TabSize = int32_t(float(m_Settings.tabSize) * (space != 0.0F ? space : kUsualSpace));
@@ -357,7 +357,7 @@ TextFormatter::Step TextFormatter::WrapLine()
     return kGoOn;
 }
 
-/// A left line begins at 0, a right one ends there, and a centered one has it in its middle.
+/// Left-aligned lines begin at 0, right-aligned lines end there, and centered ones have it in their middle.
 void TextFormatter::AlignLine(size_t first, ptrdiff_t last, ptrdiff_t lastShifted)
 {
     if (last < ptrdiff_t(first))
@@ -396,7 +396,7 @@ TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* o
         *outOffset = offset;
     Move(first, end, 0.0F, offset);
     m_PenY += offset;
-    if (m_Settings.pixelDensity != 1.0F) // in whole numbers, all in the line are equal already
+    if (m_Settings.pixelDensity != 1.0F) // else they are whole numbers already
         for (size_t i = first; i < end; ++i)
             m_Cursors[i].y = Snap(m_Cursors[i].y);
 

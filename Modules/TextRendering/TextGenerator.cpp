@@ -7,7 +7,7 @@
 #include <cmath>
 #include <optional>
 
-/// However small it becomes, it isn't 0, which would be the font's own size.
+/// Scales a font size. The result is at least 1 for small sizes, since 0 stands for the font's own size.
 static int32_t ScaleSize(int32_t size, float scale)
 {
     const float scaled = std::floor(float(size) * scale);
@@ -67,7 +67,7 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
         size = (smallest + largest + 1) / 2;
         format(size);
     }
-    // Letters end at a size. On fine screens larger ones are laid out as for a coarser screen, and enlarged.
+    // Letters have a largest size. On fine screens, larger text is laid out as for a coarser screen, and enlarged.
     const int32_t asked = searches                 ? std::max(settings.bestFitMinSize, settings.bestFitMaxSize)
                           : settings.fontSize != 0 ? settings.fontSize
                                                    : ownSize;

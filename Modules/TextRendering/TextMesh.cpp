@@ -130,7 +130,7 @@ void TextMesh::UpdateMesh()
                                                .tabSize = m_TabSize,
                                                .lineSpacing = m_LineSpacing});
     if (m_ChangeCount != changeCount)
-        return; // a script has heard of a font's new texture, and changed the text: it shows that already
+        return; // a script that heard of a font's new texture has changed the text, which is up to date
 
     m_LetterTexture = font ? font->GetImpl().GetTextureID() : kNoTextureID;
 
@@ -163,7 +163,7 @@ void TextMesh::OnFontRebuilt(const Font* font)
     if (font && (!m_Mesh.GetInstanceID() || (own ? own != font->GetInstanceID() : font != GetBuiltinFont())))
         return;
     if (own && !m_Font)
-        return; // it was destroyed: letters of another one would not fit its material
+        return; // the font was destroyed: another font's letters would not fit its material
     UpdateMesh();
 }
 
@@ -185,7 +185,7 @@ void TextMesh::FillMesh(Mesh& mesh, const CachedText& text, float scale, const V
     }
 
     if (mesh.GetVertexCount() != 0)
-        mesh.MarkDynamic(); // what has changed once, like a score, will again
+        mesh.MarkDynamic(); // a text that has changed once, like a score, will change again
     mesh.UnshareMeshData();
     mesh.ResizeVertices(uint32_t(vertexCount), kChannels);
     dynamic_array<TextMeshVertex> vertices(kMemTempAlloc);

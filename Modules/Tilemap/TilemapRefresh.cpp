@@ -12,7 +12,7 @@ static constexpr size_t kFewestCellsAtOnce = 5;
 
 // --- Which cells to refresh ---
 
-/// Tells the tiles that have come or gone. They name the cells that this concerns, and those are refreshed.
+/// Tells tiles that were placed or removed. They name the cells that this concerns, which are then refreshed.
 void Tilemap::Flush()
 {
     while (!m_AssetChanges.empty() || !m_CellsToRefresh.empty()) // scripts may add more
@@ -82,17 +82,17 @@ void Tilemap::RefreshNow(const CellSet& cells)
         RefreshCell(positions[i], hasAll && refresh == m_RefreshCount ? &data[i] : nullptr);
 }
 
-/// `known` is what the tile wants to show, or null: then it is asked. Each script may change the map, and so what tiles
-/// want to show.
+/// `known` is what the tile wants to show. If it is null, the tile is asked. Each script that runs here may change the
+/// map, and so what tiles want to show.
 void Tilemap::RefreshCell(const int3_storage& cell, const TileDataNative* known)
 {
     const auto getAsset = [&] { return m_Tiles.GetAsset(m_Tiles.Find(cell)); };
     PPtr<Object> asset = getAsset();
     TileDataNative data;
     const auto ask = [&] { return TilemapScripting::GetTileData(*this, cell, asset, data); };
-    const auto isReplaced = [&] { return getAsset() != asset; }; // by a tile that shows already what it wants
+    const auto isReplaced = [&] { return getAsset() != asset; }; // by another tile, which is refreshed already
 
-    // It still finds its game object when it is asked, and is asked again if that one changes the map as it goes.
+    // The tile still finds its game object when it is asked. It is asked again if that object's end changes the map.
     const bool isKnown = known && static_cast<Object*>(asset);
     if (isKnown)
         data = *known;
@@ -170,7 +170,7 @@ void Tilemap::DestroyObjectOfTile(GameObject* object)
         DestroyObjectImmediate(object);
 }
 
-/// The clone may hold tilemaps that awake here and clone theirs. Null where that would never end.
+/// The clone may hold tilemaps, which awake here and clone their own objects. Returns null if that would never end.
 static GameObject* CloneObjectOfTile(GameObject& source, const Transform& map)
 {
     constexpr int kMostMaps = 4;
@@ -191,7 +191,7 @@ void Tilemap::InstantiateObject(const int3_storage& cell)
 {
     RemoveInstantiatedObject(cell);
     if (m_InstantiatedObjects.Contains(cell))
-        return; // its scripts have refreshed the tile, which has a new one
+        return; // scripts of the old object have refreshed the tile, which has a new one
     const Tile* tile = m_Tiles.Find(cell);
     const PPtr<Object> asset = m_Tiles.GetAsset(tile);
     GameObject* source = m_Tiles.GetObjectToInstantiate(tile);

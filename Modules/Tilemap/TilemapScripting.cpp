@@ -68,7 +68,7 @@ void ReleaseITilemap()
     s_ITilemap.ReleaseAndClear();
 }
 
-/// The map as tiles see it. There is one object for all maps: while this lives, it stands for this one.
+/// The map as tiles see it. All maps share one script object, which stands for this map while a BoundITilemap lives.
 class BoundITilemap
 {
 public:
@@ -99,7 +99,7 @@ private:
     ScriptingObjectPtr m_Outer = nullptr;
 };
 
-/// Returns false when the script has thrown. Then the log tells.
+/// Returns false if there is no method, or if it has thrown an exception, which is logged.
 bool Invoke(ScriptingInvocation& invocation, const Object& context, const char* failure)
 {
     if (!invocation.method)
@@ -121,7 +121,7 @@ struct TileScript
     {
     }
 
-    /// Returns null if only the base of all tiles has it.
+    /// Returns null if the tile's class doesn't override the method.
     ScriptingMethodPtr FindOverride(const char* name) const
     {
         return object ? FindScriptingMethodUpTo(name, asset->GetScriptClass(), GetClasses().tileBase) : nullptr;

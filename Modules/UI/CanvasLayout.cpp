@@ -11,7 +11,7 @@
 
 namespace
 {
-/// How large what a camera sees is, in pixels, and how large a pixel is there.
+/// The size in pixels of what a camera sees at a distance, and the size of a pixel there.
 struct CameraPlane
 {
     CameraPlane(Camera& camera, float distance)
@@ -29,7 +29,7 @@ struct CameraPlane
     float pixelSize = 1;
 };
 
-/// Exactly in a clip plane, rounding would cut parts of a canvas off whenever its camera moves.
+/// If a canvas lay exactly in a clip plane, rounding would cut off parts of it whenever its camera moves.
 float KeepOffClipPlanes(Camera& camera, float distance)
 {
     constexpr float kHair = 0.0001F; // of the distance
@@ -70,7 +70,7 @@ void Canvas::UpdateCanvasRectTransform(bool align)
         AlignWithCamera();
 }
 
-/// A unit in the world is a pixel there.
+/// Places the canvas so that one unit in the world is one pixel of the screen.
 void Canvas::PlaceOnScreen(RectTransform& transform, const Vector2f& size, float scale)
 {
     constexpr float kSmallestMove = 1e-8F; // squared

@@ -16,7 +16,7 @@
 
 enum VisualEffect::CommandType : uint32_t
 {
-    kSimulate,  ///< so many steps, of so many seconds
+    kSimulate,  ///< the number of steps, and the seconds of each
     kSendEvent, ///< a name, and the number of words behind the command
     kHasPlayed  ///< the initial event, and the steps that belong to it, are done
 };
@@ -77,7 +77,7 @@ void VisualEffect::SendEvent(FastPropertyName name, const VFXEventAttribute* att
         return;
     const uint32_t* words = attribute ? attribute->GetWords() : nullptr;
     WriteCommand({kSendEvent, name.index, words ? attribute->GetBuffer().GetStride() : 0}, words);
-    // Unseen for long, it would gather them, and take its time for all of them once it is seen.
+    // Otherwise, an effect that is unseen for long would gather commands, and take long for them once it is seen.
     constexpr size_t kManyBytes = 1 << 14;
     m_Flags.forcedStepPending |= m_Commands[m_CurrentCommands].GetSize() > kManyBytes;
 }
@@ -92,7 +92,7 @@ void VisualEffect::Simulate(uint32_t stepCount, float stepDeltaTime)
 
 void VisualEffect::ProcessCommands(VFXStepParameters& step, VFXUpdateContext& context)
 {
-    // What scripts ask for meanwhile waits for the next time.
+    // What scripts ask for while the commands run waits for the next step.
     m_Flags.forcedStepPending = false;
     if (m_Commands[1 - m_CurrentCommands].GetSize() == 0)
         m_CurrentCommands = 1 - m_CurrentCommands;
@@ -253,7 +253,7 @@ void VisualEffect::DeliverOutputEvents()
     const VFXScriptingClasses& classes = ScriptingClassTable<VFXScriptingClasses>::Get();
     if (!classes.getCachedEventAttribute || !classes.outputEventReceived)
         return;
-    // Scripts may do anything with other effects, but for destroying them at once.
+    // Scripts may do anything with other effects, except destroy them immediately.
     GetVFXManager()->CompleteUpdateJob();
     const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
     const ScriptingObjectPtr wrapper = GetOrCreateScriptingWrapper(this);

@@ -102,8 +102,7 @@ void VRDeviceManager::DeactivateDevice()
         s_Manager->m_Device->Deactivate();
 }
 
-/// Loads the first device of the project. There is no graphics device yet, which may have to be the one that the
-/// display wants.
+/// Loads the first device of the project. There is no graphics device yet, since the display may need a certain one.
 void VRDeviceManager::LoadFirstDevice()
 {
     RegisterBuiltinVRDevices();
@@ -114,7 +113,7 @@ void VRDeviceManager::EnsureDeviceInitialized()
 {
     const dynamic_array<core::string> names = GetSupportedDevices();
     if (m_Device && m_Device->GetLoadedDeviceName() != names[0])
-        UnloadDevice(); // the first one may have come since
+        UnloadDevice(); // the project's first device may be available by now
     if (m_Device && !m_Initialized)
         m_Initialized = m_Device->Initialize(!m_LoadPending || m_EnablePending);
     if (!m_Initialized)

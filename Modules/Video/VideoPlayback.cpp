@@ -92,7 +92,7 @@ void VideoPlayback::StopPlayback()
 void VideoPlayback::SeekToTime(double seconds, VideoCallback completed)
 {
     m_Clock.m_IsSeeking = true;
-    m_Clock.m_IsResyncing = false; // this one takes its place
+    m_Clock.m_IsResyncing = false; // this seek takes its place
     m_IsLastFrameKnown = false;
     m_SeekCompleted = completed;
     SeekMedia(std::isfinite(seconds) ? seconds : 0, {&OnSeekCompleted, this});

@@ -128,7 +128,7 @@ void VirtualTexturingManager::StartGraphics()
         LogError("Error failed to query quartzfast: %s", TileKit::GetResultText(result));
         return;
     }
-    // Kernels that write tables are made for this one device.
+    // The kernels that write translation tables exist for this type of device only.
     constexpr uint32_t kKernelThreads = 1024;
     const GraphicsCaps& caps = GetGraphicsCaps();
     const bool hasKernels = CanStreamTiles() && caps.m_MaxComputeWorkGroupSize >= kKernelThreads &&
@@ -155,7 +155,7 @@ void VirtualTexturingManager::StartGraphics()
     GetGlobalShaderProperties().sheet.SetBuffer(s_TilesetBuffer, m_TilesetConstants->GetDesc().id);
 }
 
-/// Sends settings that were made before there was a streamer, or for the one before it.
+/// Sends a new streamer the settings that were made before it existed.
 void VirtualTexturingManager::SendSettings()
 {
     for (const TileCacheKind kind : {kTileCacheStreamed, kTileCacheProcedural})
@@ -190,7 +190,7 @@ void VirtualTexturingManager::ReleaseGraphics()
     if (!m_Streamer)
         return;
     ReleasePendingReferences();
-    // Remaining handles find that they are closed.
+    // Handles that remain learn here that their tile sets are closed.
     for (const auto& [name, tileSet] : m_TileSets)
         if (tileSet->pool)
             tileSet->pool->MarkDeleted();

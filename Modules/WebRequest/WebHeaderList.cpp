@@ -43,7 +43,7 @@ static bool IsValidName(core::string_ref name)
                                });
 }
 
-/// Quoted texts, comments in parentheses that may lie in each other, and lines that go on behind white space.
+/// Values may have quoted texts, nested comments in parentheses, and lines that continue after white space.
 static bool IsValidValue(core::string_ref value, bool allowsComments)
 {
     bool isInQuotes = false;

@@ -10,7 +10,7 @@
 
 WebRequestManager& WebRequestManager::Get()
 {
-    static WebRequestManager& s_Manager = *new WebRequestManager; // the scripts' last requests go after all statics
+    static WebRequestManager& s_Manager = *new WebRequestManager; // never destroyed: requests may outlive statics
     return s_Manager;
 }
 

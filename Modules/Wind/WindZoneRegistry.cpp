@@ -61,7 +61,7 @@ Vector4f WindZoneRegistry::ComputeWindForce(const AABB& box) const
         const float strength = settings.GetPulse(time, phase) * wind.strength;
         const Vector3f force = wind.direction * (settings.main * strength);
         const float turbulence = settings.turbulence * strength;
-        if (IsFinite(force) && std::isfinite(turbulence)) // else no other zone would count
+        if (IsFinite(force) && std::isfinite(turbulence)) // else this zone would spoil the whole sum
             sum = sum + Vector4f(force.x, force.y, force.z, turbulence);
     }
     return sum;

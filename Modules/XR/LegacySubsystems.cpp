@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-/// Scripts and a new device may have destroyed some.
+/// Returns the instances without those that scripts or a new device have destroyed.
 static dynamic_array<SubsystemInstance*>& GetInstances()
 {
     static dynamic_array<SubsystemInstance*> s_Instances(kMemVR);

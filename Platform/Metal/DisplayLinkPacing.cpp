@@ -48,7 +48,7 @@ void DestroyDisplayLink()
 {
     s_HasDisplayLink = false;
     s_DisplayLink = nullptr;
-    // Otherwise, threads that wait for it would wait for ever.
+    // Otherwise, threads that wait for a pending signal would wait for ever.
     for (int32_t i = s_PendingSignals.exchange(0); i > 0; --i)
         GetFramesInFlight().Signal();
 }
@@ -78,7 +78,7 @@ bool WaitForDisplayLink()
     TimeManager& clock = GetTimeManager();
     clock.NotifyFramePhase(FramePhase::BeforePresent);
     GetFramesInFlight().Wait();
-    GetFramesInFlight().Signal(); // the frame itself takes it
+    GetFramesInFlight().Signal(); // the frame itself takes this signal later
     clock.NotifyFramePhase(FramePhase::AfterPresent);
     return true;
 }
@@ -140,8 +140,8 @@ void OnDisplayRefresh()
     const int32_t pendingSignals = s_PendingSignals;
     if ((!s_IsWaitingForGPU.exchange(false) && !mayBegin) || pendingSignals <= 0)
         return;
-    // The screen shows frames that the GPU hasn't drawn yet as soon as it has: they pile up if it is too slow. So only
-    // one that it has drawn makes room for another.
+    // Frames pile up if the GPU is too slow for the screen. So only a frame that the GPU has drawn makes room for
+    // another.
     if (pendingSignals <= s_UndrawnFrames)
     {
         s_IsWaitingForGPU = true;

@@ -70,7 +70,7 @@ public:
     void DetectAll(const dynamic_array<std::string_view>& extensions);
 
 private:
-    /// For what "force-clamped" leaves to the level alone.
+    /// For features that only the level decides about when "force-clamped" is set.
     template <class... Extensions>
     bool HasUnclamped(Extensions... extensions) const
     {
@@ -279,7 +279,8 @@ float GetVideoMemory()
     return float(kLeast);
 }
 
-/// Tile-based GPUs would load and store what nobody needs. Some rather clear it than hear that it is not needed.
+/// Tile-based GPUs would load and store contents that nobody needs. Some are faster if these are cleared than if they
+/// are invalidated.
 void Detector::DetectDontCareHandling()
 {
     const bool isMaliG = Contains(caps.m_RendererString, "Mali-G");

@@ -14,7 +14,7 @@ namespace
 {
 constexpr double kPointsPerLine = 20; // of scrolling
 
-// The last action of the pen: not every event of a tablet says it.
+// The last known state of the pen, since not every event of a tablet tells it.
 int32_t s_PenStatus;
 bool s_IsEraser;
 
@@ -65,7 +65,7 @@ Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMo
         const Host::Point point = ConvertScreenPointToViewPoint(*view, onScreen);
         return Vector2f(std::floor(float(point.x) + 0.5F), lastRow - std::floor(float(point.y) + 0.5F));
     }
-    // The input manager hears of a movement with the next frame. A click in the same one means the new place.
+    // The input manager learns of a movement in the next frame only, but a click in this frame means the new place.
     Vector2f position(0, 0);
     if (!isMouse || !GetMousePositionInRenderPixels(position, &event))
     {
@@ -98,7 +98,7 @@ int32_t FindDisplay(const Host::Window* window)
     return GetMainDisplayIndex();
 }
 
-/// The display that was pressed hears of the drag and its end, wherever the mouse is by then.
+/// The display on which the button was pressed gets the drag and its end, wherever the mouse is by then.
 int32_t FindDisplay(const Host::Event& event, uint64_t type)
 {
     if (type == InputEvent::kMouseDown)

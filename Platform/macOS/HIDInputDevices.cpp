@@ -34,7 +34,7 @@ private:
     const int32_t m_JoystickID;
     const std::vector<uint8_t> m_Descriptor;
     std::vector<uint8_t> m_LastReport;
-    std::vector<Host::Joystick::Button> m_Buttons; // as they were then
+    std::vector<Host::Joystick::Button> m_Buttons; // as they were in the last report
     std::vector<uint8_t> m_Event;                  // with the report
 };
 std::vector<std::unique_ptr<HIDInputDevice>> s_Devices;
@@ -113,7 +113,7 @@ int64_t HIDInputDevice::IOCTL(uint32_t code, void* buffer, int32_t size)
     case MakeInputCode("SYNC"):
         return Send({}); // the last one
     case MakeInputCode("RSET"):
-        std::ranges::fill(m_LastReport, 0); // what is still held is told again
+        std::ranges::fill(m_LastReport, 0); // buttons that are still held are reported again
         return Send(m_LastReport);
     case MakeInputCode("HIDS"):
         return descriptorSize;

@@ -22,7 +22,7 @@ Host::Point ConvertScreenPointToViewPoint(const Host::View& view, Host::Point po
     return view.GetWindow() ? view.GetWindow()->ConvertFromScreen(point) : Host::Point();
 }
 
-/// Points of the image give one of its pixels: the last ones may be rounded to a pixel that it doesn't have.
+/// A point inside the image gives one of its pixels, although rounding may lead beyond the last one.
 static float ConvertToPixel(double point, float origin, float size, float renderSize)
 {
     const float pixel = std::floor(float((point - origin) * (renderSize / size)) + 0.5F);

@@ -36,7 +36,7 @@ void SecondaryDisplayWindow::Close()
     m_View = nullptr;
 }
 
-/// The screen manager knows the view by it.
+/// The screen manager finds the window's view by this index.
 void SecondaryDisplayWindow::SetDisplayIndex(uint32_t index)
 {
     ScreenManagerOSXStandalone* const screenManager = ScreenManagerOSXStandalone::Get();

@@ -1,4 +1,4 @@
-// What is red in a slice of an array becomes depth.
+// Writes the red channel of an array's slice as depth.
 #pragma shader Hidden/VR/BlitTexArraySliceToDepth
 #pragma property _MainTex array white
 #pragma property _ArraySliceIndex float 0

@@ -1,4 +1,4 @@
-// The other way round: what is red becomes depth.
+// Writes the red channel of a texture as depth.
 #pragma shader Hidden/BlitToDepth
 #pragma property _MainTex texture white
 #pragma pass

@@ -1,4 +1,4 @@
-// The same as DepthNormals.shader, of surfaces that were drawn before.
+// Makes the same texture as DepthNormals.shader, from surfaces that were drawn before.
 #pragma shader Hidden/Internal-CombineDepthNormals
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass

@@ -1,4 +1,4 @@
-// Goes from one cube to another.
+// Blends from one cube map to another.
 #pragma shader Hidden/CubeBlend
 #pragma property _TexA cube white
 #pragma property _TexB cube white

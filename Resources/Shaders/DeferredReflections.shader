@@ -33,7 +33,7 @@ void main()
     color = vec4(reflected * texture(_CameraGBufferTexture1, inSlice(texCoord)).rgb, max(1.0 - outside / reach, 0.0));
 }
 
-// All of it comes to the other light
+// Adds all reflections to the other light
 #pragma pass
 #pragma keywords _ QUARN_HDR_ON
 #pragma vertex

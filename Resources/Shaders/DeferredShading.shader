@@ -44,8 +44,8 @@ float withBakedShadow(float drawn, vec3 place, float depth)
 #ifdef LIGHTMAP_SHADOW_MIXING
     return min(drawn, baked);
 #elif defined(SHADOWS_SCREEN) || defined(SHADOWS_DEPTH) || defined(SHADOWS_CUBE)
-    // They begin where the drawn ones end.
-    return drawn + mix(1.0, baked, getShadowFade(place, depth)) - 1.0; // these have faded as much
+    // Baked shadows begin where the drawn ones end.
+    return drawn + mix(1.0, baked, getShadowFade(place, depth)) - 1.0; // drawn shadows have faded as much
 #else
     return baked;
 #endif
@@ -85,7 +85,7 @@ void main()
 #endif
 }
 
-// What has come together, for cameras whose light has a texture of its own
+// Copies the collected light, for cameras whose light has a texture of its own
 #pragma pass
 #pragma state zWrite Off zTest Always culling Off
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON

@@ -22,7 +22,7 @@ vec3 getPosition()
     place.xz += vec2(0.05, 0.02) * (bend * wave);
     tint.rgb = fromScreen(in_COLOR0.rgb) * mix(vec3(1), _WavingTint.rgb, clamp(wave * bend * 0.2, 0.0, 1.0));
     vec3 way = (quarn_ObjectToWorld * vec4(place, 1)).xyz - _CameraPosition.xyz;
-    tint.a = clamp(2.0 - 2.0 * dot(way, way) * _CameraPosition.w, 0.0, 1.0); // the last of them fade
+    tint.a = clamp(2.0 - 2.0 * dot(way, way) * _CameraPosition.w, 0.0, 1.0); // the farthest ones fade
     return place;
 }
 vec3 getNormal() { return in_NORMAL0; }

@@ -7,7 +7,7 @@ uniform vec4 quarn_LightAtten0, quarn_LightAtten1, quarn_LightAtten2, quarn_Ligh
 vec3 getFurtherLamp(vec3 lamp, vec4 color, vec4 spot, vec4 shape, vec3 place, vec3 normal)
 {
     vec3 way = lamp - place;
-    float square = max(dot(way, way), 1e-6); // places of lamps that there aren't lie at the origin
+    float square = max(dot(way, way), 1e-6); // missing lamps lie at the origin
     vec3 toLamp = way * inversesqrt(square);
     float falloff = square * shape.z; // 25 at the end of its range
     float light = clamp((25.0 - falloff) / 9.0, 0.0, 1.0) / (1.0 + falloff);

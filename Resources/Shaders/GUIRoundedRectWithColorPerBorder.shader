@@ -68,7 +68,7 @@ float CoverFrame(vec2 place)
     float inner = isInside ? CoverCorner(vec2(radius) - edge, vec2(radius) - border, pixel) : 0;
     return max(outer - inner, 0);
 }
-// Of the side that the place is nearest to, by the widths of the borders.
+// The color of the side that the place is nearest to, measured by the widths of the borders.
 vec4 GetBorderColor(vec2 place)
 {
     vec4 edges = vec4(place - _Rect.xy, _Rect.xy + _Rect.zw - place) / max(_BorderWidths, vec4(0.0001));

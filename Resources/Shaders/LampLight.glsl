@@ -37,7 +37,7 @@ vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
 #elif defined(SPOT)
     vec2 inCone = inLight.xy / inLight.w;
     falloff = texture(_LightTexture0, inCone + 0.5).a;
-    // Beside it, shaders would read the smallest level, which has no dark edge, or the cookie once more.
+    // Beside the cone, shaders would read the smallest level, which has no dark edge, or the cookie once more.
     if (inLight.z <= 0.0 || max(abs(inCone.x), abs(inCone.y)) > 0.5)
         falloff = 0.0;
     falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;

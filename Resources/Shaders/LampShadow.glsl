@@ -11,12 +11,12 @@ float getShadow(vec3 place, float depth)
 {
     vec3 way = place - _LightPositionRange.xyz;
     vec3 size = abs(way);
-    // Places mustn't find themselves. In coarse maps they may lie two texels away.
+    // Surfaces mustn't throw shadows on themselves. In coarse maps, their depth may be that of two texels away.
     float nearness = min(_LightProjectionParams.w, 1.0 - 8.0 * _ShadowOffsets3.x);
     float inMap = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * nearness;
     inMap = _LightProjectionParams.y / inMap - _LightProjectionParams.x;
 #ifdef METAL
-    inMap = 1.0 - inMap; // near things have the greater one
+    inMap = 1.0 - inMap; // near things have a greater depth
 #endif
     float light = texture(_ShadowMapTexture, vec4(way, inMap));
     if (isSoft())

@@ -1,4 +1,4 @@
-// What light probes know of the places on a large thing. Where it has no volume of them, one probe is all it has.
+// The light from probes at each place on a large object. Objects without a volume of probes use a single one.
 uniform sampler3D quarn_ProbeVolumeSH; // side by side: red, green and blue light, then what baked shadows leave of lamps
 uniform mat4 quarn_ProbeVolumeWorldToObject;
 uniform vec4 quarn_ProbeVolumeParams, quarn_ProbeVolumeSizeInv, quarn_ProbeVolumeMin;

@@ -74,7 +74,7 @@ vec4 findPlace()
 }
 #endif
 
-/// 1 for the cascade that has the place.
+/// Returns 1 in the component of the cascade that contains the place, and 0 in the others.
 vec4 findCascade(vec3 place, float depth)
 {
 #ifdef SHADOWS_SPLIT_SPHERES

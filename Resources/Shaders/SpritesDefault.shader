@@ -5,7 +5,7 @@
 #pragma property _RendererColor color 1 1 1 1
 #pragma property _Flip vector 1 1 1 1
 #pragma property PixelSnap float 0
-// Of what scripts draw as instances: they are no sprites, and tell neither.
+// For instances that scripts draw: these are no sprites, and set neither property.
 #pragma property quarn_SpriteRendererColorArray color 1 1 1 1
 #pragma property quarn_SpriteFlipArray vector 1 1 1 1
 #pragma tag QUEUE Transparent
@@ -57,7 +57,7 @@ void main()
     vec4 place = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0.xy * FLIP, in_POSITION0.z, 1));
 #ifdef PIXELSNAP_ON
     vec2 pixels = _ScreenParams.xy / 2;
-    // Where corners lie between pixels, all go the same way: else a sprite would change its size as it moves.
+    // Corners that lie between pixels are all rounded the same way: else a sprite would change its size as it moves.
     place.xy = floor(place.xy / place.w * pixels + 0.502) / pixels * place.w;
 #endif
     gl_Position = place;

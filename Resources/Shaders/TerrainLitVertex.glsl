@@ -1,4 +1,4 @@
-// What the light on the ground wants to know.
+// What the light on the ground needs from its vertices.
 #pragma include TerrainVertex.glsl
 uniform vec4 quarn_LightmapST;
 out vec3 place, normal, inImage;

@@ -1,4 +1,4 @@
-// Trees as pictures of them need them: without light.
+// Draws trees without light, for the pictures that stand for them from afar.
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
 #pragma property _Cutoff float 0.5

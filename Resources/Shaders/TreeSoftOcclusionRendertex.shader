@@ -1,4 +1,4 @@
-// The same trees as pictures, in the light of the sun and its like.
+// Draws the trees of TreeSoftOcclusion.shader for their pictures, in the light of directional lights.
 #pragma shader Hidden/Nature/Soft Occlusion Rendertex
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1

@@ -38,7 +38,7 @@ struct Marble : MonoBehaviour
     void LateUpdate()
     {
         m_Eye->SetPosition(GetTransform()->GetPosition() + m_WayToEye);
-        if (m_Eye->GetPosition().y < -20) // it has fallen
+        if (m_Eye->GetPosition().y < -20) // the marble has fallen off
             SceneManager::LoadScene("Track");
     }
 

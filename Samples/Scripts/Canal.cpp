@@ -150,12 +150,12 @@ IEnumerator* Canal::Flow()
     GameObject* stage = Put(block, "a landing stage", {-3.5F, 2}, {1.6F, 0.15F}, kWood);
     stage->AddComponent<BoxCollider2D>()->SetUsedByEffector(true);
     stage->AddComponent<PlatformEffector2D>();
-    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+    for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
         co_yield nullptr;
     TakePicture("the canal");
     co_yield New<WaitForSeconds>(0.1F);
 
-    Time::SetTimeScale(4); // it is late
+    Time::SetTimeScale(4); // saves time
     Rigidbody2D* apple = Drop(disc, "an apple", {-3.5F, 0.2F}, {0.4F, 0.4F}, {0.8F, 0.15F, 0.1F, 1});
     apple->SetVelocity({0, 9});
     co_yield New<WaitForSeconds>(6);

@@ -16,7 +16,7 @@ IEnumerator* Cinema::ShowTheFilm()
     projector->SetFrame(17);
     while (projector->GetFrame() != 17)
         co_yield nullptr;
-    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+    for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
         co_yield nullptr;
     TakePicture("the film");
     co_yield New<WaitForSeconds>(0.1F);

@@ -26,7 +26,7 @@ IEnumerator* Feast::Celebrate()
     fountain->Simulate(6); // and all that belongs to the feast
     Tell("%d drops are in the fountain, %d lanterns over it.", fountain->GetParticleCount(),
          lanterns->GetParticleCount());
-    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+    for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
         co_yield nullptr;
     TakePicture("the feast");
     co_yield New<WaitForSeconds>(0.1F);

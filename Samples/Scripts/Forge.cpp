@@ -7,7 +7,7 @@ IEnumerator* Forge::Work()
     auto* sparks = GetGameObject()->GetComponent<ParticleSystem>();
     sparks->Simulate(1);
     Tell("A smith blows into his fire. After a second, %d sparks fly.", sparks->GetParticleCount());
-    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+    for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
         co_yield nullptr;
     TakePicture("the forge");
     co_yield New<WaitForSeconds>(0.1F);

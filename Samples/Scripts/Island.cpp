@@ -20,7 +20,7 @@ IEnumerator* Island::Visit()
     fire->Simulate(5);
     Tell("%d sparks fly over a fire.", fire->GetParticleCount());
     fire->Play();
-    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+    for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
         co_yield nullptr;
     TakePicture("the island");
     co_yield New<WaitForSeconds>(0.1F);
@@ -44,7 +44,7 @@ IEnumerator* Island::Visit()
 void Island::WriteName()
 {
     auto* text = GetGameObject()->AddComponent<TextMesh>();
-    auto* renderer = GetGameObject()->GetComponent<MeshRenderer>(); // came with it
+    auto* renderer = GetGameObject()->GetComponent<MeshRenderer>(); // comes with the TextMesh
     renderer->SetMaterial(Font::GetDefault()->GetMaterial());
     text->SetFont(Font::GetDefault());
     text->SetFontSize(64);

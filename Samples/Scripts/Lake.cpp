@@ -6,7 +6,7 @@ IEnumerator* Lake::LetLanternsGo()
 {
     constexpr int32_t kCount = 60;
     int32_t missing = 0;
-    // Only graphics cards that compute can have any.
+    // Visual effects need a graphics card with compute shaders.
     if (CallEngine<"QuarnEngine.SystemInfo::SupportsComputeShaders", bool>())
     {
         for (VFX::VisualEffect* each : {lanterns, mirrored})
@@ -14,7 +14,7 @@ IEnumerator* Lake::LetLanternsGo()
             each->SetAsset(effect);
             each->SetPaused(true);
         }
-        for (int frame = 0; frame < 2; ++frame) // they are drawn first
+        for (int frame = 0; frame < 2; ++frame) // wait until the effects are drawn
             co_yield nullptr;
         for (VFX::VisualEffect* each : {lanterns, mirrored})
             each->Simulate(1 / 60.0F, kCount);

@@ -19,7 +19,7 @@ struct BonePlan
     Vector3 size;
     Vector3 center; ///< from its place
 };
-/// The right side is the left one in a mirror.
+/// Bones of the right side are mirrored from the left side.
 constexpr BonePlan kBones[] = {
     {"Hips", "", {0, 1, 0}, {0.3F, 0.18F, 0.2F}, {0, 0, 0}},
     {"Spine", "Hips", {0, 1.1F, 0}, {0.24F, 0.13F, 0.17F}, {0, 0.07F, 0}},
@@ -175,7 +175,7 @@ IEnumerator* Parade::March()
         co_yield nullptr;
 
     Rendering::SetRenderPipeline(ScriptableObject::CreateInstance<Print>());
-    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+    for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
         co_yield nullptr;
     Tell("A printer makes a sheet of them.");
     TakePicture("the sheet");

@@ -27,7 +27,7 @@ IEnumerator* PuppetTheatre::Play()
     for (const char* act : {"the first act", "the second act"})
     {
         TellWhoIsInFront();
-        for (int frame = 0; frame < 3; ++frame) // it is drawn first
+        for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
             co_yield nullptr;
         TakePicture(act);
         co_yield New<WaitForSeconds>(0.1F);

@@ -11,12 +11,12 @@ IEnumerator* Yard::TearDownTheWall()
     const Vector3 way = wall->GetPosition() + Vector3{0, 1.5F, 0} - start;
     Physics::Raycast({start, way * (1 / way.Length())}, &hit);
     Tell("A ball of iron hangs %.1f feet from a wall of %d stones.", hit.distance, wall->GetChildCount());
-    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+    for (int frame = 0; frame < 3; ++frame) // wait until the place is drawn
         co_yield nullptr;
     TakePicture("the wall");
     co_yield New<WaitForSeconds>(0.1F);
 
-    Time::SetTimeScale(2); // it is late
+    Time::SetTimeScale(2); // saves time
     ball->GetComponent<Rigidbody>()->SetKinematic(false);
     while (!m_HasStoneFallen)
         co_yield New<WaitForFixedUpdate>();

@@ -63,7 +63,7 @@ public:
     }
 
 private:
-    /// Beginnings say what the rest is.
+    /// Prefers the beginning of the data, which tells how the rest is read.
     size_t PickPlace(size_t size) { return Pick(Pick(2) ? size : std::min<size_t>(size, 100)); }
 
     static void Write(std::string& bytes, size_t place, const std::string& part)

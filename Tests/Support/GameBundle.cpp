@@ -27,7 +27,7 @@ GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Ga
     fs::create_symlink(build / "Resources/quarn default resources", contents + "/Resources/quarn default resources");
     fs::create_symlink(scriptLibrary, contents + "/Frameworks/GameAssembly.dylib");
     data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
-    data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = false; // it takes its time
+    data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = false; // would make each test wait
 }
 
 int GameBundle::Play(const std::string& arguments, const std::function<void(const fs::path&)>& change)

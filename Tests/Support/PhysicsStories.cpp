@@ -159,7 +159,8 @@ constexpr Twist kTwists[] = {
      }},
 };
 
-/// Hardly to be seen, each another way than the next. A body that lands on an edge after that may fall off.
+/// Moves the bodies by a hardly visible amount, each in another direction. A body that then lands on an edge may fall
+/// off.
 template <int kWay>
 void Nudge(PhysicsStage& stage)
 {
@@ -332,7 +333,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     return places;
 }
 
-/// Returns an empty text when there is none.
+/// Returns an empty text if there is no difference that matters.
 std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
 {
     for (size_t i = 0; i < std::min(plain.size(), twisted.size()); ++i)

@@ -37,7 +37,7 @@ public:
         }
     }
 
-    /// All go on to the next barrier, one after the other, until the last has returned.
+    /// Runs each thread to its next barrier, one after the other, until all have returned.
     void Run()
     {
         t_Current = this;

@@ -111,7 +111,7 @@ static void WriteDepth(const PixelCodec& codec, float depth, char* pixel)
         memcpy(pixel, &depth, sizeof depth);
 }
 
-/// Rounds a depth as storing it would. What is drawn a second time then has just the depth that is stored.
+/// Rounds a depth as storing it would. A shape that is drawn a second time then has exactly the stored depth.
 static float RoundDepth(const PixelCodec& codec, float depth)
 {
     if (codec.kind == PixelCodec::kFloat)
@@ -129,7 +129,7 @@ bool PixelStage::TestSample(const Fragment& fragment, uint32_t sample, float dep
     uint8_t old = 0;
     if (stencil && m_Stencil.codec)
     {
-        // The last byte, whatever stands before it.
+        // The stencil is the last byte of a pixel, even behind a depth.
         stencilPixel = m_Stencil.At(fragment.x, fragment.y, sample) + m_Stencil.codec->bytes - 1;
         old = *stencilPixel;
     }
@@ -145,8 +145,8 @@ bool PixelStage::TestSample(const Fragment& fragment, uint32_t sample, float dep
         return false;
     }
     char* depthPixel = m_Depth.codec ? m_Depth.At(fragment.x, fragment.y, sample) : nullptr;
-    if (depthPixel && !Compare(state.depthCompareFunction, RoundDepth(*m_Depth.codec, depth),
-                               ReadDepth(*m_Depth.codec, depthPixel)))
+    if (depthPixel &&
+        !Compare(state.depthCompareFunction, RoundDepth(*m_Depth.codec, depth), ReadDepth(*m_Depth.codec, depthPixel)))
     {
         if (stencilPixel)
             change(stencil->depthFailureOperation);
@@ -198,7 +198,7 @@ void PixelStage::RunFunction(const Fragment& fragment, const Interpolator& inter
 
 void PixelStage::Draw(const Fragment& fragment, const Interpolator& interpolator, bool isFrontFacing)
 {
-    // What the function has no say in is known before it runs.
+    // If the function can't change the result of the tests, they come first.
     const bool isTestedFirst =
         !m_Function || (!m_Function->writesDepth && !m_Function->mayDiscard && !m_Pipeline.isAlphaToCoverageEnabled);
     uint32_t coverage = fragment.coverage;

@@ -34,7 +34,7 @@ void RowThreads::Run(const std::function<void()>& work)
     m_HasWork.notify_all();
     work();
     std::unique_lock lock(m_Mutex);
-    m_Work = nullptr; // threads that wake up now come too late
+    m_Work = nullptr; // threads that wake up from here on find no work
     m_IsDone.wait(lock, [this] { return m_HelperCount == 0; });
 }
 

@@ -145,7 +145,7 @@ public:
         }
     }
 
-    /// The mean of what the function makes of each pixel, by how near they are.
+    /// Returns the mean of the function's results for all pixels, weighted by how near they are.
     template <class Function>
     Color GetMean(const Function& function) const
     {
@@ -212,7 +212,7 @@ private:
 };
 } // namespace
 
-/// Says so when nobody can.
+/// Returns whether the texture can be read, and reports it if not.
 static bool CanRead(const SoftwareTexture& texture)
 {
     const bool canRead = !texture.GetCodec().IsCompressed() || CanDecodeBlocks(texture.GetPixelFormat());

@@ -46,7 +46,7 @@ const CompiledShader* CompiledShader::Find(std::string_view source)
         const std::string_view text = TrimEnd(shader->text);
         const bool isEnd = source.ends_with(text);
         const std::string_view before = source.substr(0, source.size() - (isEnd ? text.size() : 0));
-        // What such lines define was not known when the text was compiled: it must do without.
+        // The compiled text must not depend on what these lines define, which wasn't known when it was compiled.
         return isEnd && HasOnlyDirectives(before) &&
                (before.empty() || text.find("XLT_REMAP") == std::string_view::npos);
     };

@@ -180,7 +180,7 @@ TLSClientResult TLSClientAgent::Handshake()
     const quarntls_x509verify_result result = quarntls_tlsctx_process_handshake_ex(
         m_Client.context, &error, nullptr, nullptr, config.returnsOnStep != 0, config.returnsOnBlocked != 0);
 
-    // With a shared key there is no certificate, and a server may do without the client's.
+    // No certificate is verified with a pre-shared key, or when a server doesn't ask the client for one.
     const bool isOver = m_Client.handshakeState == MBEDTLS_SSL_HANDSHAKE_OVER;
     if (error.code == QUARNTLS_SUCCESS &&
         (result == QUARNTLS_X509VERIFY_SUCCESS || (result == QUARNTLS_X509VERIFY_NOT_DONE && isOver)))

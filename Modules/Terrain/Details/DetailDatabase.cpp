@@ -84,8 +84,8 @@ void DetailDatabase::SetDetailScatterMode(DetailScatterMode mode)
         ClearPatches();
 }
 
-/// Calls `function(patchIndex, inPatch, offset)` for each that the rectangle touches: with the part inside the patch,
-/// and where its first sample lies in the rectangle's rows.
+/// Calls `function(patchIndex, inPatch, offset)` for each patch that the rectangle touches. `inPatch` is the part
+/// inside the patch, and `offset` tells where its first sample lies in the rectangle's rows.
 template <class Function>
 void DetailDatabase::ForEachPatch(const RectInt& samples, Function function) const
 {

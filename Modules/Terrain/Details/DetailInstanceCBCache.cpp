@@ -20,7 +20,7 @@ static bool IsLight(uint32_t property)
     return property >= kInstancedSHAr && property <= kInstancedSHC;
 }
 
-/// Whether nothing in it comes from the material, or from anywhere else that may change.
+/// Whether a buffer can be kept: nothing in it comes from the material, or from anything else that may change.
 static bool CanBeKept(const InstancedAttributeLayout& attributes, bool hasLight)
 {
     return std::ranges::all_of(attributes.GetEntries(),

@@ -101,7 +101,7 @@ struct InstancedDraw
     }
 };
 
-/// Instances that share all but their places, of several patches.
+/// Instances of several patches that differ only in their places.
 struct InstanceRanges
 {
     /// Appends the matrices and probes of a chunk.
@@ -130,7 +130,7 @@ struct InstanceRanges
     uint32_t count = 0;
 };
 
-/// The buffers that a draw of these instances finds ready.
+/// The constant buffers that the cache keeps for these instances, if any.
 class KeptBuffers
 {
 public:

@@ -40,7 +40,7 @@ static const char* FindFaultOfMesh(const Mesh& mesh, bool isInstanced)
     if (isInstanced)
         return nullptr;
     const SharedMeshData& data = mesh.GetSharedMeshData();
-    if (!mesh.CanAccess() || !data.vertices.GetData()) // only the graphics device has them
+    if (!mesh.CanAccess() || !data.vertices.GetData()) // only the graphics device has its vertices
         return "No vertex is available.";
     if (!data.vertices.HasChannel(kChannelTexCoord0))
         return "No texcoord is available.";
@@ -103,7 +103,7 @@ static void MakeCard(DetailPrototype& prototype, const Texture2D& texture)
     prototype.triangles = {0, 1, 2, 2, 3, 0};
 }
 
-/// Returns the texture, if it has one.
+/// Takes over the prefab's mesh. Returns its texture, or null.
 static Texture2D* CopyMesh(DetailPrototype& prototype)
 {
     const GameObject& prefab = *prototype.prototype;
@@ -168,7 +168,7 @@ dynamic_array<Texture2D*> DetailDatabase::SetupPrototypeGeometry()
 void DetailDatabase::RefreshPrototypes()
 {
     dynamic_array<Texture2D*> textures = SetupPrototypeGeometry();
-    // What the build has stored for the atlas may be readable where the originals are not.
+    // The build stores copies of the textures for the atlas, which may be readable where the originals aren't.
     if (m_PreloadTextureAtlasData.size() == textures.size())
     {
         dynamic_array<Texture2D*> preloaded(kMemTempAlloc);

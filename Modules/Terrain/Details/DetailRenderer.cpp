@@ -37,8 +37,8 @@ static FastPropertyName s_MainTex("_MainTex");
 
 // --- What it draws with ---
 
-/// Returns null for billboards without one of their own. Data that scripts have made name none: the game has them for
-/// others.
+/// Data made by scripts name no shaders: the game's own are found by their names. Returns null if there is none for
+/// billboards.
 static Shader* FindDetailShader(const DetailDatabase& details, DetailRenderMode mode)
 {
     constexpr const char* kNames[] = {"GrassBillboard", "VertexLit", "Grass"};

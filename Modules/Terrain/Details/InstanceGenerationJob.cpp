@@ -7,7 +7,7 @@
 
 static ProfilerMarker s_GenerateInstances("DetailMesh.InstanceGenerationJob", kProfilerRender);
 
-/// Thin things with a high coverage would fill all memory.
+/// Without this limit, thin details with a high coverage would fill all memory.
 constexpr size_t kMostInstancesByCoverage = 1'000'000;
 
 static float GetFraction(float value)
@@ -15,7 +15,7 @@ static float GetFraction(float value)
     return value - std::floor(value);
 }
 
-/// `rowCount` is that of all layers before.
+/// `rowCount` is the number of rows in all layers before this one.
 static void AddLayerInstances(const DetailInstanceJobData& data, size_t slot, uint32_t rowCount)
 {
     const DetailPatchSource& source = data.source;

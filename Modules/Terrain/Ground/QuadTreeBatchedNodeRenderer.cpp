@@ -31,7 +31,7 @@ struct DrawData
     Vector4f heightmapScale;
 };
 
-/// Tells the shader from which of the chunk's instances on it draws.
+/// Tells the shader which instance of the chunk is the first one to draw.
 void SetBaseInstance(GfxDevice& device, uint32_t base)
 {
     ShaderPropertySheet sheet(kMemTempAlloc);
@@ -68,7 +68,7 @@ bool KnowsPatches(const InstancingLayout& layout)
                                { return entry.name == s_InstanceData; });
 }
 
-/// The next frame has it patch by patch.
+/// Doesn't draw the node. From the next frame on, its patches are drawn one by one.
 void LeaveOut(const RenderNode& node)
 {
     if (const SharedMaterialData* const material = node.materials[0].data)
@@ -145,7 +145,7 @@ void QuadTreeBatchedNodeRenderer::AddBatch(TerrainPatchBatch& batch, RenderNodeQ
 
     const int32_t index = IntermediateRenderer::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
-    node.worldBounds = batch.worldBounds; // of what is seen
+    node.worldBounds = batch.worldBounds; // of the visible patches
     node.localBounds = {batch.worldBounds.GetCenter() - node.worldMatrix.GetPosition(), batch.worldBounds.GetExtent()};
     node.drawData = data;
     node.capabilities = RenderNode::kCanBeInstanced | RenderNode::kIsAlwaysInstanced;

@@ -31,7 +31,8 @@ PxHeightFieldDesc Describe(const PxHeightFieldSample* samples, int32_t width, in
     description.samples.data = samples;
     description.samples.stride = sizeof(PxHeightFieldSample);
     description.convexEdgeThreshold = 4;
-    // With them, a ball whose centre lies exactly on a sample at the border would be nowhere after the next step.
+    // With boundary edges, a ball whose centre lies exactly on a sample at the border would be nowhere after the next
+    // step.
     description.flags = PxHeightFieldFlag::eNO_BOUNDARY_EDGES;
     return description;
 }
@@ -88,7 +89,7 @@ void Heightmap::TellUsersOfTrees()
         user.TreesChanged();
 }
 
-/// Samples within the rectangle, and cells that begin there, are others than before.
+/// Updates the samples within the rectangle, and the cells that begin there.
 void Heightmap::UpdatePhysicsRegion(const RectInt& samples)
 {
     const int32_t firstX = std::max(samples.x, 0), endX = std::min(samples.GetRight(), m_Resolution);

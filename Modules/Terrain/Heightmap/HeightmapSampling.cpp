@@ -14,7 +14,7 @@ constexpr float kSampleHeight = 1.0F / Heightmap::kMaxHeight;
 /// A place on the grid, along one side: a sample, and the way to the next.
 struct GridPlace
 {
-    /// Outside it lies on the border, and so does NaN.
+    /// Places outside of the grid, and NaN, are moved to its border.
     GridPlace(float place, int32_t resolution)
     {
         const float last = float(resolution - 1), onGrid = place > 0 ? std::min(place * last, last) : 0;
@@ -120,7 +120,7 @@ float Heightmap::GetSteepness(float x, float y) const
 
 void Heightmap::SetHeights(const RectInt& samples, const float* heights, bool delayLOD)
 {
-    if (m_AreHeightsAwaitingReadback) // the texture goes, and with it what was painted there
+    if (m_AreHeightsAwaitingReadback) // else what was painted into the texture would be lost
         ReadPendingHeights(GetPatchesWithoutError().area);
     for (int32_t row = 0; row < samples.height; ++row)
         for (int32_t column = 0; column < samples.width; ++column)

@@ -39,8 +39,8 @@ bool TerrainPassMaterials::UpdateNormalMap(const TerrainNeighborhood& neighborho
     return true;
 }
 
-/// The heights with a border of those around: a row or column of each neighbour, behind the one that both have. Where
-/// nobody is, our own last one is there again.
+/// Draws the heights with a border: one row or column of each neighbour, next to the one that both terrains share.
+/// Where there is no neighbour, our own last row or column is repeated.
 static void DrawHeightsWithBorder(RenderTexture& target, RenderTexture* const (&heights)[9])
 {
     RenderTexture* const own = heights[TerrainNeighborhood::kCenter];
@@ -66,14 +66,14 @@ static void DrawHeightsWithBorder(RenderTexture& target, RenderTexture* const (&
 
 void TerrainPassMaterials::DrawNormalMap(const TerrainNeighborhood& neighborhood, TerrainData& data)
 {
-    constexpr float kFullHeight = 65535.0F / Heightmap::kMaxHeight; // of the largest number that a texel can hold
+    constexpr float kFullHeight = 65535.0F / Heightmap::kMaxHeight; // the height that a full texel stands for
     const KeepActiveRenderTexture keep;
     Material& material = *m_NormalMapGenMaterial;
     const auto resolution = float(data.GetHeightmap().GetResolution());
     const Vector3f size = data.GetHeightmap().GetSize();
     material.SetVector(s_Size, {1 / resolution, 1 / resolution, 1 / size.x, 1 / size.z});
 
-    // What makes a height of each texel: the scale, then the offset.
+    // For each tile, the scale and the offset that turn a texel into a height.
     Vector4f tiles[9];
     std::fill(std::begin(tiles), std::end(tiles), Vector4f(size.y * kFullHeight, 0, 0, 0));
     using Neighborhood = TerrainNeighborhood;

@@ -26,7 +26,7 @@ constexpr Index kStrips[4][54] = {
      8, 25, 26, 26, 10, 8, 10, 26, 27, 10, 27, 28, 28, 12, 10, 12, 28, 29, 12, 29, 30, 30, 14, 12, 14, 30, 31},
 };
 
-/// Two of the edges meet there. The square of 2 by 2 cells looks different when both are stitched, or one.
+/// The square of 2 by 2 cells where two edges meet. Its triangles depend on whether one or both edges are stitched.
 struct Corner
 {
     uint32_t columnEdge, rowEdge; // of PatchEdge
@@ -51,7 +51,7 @@ constexpr Corner kCorners[] = {
     {kPatchEdgeColumn16, kPatchEdgeRow0, kColumn16Row0Both, kColumn16Row0Column, kColumn16Row0Row},
 };
 
-/// One of the sixteen, filled when somebody asks for it.
+/// The indices for one of the 16 sets of stitched edges, filled when they are first needed.
 struct IndexListOfEdges
 {
     void Append(std::span<const Index> triangles)

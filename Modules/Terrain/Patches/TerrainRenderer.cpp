@@ -50,7 +50,7 @@ void TerrainRenderer::SetPatchBounds(QuadTreeNode& patch, const Heightmap& heigh
 {
     patch.bounds = heightmap.GetPatchBounds(patch.place);
     patch.bounds.m_Center += m_Position;
-    if (std::isinf(patch.error)) // and so its heights may be any
+    if (std::isinf(patch.error)) // not measured yet: its heights may be any
     {
         const float halfHeight = heightmap.GetScale().y * 0.5F;
         patch.bounds.m_Center.y = m_Position.y + halfHeight;

@@ -138,7 +138,7 @@ void SplatMaterials::GenerateBaseMaps(const Material* material, int32_t resoluti
     ++m_BaseMapsVersion;
 }
 
-/// Pass by pass, each on top of those before.
+/// Draws the map pass by pass, each on top of the passes before.
 void SplatMaterials::DrawBaseMap(const BaseMap& map, const Material& source)
 {
     Material& material = *m_BaseMapGenMaterial;

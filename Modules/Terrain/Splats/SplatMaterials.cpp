@@ -79,7 +79,7 @@ void SetMaterialProperties(Material& material, const ShaderPropertySheet& proper
         {
             const ShaderProperty property = properties.GetProperty(i, type);
             if (property.isCompanion)
-                continue; // comes with its texture
+                continue; // copied together with its texture
             if (type == kShaderPropTexture)
                 data.properties->CopyTextureFrom(property.name, properties);
             else
@@ -109,7 +109,7 @@ static float GetActiveChannel(float channel)
     return GetActiveColorSpace() == kLinearColorSpace ? GammaToLinearSpace(channel) : channel;
 }
 
-/// Null: a white one that nobody sees.
+/// Sets the properties of a layer, or neutral ones if it is null.
 static void SetLayer(ShaderPropertySheet& sheet, const TerrainLayerProperties& names, const TerrainLayer* layer,
                      const Vector2f& terrainSize)
 {

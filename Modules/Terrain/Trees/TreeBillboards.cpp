@@ -48,7 +48,7 @@ void TreeBillboards::Split(uint32_t index, const TerrainData& data)
         [&](uint32_t tree)
         { return TreePlace(data, m_TerrainPosition, trees[tree]).position[axis] > area.GetCenter()[axis]; });
     const auto split = uint32_t(middle - m_Trees.begin());
-    if (split == first || split == end) // all at one place
+    if (split == first || split == end) // all trees are at one place
         return;
     const auto children = uint32_t(m_Nodes.size());
     m_Nodes[index].children = children;
@@ -144,7 +144,7 @@ void TreeBillboards::CullNode(Node& node, Culling& culling)
         if (toTree >= culling.squaredTreeDistance)
             continue;
         if (toTree < culling.squaredMeshDistance)
-            culling.found.meshes.push_back({tree, toTree}); // also behind the camera, for its shadow
+            culling.found.meshes.push_back({tree, toTree}); // even behind the camera: its shadow may be in view
         if (toTree >= culling.squaredBillboardStart && culling.IsInView(place.bounds))
             culling.found.billboards.push_back({tree, toTree});
     }
@@ -195,7 +195,7 @@ void TreeBillboards::BuildMesh(Mesh& mesh, std::span<const uint32_t> trees, cons
         const TreeInstance& tree = data.GetTreeDatabase().m_TreeInstances[index];
         const TreePlace place(data, m_TerrainPosition, tree);
         const PreparedTreePrototype& prototype = place.prototype;
-        // Mirrored trees aren't mirrored in the distance: there, light is a part of the picture.
+        // The billboards of mirrored trees aren't mirrored, since their pictures contain the light.
         const float width = std::abs(place.scale.x * prototype.scale.x), height = place.scale.y * prototype.scale.y;
         const float size = std::max(prototype.treeWidth, prototype.meshHeight);
         const float margin = (size - prototype.meshHeight) * 0.5F;

@@ -20,7 +20,7 @@
 
 namespace
 {
-/// What a prefab draws its tree with: a LODGroup, or a single mesh.
+/// What draws the tree: an LOD group and its billboard, or a mesh and its renderer.
 struct TreeParts
 {
     LODGroup* lodGroup = nullptr;
@@ -34,7 +34,7 @@ struct TreeParts
 enum Purpose
 {
     kValidate,
-    kPrepare, ///< what is wrong has been said, but for materials
+    kPrepare, ///< faults were reported by kValidate, except those of materials
 };
 
 core::string Refuse(const GameObject& prefab, const char* reason)

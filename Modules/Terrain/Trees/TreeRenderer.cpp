@@ -211,7 +211,7 @@ Matrix4x4f ComputeTreeBendMatrix(float bend, double time, const Vector3f& positi
     Quaternionf tilt = Quaternionf::kIdentity;
     if (const float strength = std::hypot(wind.x, wind.z); strength > kStill)
     {
-        constexpr float kLying = kPi / 2; // no storm gets them below the ground
+        constexpr float kLying = kPi / 2; // no storm bends a tree below the ground
         const float angle = std::clamp(bend * 7 * kDegreesToRadians * strength, -kLying, kLying);
         const float half = angle * 0.5F, sine = std::sin(half) / strength;
         tilt = {wind.z * sine, 0, -wind.x * sine, std::cos(half)};

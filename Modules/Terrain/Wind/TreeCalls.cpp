@@ -7,7 +7,7 @@
 
 void BindTreeCalls()
 {
-    // Data of trees are for tools that make them.
+    // Only tools that make trees have such data.
     BindProperty<[](Tree&) -> Object* { return nullptr; }, [](Tree&, PPtr<Object>) {}>(TREE, "data");
     BindProperty<[](Tree& self) -> bool {
         return static_cast<SpeedTreeWindAsset*>(self.GetSpeedTreeWindAsset()) != nullptr;

@@ -95,7 +95,7 @@ static void RegisterFontFile(FontRegistry& registry, FT_Library library, const c
 
 static void FillRegistry(void*)
 {
-    FreeTypeLibrary library(kMemFont); // the main thread uses the other one
+    FreeTypeLibrary library(kMemFont); // the main thread uses another instance
     if (library.Open() != 0)
         return;
     dynamic_array<core::string> paths(kMemFont);
@@ -126,7 +126,7 @@ static const FontRegistry& GetRegistry()
 {
     PrepareSystemFonts();
     AwaitRegistry();
-    if (!s_Registry) // there are no jobs
+    if (!s_Registry) // without jobs, nobody has filled it yet
     {
         s_Registry = std::make_unique<FontRegistry>();
         FillRegistry(nullptr);

@@ -73,7 +73,7 @@ void TilemapRenderer::FindChunks(const Tilemap& tilemap)
     m_AreChunksStale = false;
     for (auto& [cell, chunk] : m_Chunks)
         chunk.isStale = true;
-    int3_storage last = {INT32_MIN, 0, 0}; // none lies there
+    int3_storage last = {INT32_MIN, 0, 0}; // no chunk lies there
     for (const auto& [cell, tile] : tilemap.GetTiles().tiles)
         if (const int3_storage place = m_Layout.GetChunk(cell); place != last)
             m_Chunks[last = place];
@@ -94,8 +94,8 @@ static uint32_t AddUpSprites(const Tilemap& tilemap)
     return sum;
 }
 
-/// Forgets sprites that were destroyed, of which nobody tells a map. Its chunks would go on showing them, and miss
-/// textures that were only unloaded.
+/// Forgets destroyed sprites, since nobody tells a map of them. Its chunks would go on showing them, and miss textures
+/// that were only unloaded.
 void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
 {
     const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();
@@ -106,7 +106,7 @@ void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
         chunk.isStale |= chunk.HasDestroyedTextures();
 }
 
-/// Notes what the view shows, and has triangles ready for that.
+/// Notes which chunks the view shows, and builds their triangles.
 void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip)
 {
     MeasureTilesIfStale(tilemap);
@@ -223,8 +223,8 @@ struct TilemapDraw
     SpriteMaskInteraction maskInteraction;
 };
 
-/// Finds the material's own textures for places where some tiles have further ones, such as normals. The other tiles
-/// are drawn with these, without a new pass.
+/// Finds the material's own textures for the names under which some tiles have secondary ones, such as normals. The
+/// other tiles are drawn with these, without a new pass.
 static void FindTexturesOfMaterial(const RenderNode& node, const TilemapDraw& tilemap,
                                    const BuiltinShaderParams& builtin, ShaderPropertySheet& textures)
 {
@@ -259,7 +259,7 @@ void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uin
     for (uint32_t i = 0; i < tilemap.count; ++i)
     {
         const Mesh& mesh = tilemap.meshes[i];
-        if (std::exchange(texture, mesh.texture) != mesh.texture) // most maps have one
+        if (std::exchange(texture, mesh.texture) != mesh.texture) // most maps have only one texture
         {
             if (!texturesOfMaterial.IsEmpty())
                 device.SetShaderPropertiesCopied(texturesOfMaterial);
@@ -376,7 +376,7 @@ void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uin
     const Tilemap& tilemap = *GetTilemap();
     const TileSpriteTable sprites(tilemap.GetTiles(), &GetWritableCustomProperties());
     const Matrix4x4f worldMatrix = GetWorldMatrix();
-    // In a sorting group all are equally near: there they lie as the map's own order has it.
+    // In a sorting group, all tiles are equally near: the map's own order decides.
     const bool isInGroup = GetSortingGroupID(0) != RendererData::kNoSortingGroup;
     uint32_t order = 0;
     const RenderNode* last = nullptr;
@@ -409,7 +409,7 @@ void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uin
         else
             node.SetupMaterials(*this, context.memory);
         node.worldMatrix = matrix;
-        node.transformType &= ~kTransformTypeNegativeScale; // as sprites have it, which turn their triangles
+        node.transformType &= ~kTransformTypeNegativeScale; // mirrored sprites turn their triangles round themselves
         node.localBounds = sprite.bounds;
         node.worldBounds = bounds;
         if (isInGroup)

@@ -11,12 +11,12 @@ void CanvasBatchCache::SetRuns(const dynamic_array<CanvasRendererHandle*>& oldHa
                                const dynamic_array<CanvasRendererHandle*>& newHandles)
 {
     constexpr uint32_t kMostHandles = 128;
-    constexpr uint32_t kLeastHandles = 64; // worth keeping: shorter ones grow together
+    constexpr uint32_t kLeastHandles = 64; // shorter runs aren't kept, but grow together
     dynamic_array<Run> oldRuns = std::exchange(runs, dynamic_array<Run>(kMemRenderer));
     const auto count = uint32_t(newHandles.size());
     m_HasOtherRuns = true;
 
-    // The run that began with the handle at this place, and goes on as it did.
+    // Finds the old run that began with this handle, if the same handles still follow.
     const auto findOld = [&](uint32_t place) -> Run*
     {
         const CanvasRendererHandle& handle = *newHandles[place];

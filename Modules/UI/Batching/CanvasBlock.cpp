@@ -39,7 +39,7 @@ bool IsSeen(const CanvasRenderInstruction& instruction, bool isOnScreen)
              IsFullyTransparent(instruction.mesh->vertices));
 }
 
-/// Whether its triangles can be drawn at all: scripts may say of it what they like.
+/// Whether the triangles can be drawn at all: scripts may have given the sub-mesh any ranges.
 bool CanWriteSubMesh(const SharedMeshData& mesh, uint32_t subMesh)
 {
     constexpr uint32_t kMostVertices = 65535;
@@ -211,7 +211,7 @@ void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, con
     {
         if (!handle)
         {
-            parts.emplace_back(); // so that those behind it keep their numbers
+            parts.emplace_back(); // the parts behind it keep their numbers
             continue;
         }
         const CanvasRenderInstruction& source = handle->instruction;

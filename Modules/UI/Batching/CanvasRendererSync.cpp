@@ -66,7 +66,7 @@ void CanvasRenderer::SyncDirtyState()
     ReportObjectChanged(this);
 }
 
-/// The canvas's own place plays no part, so that this stays the same to the last bit while it moves.
+/// Leaves out the root canvas's own place, so that the matrix stays the same to the last bit while the canvas moves.
 Matrix4x4f CanvasRenderer::GetToCanvas() const
 {
     const Transform* const root = &m_Canvas->GetRootCanvas().GetTransform();

@@ -18,8 +18,8 @@
 
 static ProfilerMarker s_RenderOverlays("Canvas.RenderOverlays", kProfilerRender);
 
-/// `draw` gets each batch, and `drawNested` each nested canvas at its place. Those that have no place come when nothing
-/// else is drawn.
+/// `draw` gets each batch, and `drawNested` each nested canvas at its place among the batches, or simply all of them if
+/// there are no batches.
 template <class Draw, class DrawNested>
 void Canvas::ForEachBatch(Draw draw, DrawNested drawNested)
 {
@@ -95,8 +95,8 @@ void Canvas::EmitBatches(Camera& camera, uint16_t& order)
                  [&](Canvas& canvas) { canvas.EmitBatches(camera, order); });
 }
 
-/// Cameras sort by how far away the middle of the bounds is, and then by the order. So nested canvases get the bounds
-/// of the whole. On canvases of the screen, the middle is straight in front of the camera.
+/// Cameras sort by the distance of the bounds' middle, and then by the order. Canvases that belong together share one
+/// middle. For canvases of the screen, it lies in front of the camera, wherever their contents are.
 static AABB GetBoundsForCamera(Canvas& canvas)
 {
     const AABB bounds = canvas.GetSortingRoot().GetBounds().ToAABB();

@@ -34,7 +34,7 @@ Font* GetFont(const TextNativeSettings& settings)
     return settings.font ? static_cast<Font*>(GetCachedPtrFromScriptingWrapper(settings.font)) : nullptr;
 }
 
-/// Returns null where there are no texts at all.
+/// Returns null if the game has no text module.
 CachedText* GetText(const TextNativeSettings& settings)
 {
     TextRenderingModuleInterface* const module = GetTextRenderingModuleInterface();
@@ -74,8 +74,8 @@ Vector2f GetOffset(const TextNativeSettings& settings, const Rectf& rect)
     return text ? text->GetOffset(rect) : Vector2f::kZero;
 }
 
-/// Writes the vertices, or only counts them when there is no place for them. Scripts then make room for as many;
-/// meanwhile the font may have changed, and the text with it.
+/// Writes the vertices, or only counts them if `vertices` is null. Scripts then make room for that many. Until their
+/// second call, the font may have changed, and the text with it.
 void GetVertices(const TextNativeSettings& settings, TextMeshVertex* vertices, int32_t, int32_t& count)
 {
     const CachedText* const text = GetText(settings);

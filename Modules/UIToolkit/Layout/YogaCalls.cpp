@@ -8,7 +8,7 @@
 #include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 
-// The library alone knows what they hold.
+// Only the library knows what nodes and configurations hold.
 struct YGNode
 {
 };
@@ -95,7 +95,7 @@ static float YogaBaselineCallback(YGNode* node, float width, float height)
 void InstallYogaAllocator()
 {
     static constexpr uint64_t kAlignment = 16;
-    static bool s_IsInstalled; // the library takes no others once there are nodes
+    static bool s_IsInstalled; // the library takes no new functions once there are nodes
     if (s_IsInstalled)
         return;
     s_IsInstalled = true;

@@ -23,7 +23,7 @@ static bool IntersectLines(Vector2f a0, Vector2f a1, Vector2f b0, Vector2f b1, V
 
 void UIPainter2D::Join(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next)
 {
-    // Rounding errors are no corner: their mitre would lie anywhere.
+    // Rounding errors make no corner: the tip of its mitre could lie anywhere.
     constexpr float kStraight = 1e-6F;
     if (!previous.isStroked || !next.isStroked || Dot(previous.tangent, next.tangent) > 1.0F - kStraight)
         return;

@@ -62,7 +62,7 @@ void UIPainter2D::BeginSegment(bool addBeginCap)
     }
 }
 
-/// Marks that wait for a segment which does not come.
+/// Removes the joins and the cap that wait for a segment, if none follows.
 void UIPainter2D::RemoveOpenEnd()
 {
     while (!m_Commands.empty() && m_Commands.back().type == PathCommand::kJoin)

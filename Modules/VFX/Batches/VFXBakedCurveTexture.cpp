@@ -30,7 +30,7 @@ struct CurveTimes
     float duration = 1;
 };
 
-/// Makes them fit into halves. Returns by what shaders multiply them.
+/// Makes the samples fit into halves. Returns the factor by which shaders multiply them again.
 float ScaleSamples(float* samples, size_t count, float largest)
 {
     if (!(largest > kLargestHalf))

@@ -15,7 +15,7 @@ uint32_t GetVFXValueTypeSize(uint32_t type)
 
 namespace
 {
-/// The operation is for many types, and the last word of its data says for which.
+/// Stands for an operand of any type. The last word of the operation's data tells the type.
 constexpr uint8_t kAny = 0xFF;
 
 struct OperationInfo
@@ -184,7 +184,7 @@ bool IsKnown(const Expression& expression)
     return expression.op > kVFXNoOperation && expression.op < kVFXOperationCount;
 }
 
-/// Returns 0 for what has no value.
+/// Returns the size of the expression's value, or 0 if it has none.
 uint32_t GetWordCount(const Expression& expression)
 {
     const uint32_t size = IsKnown(expression) ? GetVFXValueTypeSize(GetExpressionValueType(expression)) : 0;
@@ -197,7 +197,7 @@ constexpr uint32_t kMaxValueWords = 1 << 20;
 bool IsSound(const Expression& expression, const dynamic_array<Expression>& expressions)
 {
     if (!IsKnown(expression))
-        return true; // it is skipped
+        return true; // unknown operations are skipped
     const OperationInfo& info = kOperations[expression.op];
     const uint32_t size = GetWordCount(expression);
     if (size == 0 || expression.valueIndex < 0 || uint32_t(expression.valueIndex) > kMaxValueWords - size)
@@ -213,7 +213,7 @@ bool IsSound(const Expression& expression, const dynamic_array<Expression>& expr
         if (operand >= expressions.size() || GetWordCount(expressions[operand]) < needed)
             return false;
     }
-    // Those on bits write as many words as they read, whatever their type.
+    // Operations on bits return one word: whatever their type, their operands must have that size, too.
     if (expression.op >= kVFXShiftLeft && expression.op <= kVFXBitsNot)
         return GetVFXValueTypeSize(uint32_t(expression.data[3])) == 1;
     if (expression.op == kVFXVectorComponent)
@@ -237,7 +237,7 @@ uint32_t ComputeValueWordCount(const VFXExpressionContainer& expressions)
 {
     uint32_t count = 0;
     for (const Expression& expression : expressions.expressions)
-        if (const uint32_t size = GetWordCount(expression)) // others may lie anywhere
+        if (const uint32_t size = GetWordCount(expression)) // without a value, the index means nothing
             count = std::max(count, uint32_t(expression.valueIndex) + size);
     return count;
 }

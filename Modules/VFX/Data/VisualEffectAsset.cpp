@@ -143,7 +143,7 @@ const VFXCPUBufferDesc& VisualEffectAsset::GetEventAttributeDesc() const
 
 uint32_t VisualEffectAsset::GetInstancingCapacity() const
 {
-    // Events that the graphics device counts are those of one effect.
+    // The graphics device counts the events of one effect only.
     const auto receivesEvents = [](const VFXSystemDesc& system)
     { return system.type == kVFXSystemParticle && system.flags & kVFXReceivesGPUEvents; };
     if (m_Infos.instancingDisabledReason != 0 || std::any_of(m_Systems.begin(), m_Systems.end(), receivesEvents))

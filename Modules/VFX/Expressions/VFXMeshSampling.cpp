@@ -130,7 +130,7 @@ GfxBufferID GetVFXBufferSourceHandle(const VFXValueContainer& values, uint32_t v
     auto* const renderer = dynamic_object_cast<SkinnedMeshRenderer>(object);
     if (!renderer)
         return kNoGfxBufferID;
-    renderer->SkinForReaders(); // a ghost of particles may have a mesh that nobody sees
+    renderer->SkinForReaders(); // particles may show a mesh whose renderer isn't visible itself
     const GfxBufferID moved =
         TakeBufferID(kind == VFXValueContainer::kPreviousSkinnedVertices ? renderer->GetPreviousVertexBuffer()
                                                                          : renderer->GetVertexBuffer());

@@ -42,10 +42,10 @@ const FastPropertyName s_InstanceOffset("instanceOffset");
 const FastPropertyName s_TotalInstanceCount("totalInstanceCount");
 const FastPropertyName s_DispatchWidth("dispatchWidth");
 
-constexpr uint32_t kMostGroups = 65535; // that a device takes in one direction
+constexpr uint32_t kMostGroups = 65535; // the limit of devices in each dimension
 constexpr uint32_t kWord = sizeof(uint32_t);
 
-/// Elements that one group sorts.
+/// The number of elements that one thread group sorts.
 uint32_t GetSortBlockSize()
 {
     return GetGraphicsCaps().m_MaxComputeSharedMemory >= 32768 ? 4096 : 2048;
@@ -71,7 +71,7 @@ std::pair<uint32_t, uint32_t> ComputeWholeDispatchSize(uint32_t count)
     return ComputeWholeDispatchSize(count, kVFXThreadsPerGroup);
 }
 
-/// Sets what a kernel needs, and runs it: among the commands, or at once without any.
+/// Sets what a kernel needs, and runs it: as one of the commands, or at once if there is no command buffer.
 class VFXBufferOperations::Dispatch
 {
 public:
@@ -302,7 +302,8 @@ uint32_t VFXBufferOperations::ScheduleSort(VFXTaskCommandList& list, uint32_t ke
                         : elementCount <= 2048 ? kSort2048
                                                : kSort4096;
 
-    // Each block by itself, then twice as much with each pass, to and fro between two buffers.
+    // First sorts each block by itself. Each further pass sorts blocks of twice the size, to and fro between two
+    // buffers.
     const auto [blockColumns, blockRows] = ComputeWholeDispatchSize(elementCount, blockSize);
     VFXSortPass pass = {.input = &request.input,
                         .output = isOneBlock ? &request.output : &request.scratch,

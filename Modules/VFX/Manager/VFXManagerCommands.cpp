@@ -31,7 +31,7 @@ void VFXManager::CreateGraphicsResources()
         m_DefaultCommandBuffer = NewWithLabel<RenderingCommandBuffer>(kMemVFX, kMemVFX);
         m_DefaultCommandBuffer->SetName("VFX.DefaultCommandBuffer");
     }
-    // Draws ask for them on any thread.
+    // Created in advance, since draws ask for the index buffers on any thread.
     for (int shape = 0; shape < kVFXShapeCount; ++shape)
         if (!m_IndexBuffers[shape])
             m_IndexBuffers[shape] = CreateVFXIndexBuffer(VFXShape(shape));
@@ -66,7 +66,7 @@ void VFXManager::OnGraphicsResourcesRecreated()
 
 void VFXManager::ResetThreadSlots()
 {
-    constexpr uint32_t kMostSlots = 256; // that handles of indirect arguments can tell
+    constexpr uint32_t kMostSlots = 256; // the most that handles of indirect arguments can name
     const uint32_t count = std::min(uint32_t(GetJobWorkerMaximumCount()) + 5, kMostSlots);
     m_ThreadSlots.clear();
     for (uint32_t i = 0; i < count; ++i)
@@ -161,7 +161,7 @@ void VFXManager::BeginCamera(Camera& camera, const VFXCameraXRSettings& settings
     m_CameraXRSettings = settings;
     m_CurrentCamera = &camera;
     for (VisualEffect* effect : m_Effects)
-        effect->GetValueStore().ResolveObjects(); // scripts may have destroyed some since the update
+        effect->GetValueStore().ResolveObjects(); // scripts may have destroyed objects since the update
     m_BufferOperations.SetCommands(&commands);
 }
 

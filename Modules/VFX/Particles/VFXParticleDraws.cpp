@@ -93,8 +93,8 @@ struct Shape
     GfxPrimitiveType topology;
     uint32_t vertexCount; ///< or indices
     VFXShape indices = kVFXShapeCount;
-    uint32_t mostAtOnce = 0;  ///< that there are indices for. More are drawn as instances
-    uint32_t perInstance = 0; ///< of so many
+    uint32_t mostAtOnce = 0;  ///< particles that there are indices for. More are drawn as instances
+    uint32_t perInstance = 0; ///< particles in each instance
 };
 
 constexpr Shape GetShape(uint32_t task)
@@ -116,7 +116,7 @@ constexpr Shape GetShape(uint32_t task)
     }
 }
 
-/// Arguments for one view come first, then those for two that are drawn at once.
+/// The arguments for drawing one view come first, then those for drawing two views at once.
 uint32_t GetArgumentsOffset(const GfxDevice& device, const VFXParticleDrawData& data)
 {
     uint32_t viewCount = device.GetInstanceMultiplier();
@@ -146,7 +146,7 @@ void DrawMeshes(GfxDevice& device, const VFXMeshDrawData& data, uint32_t channel
             range.instanceCount = data.count;
             buffers.Draw(&range, 1);
         }
-        // Those for the next part stand behind those of all effects.
+        // The arguments for the next part follow those that all active effects have for this one.
         offset += VFXIndirectArgsBuilder::kArgsStride * data.activeCount;
     }
 }
@@ -272,7 +272,7 @@ void VFXParticleSystem::PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, S
         const VFXIndirectArgsBuilder& arguments = GetVFXManager()->GetIndirectArgs();
         const VFXIndirectArgsHandle first = batch.GetOutputArguments(output);
         const uint32_t place = arguments.ResolveHandle(first) + activeIndex;
-        // When the device has lost its memory, there is no room for them before the next update.
+        // After the device has lost its memory, there is no room for the arguments before the next update.
         if (arguments.GetArguments() && first != kInvalidVFXIndirectArgs && place < arguments.GetCapacity())
             data->arguments = arguments.GetArguments()->GetBufferID();
         data->argumentsOffset = place * VFXIndirectArgsBuilder::kArgsStride;
@@ -284,6 +284,6 @@ void VFXParticleSystem::PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, S
     else
         data->count = GetParticleBound();
     record.draw = functions.draw;
-    if (info.IsCountedByDevice()) // all have the same number
+    if (info.IsCountedByDevice()) // then all effects have the same bound
         record.drawInstanced = functions.drawTogether;
 }

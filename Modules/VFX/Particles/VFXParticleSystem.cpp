@@ -43,7 +43,7 @@ void VFXParticleSystem::Reset()
     ResetBuffers();
 }
 
-/// The effect's parts of them.
+/// Resets the effect's parts of the buffers that it shares with other effects.
 void VFXParticleSystem::ResetBuffers()
 {
     const VFXParticleBatchSystemInfo& info = GetInfo();
@@ -111,7 +111,7 @@ bool VFXParticleSystem::ShouldSleep(const VFXParticleSystem* parent) const
 {
     if (parent && !parent->IsSleeping())
         return false;
-    // Nobody tells how many particles events have made. Those that can't die are there for ever.
+    // It isn't known here how many particles events have made. Particles that can't die stay for ever.
     if (!GetInfo().CanDie())
         return m_TotalSpawned == 0 && (m_IsSleeping || !GetInfo().ReceivesEvents());
     if (GetInfo().HasStrips())
@@ -132,7 +132,7 @@ void VFXParticleSystem::Update(VFXStepParameters& step, VFXUpdateContext& contex
     const uint32_t firstSpawned = m_TotalSpawned;
     m_TotalSpawned += m_PendingSpawnCount;
     const VFXParticleSystem* const parent = GetParent();
-    if (m_PendingSpawnCount != 0 || (parent && !parent->IsSleeping())) // events of the parent may bring some
+    if (m_PendingSpawnCount != 0 || (parent && !parent->IsSleeping())) // events of the parent may spawn particles
         m_LastSpawnFrame = step.frameIndex;
     const bool wasSleeping = std::exchange(m_IsSleeping, ShouldSleep(parent));
     if (m_IsSleeping)
@@ -178,7 +178,8 @@ void VFXParticleSystem::WriteGraphValues(dynamic_array<uint32_t>& values) const
     values.resize(GetInfo().graphValueWords, 0); // the effects' parts are equally long
 }
 
-/// Entries into which the numbers of events are written. Others find them through the effect.
+/// Adds entries into which the numbers of events are written. Other systems find them through the effect's buffer
+/// slots.
 void VFXParticleSystem::AddEventOutputs(VFXParticleStep& record, VFXUpdateContext& context)
 {
     constexpr uint32_t kNoDraw = 0xFFFFFFFF;

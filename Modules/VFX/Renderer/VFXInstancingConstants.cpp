@@ -7,7 +7,7 @@
 #include <bit>
 
 static const FastPropertyName s_Constants("instancingConstants");
-/// The engine's own values of an instance are found by this. Shaders round it down.
+/// Shaders find the engine's own values of an instance by this index, which they round down.
 static const FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
 
 void VFXInstancingConstants::Apply(GfxDevice& device) const

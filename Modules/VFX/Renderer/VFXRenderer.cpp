@@ -100,7 +100,7 @@ void VFXRenderer::SetEffectBounds(const AABB& bounds)
 
 int32_t VFXRenderer::GetMaterial(int32_t index) const
 {
-    // Scripts may have taken some away.
+    // Scripts may have removed materials.
     const uint32_t entry = m_DrawnEntries[index];
     return entry < GetMaterialArray().size() ? GetMaterialArray()[entry].GetInstanceID() : 0;
 }
@@ -214,9 +214,9 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
     {
         node.drawBatch = &DrawNodes;
         node.capabilities = RenderNode::kCanBeInstanced;
-        // Drawn together with effects of the same batch alone, and only if they show the same meshes
+        // Drawn together only with effects of the same batch that show the same meshes
         node.geometryFlags = uint32_t(reinterpret_cast<uintptr_t>(batch));
-        for (size_t i = 0; i < m_DrawnEntries.size(); ++i) // whichever entries rest
+        for (size_t i = 0; i < m_DrawnEntries.size(); ++i) // entries that aren't drawn don't matter
             node.geometryFlags += (records[i].data ? records[i].data->meshKey : 1) * (2 * m_DrawnEntries[i] + 1);
     }
     return index;

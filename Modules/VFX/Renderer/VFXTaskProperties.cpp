@@ -13,13 +13,13 @@
 #include <algorithm>
 #include <bit>
 
-/// The engine's default textures are none: the shader has its own.
+/// Returns null for the engine's default textures: the shader has its own.
 static const Texture* SkipDefaultTexture(const Texture* texture)
 {
     return texture && texture != GetDefaultTextureForDimension(texture->GetDimension()) ? texture : nullptr;
 }
 
-/// Whole numbers go as they are into properties that are no whole numbers: shaders take their bits.
+/// The bits of whole numbers are stored in float properties unchanged, since shaders read them as bits.
 static void SetValue(ShaderPropertySheet& properties, FastPropertyName name, const VFXValueContainer& values,
                      uint32_t index, uint32_t type)
 {
@@ -94,10 +94,10 @@ void FillTaskProperties(VisualEffect& effect, ShaderPropertySheet& properties, c
 void PrepareTaskMaterial(VisualEffect& effect, Material& material, const VFXTaskDesc& task, bool perCamera,
                          std::span<const VFXMapping> ownValues)
 {
-    material.GetProperties(); // has them built
+    material.GetProperties(); // has the properties built
     SharedMaterialData& data = material.GetWritableSharedData();
     FillTaskProperties(effect, *data.properties, task, perCamera);
-    // Effects that have no texture would show this one's.
+    // Otherwise, effects without a texture would show this effect's.
     const dynamic_array<Expression>& expressions = effect.GetAssetData()->GetExpressions().expressions;
     for (const VFXMapping& value : ownValues)
         if (IsTextureValueType(GetExpressionValueType(expressions[value.index])))

@@ -57,7 +57,7 @@ private:
     ScriptingMethodPtr m_OnPlay = nullptr;
     ScriptingMethodPtr m_OnUpdate = nullptr;
     ScriptingMethodPtr m_OnStop = nullptr;
-    // What it is given: the same objects each time.
+    // What the script is given: the same objects in each call.
     ScriptingGCHandle m_StateWrapper;
     ScriptingGCHandle m_ValuesWrapper;
     VFXExpressionValues m_Values;
@@ -108,7 +108,7 @@ bool VFXSpawnerCallbackTask::Create(ScriptingGCHandle& handle, ScriptingInvocati
 
 VFXSpawnerCallbackTask::~VFXSpawnerCallbackTask()
 {
-    // The script may have kept them.
+    // The script may have kept these objects.
     if (const ScriptingObjectPtr wrapper = m_StateWrapper.Resolve())
         SetState(wrapper, nullptr);
     if (const ScriptingObjectPtr wrapper = m_ValuesWrapper.Resolve())
@@ -137,7 +137,7 @@ void VFXSpawnerCallbackTask::Call(ScriptingMethodPtr method, const VFXSpawnerUpd
     const ScriptingObjectPtr values = m_ValuesWrapper.Resolve();
     if (!script || !state || !values)
         return;
-    // Scripts may do anything with other effects, but for destroying them at once.
+    // Scripts may do anything with other effects, except destroy them immediately.
     GetVFXManager()->CompleteUpdateJob();
     const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
     m_Values.Set(m_ValueIndices, update.effect.GetValueStore());

@@ -178,7 +178,7 @@ private:
     bool HasValues() const override { return m_RateRange.IsThere() && m_PeriodRange.IsThere(); }
     void OnNewLoop(const VFXSpawnerUpdate& update) override
     {
-        BeginSegment(update, 0); // for the rate at its end
+        BeginSegment(update, 0); // draws the rate at the loop's start
         BeginSegment(update, 0);
     }
     void BeginSegment(const VFXSpawnerUpdate& update, double time)

@@ -25,7 +25,7 @@ void Set(Self self, FastPropertyName name, T value)
     self->Set(name, value);
 }
 
-// Structs are passed by their address, and the names tell it.
+// Structs are passed by their address, which the names of the calls tell by a suffix.
 #define BIND_KIND(type, name, suffix, passed)                                                                          \
     BindInternalCall<&Has<type>>(ATTRIBUTE "Has" name);                                                                \
     BindInternalCall<&Get<type>>(ATTRIBUTE "Get" name suffix);                                                         \

@@ -4,7 +4,7 @@
 
 namespace
 {
-/// False when there is nothing yet.
+/// Returns false if there is no value yet.
 template <class T>
 bool GetValue(const VFXValueContainer& values, uint32_t index, T& value)
 {

@@ -320,7 +320,7 @@ core::string VisualEffectAnimationBinding::AttributeToPropertyPath(const BoundCu
 
 void RegisterVFXAnimationBinding()
 {
-    constexpr uint32_t kStoredNumber = 38; // by which clips know it
+    constexpr uint32_t kStoredNumber = 38; // identifies this binding in stored clips
     static const VisualEffectAnimationBinding s_Binding;
     if (AnimationModuleInterface* const animation = GetAnimationModuleInterface())
         animation->RegisterCustomBinding(VisualEffect::GetClassType(), kStoredNumber, s_Binding);

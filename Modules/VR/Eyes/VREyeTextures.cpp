@@ -94,7 +94,7 @@ bool VREyeTextures::CreateEyeTextureSet(VREyeTextureSet& set, uint32_t layout, u
     const char* const owner = request.isDevices ? "Device" : "Quarn";
     const auto create = [&](uint32_t eye, const char* kind)
     { return CreateEyeTexture(set, eye, core::Format("RT%sEyeTexture%s%d", owner, kind, index).c_str(), request); };
-    set.layout = layout & -layout; // the first that both know
+    set.layout = layout & -layout; // the first layout that both know
     switch (set.layout)
     {
     case kVRLayoutSeparate:
@@ -143,7 +143,7 @@ bool VREyeTextures::CreateEyeTexture(VREyeTextureSet& set, uint32_t eye, const c
         return texture->Create();
     if (!texture->CreateSurfaces(m_SharedColorSurface[eye], m_SharedDepthSurface[eye], true))
         return false;
-    // The samples of all sets share their memory. Only what they are brought together into differs.
+    // All sets share the memory of their samples. Only the textures into which these are resolved differ.
     if (!GetGraphicsCaps().m_HasMultiSampleAutoResolve && request.samples >= 2 && !m_SharedColorSurface[eye])
         m_SharedColorSurface[eye] = texture->GetColorSurface();
     if (request.sharesDepth && !m_SharedDepthSurface[eye])
@@ -333,13 +333,13 @@ EyePicture GetEyePicture(const VREyeTextureSet& set, uint32_t eye)
             isHalf ? Rectf(0.5F * float(eye), 0, 0.5F, 1) : Rectf(0, 0, 1, 1)};
 }
 
-/// Plug-ins may want to know of the picture before it goes on.
+/// Tells plug-ins of the picture before it is passed on, if any of them asks for that.
 void TellPluginsOfPicture(const VREyeTextureSet& set, uint32_t flags)
 {
     constexpr int32_t kPluginsTakePictures = 32;
     if (!QueryRenderingExtensions(kPluginsTakePictures, kQueryAnyoneAgrees))
         return;
-    // The render thread reads them some frames later.
+    // The render thread reads the records some frames later.
     static PluginMarkerData s_Records[16];
     static uint32_t s_Next = 0;
     const RenderTexture* const texture = set.GetTexture(1);

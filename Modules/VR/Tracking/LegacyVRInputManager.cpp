@@ -198,7 +198,7 @@ void LegacyVRInputManager::ApplyHeadPose(const Camera& camera)
     saved.replacement = {transform.GetLocalPosition(), transform.GetLocalRotation()};
 }
 
-/// Once a script has moved it from where the head had it, it stays there when the headset comes off.
+/// A camera that a script has moved away from the head's place stays there when the headset comes off.
 void LegacyVRInputManager::LeaveToScripts(const Transform& transform)
 {
     TrackTransform(transform.GetInstanceID());

@@ -18,7 +18,7 @@ namespace
 {
 constexpr char kName[] = "MockHMD";
 
-/// The view volume at a distance of 1. The third eye sees what both see.
+/// The view volume at a distance of 1. The last one is what both eyes see together.
 constexpr struct
 {
     float left, right, bottom, top;

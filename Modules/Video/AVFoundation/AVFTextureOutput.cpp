@@ -30,7 +30,7 @@ Texture2D* AVFTextureOutput::Upload(const std::shared_ptr<const Host::MediaPictu
     const ImageReference image(picture->width, picture->height, picture->planes[0].rowBytes, kFormatRGBA8_UNorm,
                                const_cast<uint8_t*>(picture->planes[0].pixels));
     const bool isUploaded = texture->UpdateFromImage(image, kUploadReadable | kUploadTakeOverData);
-    // The device may read the pixels later, on its own thread: the picture goes when it gets here.
+    // The device may read the pixels later, on its own thread. The picture is released there, once it has done so.
     using Picture = std::shared_ptr<const Host::MediaPicture>;
     GetGfxDevice()->InvokeWithDevice(new Picture(picture),
                                      [](GfxDevice*, uint32_t isRenderThread, void* picture)

@@ -145,7 +145,7 @@ VideoColorStandard AVFoundationVideoMedia::FindColorStandard() const
     return kVideoColorStandardUnknown;
 }
 
-/// Pictures tell it better than files do.
+/// Measures the frame rate by the pictures' times, which are more exact than what the file says.
 void AVFoundationVideoMedia::MeasureFrameRate()
 {
     m_Reader->ReadPicture();
@@ -257,7 +257,7 @@ bool AVFoundationVideoMedia::ReadVideoFramePlanes(Image& y, Image& u, Image& v, 
     if (m_Info.alphaLayout == kVideoOwnAlpha)
         y.BlitImage(width, 0, GetPlane(*picture, 3, kFormatAlpha8_UNorm), kBlitCopy);
     else if (m_Info.alphaLayout == kVideoSplitAlpha)
-        // There it is a brightness, from 16 to 235.
+        // In the split layout, alpha is stored as brightness, from 16 to 235.
         for (int row = 0; row < y.GetHeight(); ++row)
             for (uint8_t& alpha : std::span(y.GetRowPtr(row), size_t(y.GetWidth())).subspan(size_t(width)))
                 alpha = uint8_t(std::clamp((alpha - 16) * 255 / 219, 0, 255));

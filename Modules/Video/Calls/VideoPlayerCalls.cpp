@@ -48,7 +48,7 @@ static void BindPlaying()
     BindProperty<&VideoPlayer::GetSendFrameReadyEvents, &VideoPlayer::SetSendFrameReadyEvents>(PLAYER,
                                                                                                "sendFrameReadyEvents");
 
-    // What films of other kinds could not do
+    // Every film can do these, once it is open
     for (const char* const name : {PLAYER "::get_canSetTime", PLAYER "::get_canStep", PLAYER "::get_canSetSkipOnDrop",
                                    PLAYER "::get_canSetDirectAudioVolume"})
         BindInternalCall(name, [](VideoPlayer& self) { return self.GetPlayback() != nullptr; });

@@ -145,7 +145,7 @@ const Matrix4x4f& GetConversion(VideoColorStandard standard)
     return standard == kVideoBT601 ? kBT601 : standard == kVideoBT2020 ? kBT2020 : kBT709;
 }
 
-/// Small pictures are those of old television, upright or turned.
+/// Takes small pictures, upright or turned, to have the colours of old television.
 VideoColorStandard GetUsualStandard(const Texture& luma)
 {
     const auto [shorter, longer] = std::minmax({luma.GetDataWidth(), luma.GetDataHeight()});

@@ -8,7 +8,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
 
-static constexpr int kMostPasses = 10000; // while players wait for frames that count
+static constexpr int kMostPasses = 10000; // while players wait for frames that they may not skip
 
 static VideoManager* s_VideoManager = nullptr;
 
@@ -47,7 +47,7 @@ void VideoManager::RemoveVideoPlayer(VideoPlayer& player)
     erase(m_Players, &player);
 }
 
-/// Scripts that hear of one player may bring others, and destroy any.
+/// Scripts that hear of one player may add others, and destroy any.
 template <class Function>
 void VideoManager::ForEachPlayer(Function function)
 {
@@ -100,7 +100,7 @@ void VideoManager::RenderAll()
     ForEachPlayer([](VideoPlayer& player) { player.Render(); });
 }
 
-/// Called when a script has a camera render outside of the frame's own pictures.
+/// Called when a script has the camera render outside of the frame's own cameras.
 void VideoManager::RenderForPhotograph(Camera& camera)
 {
     ForEachPlayer([&](VideoPlayer& player) { player.RenderForPhotograph(camera); });

@@ -15,8 +15,8 @@ struct PlaneRow
     const uint8_t* a; // or null
 };
 
-// The factors have 6 fractional bits. What black and grey bring along is taken off with the colour's share, and not in
-// the end: so all sums but those that are cut to 255 anyway fit into 16 bits.
+// The factors have 6 fractional bits. The offsets of luma and colour are subtracted together with the colour's share,
+// and not in the end: so all sums fit into 16 bits, except those that are cut to 255 anyway.
 
 void ConvertPixels(const PlaneRow& row, uint8_t* out, int begin, int end)
 {
@@ -37,7 +37,7 @@ void ConvertPixels(const PlaneRow& row, uint8_t* out, int begin, int end)
 #ifdef __x86_64__
 #pragma GCC push_options
 #pragma GCC target("avx2")
-/// Two bytes next to each other, by two factors, make one sum.
+/// Makes factors for two neighbouring bytes, whose products `_mm256_maddubs_epi16` adds up.
 __m256i MakeFactors(int even, int odd)
 {
     return _mm256_set1_epi16(short((even & 255) | odd * 256));

@@ -38,7 +38,7 @@ void TranslationTableKernel::Dispatch(const void* constants, uint32_t size, cons
     if (!m_Program && !m_Code.empty())
     {
         m_Program = device.CreateComputeProgram(m_Code.data(), m_Code.size(), m_Name.c_str());
-        m_Code.clear_dealloc(); // one that can't be made is not tried again
+        m_Code.clear_dealloc(); // a program that can't be created isn't tried again
     }
     if (!m_Program)
         return;
@@ -65,7 +65,7 @@ void TranslationTableKernel::Dispatch(const void* constants, uint32_t size, cons
 
 // --- All of them ---
 
-/// Returns null when the shader doesn't have them for this device.
+/// Returns null if the shader lacks any of the kernels for this device.
 static const dynamic_array<ComputeShaderKernelParent>* FindKernels(const ComputeShader* shader, size_t count)
 {
     const ComputeShaderPlatformVariant* const variant =

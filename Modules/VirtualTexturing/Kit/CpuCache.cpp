@@ -119,7 +119,7 @@ void CpuCache::UpdateReading(Reading& reading)
         if (reading.isValid && reading.transcoder)
         {
             reading.step = Reading::kDecoding;
-            m_Decoder.Enqueue(&reading); // it has room for all
+            m_Decoder.Enqueue(&reading); // the decoder has room for all readings
         }
     }
     if (reading.step != Reading::kDecoded)

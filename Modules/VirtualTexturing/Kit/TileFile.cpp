@@ -12,7 +12,7 @@ Result TileFile::Open(const char* path, ReadCallbacks& callbacks)
     Result result = Read(file);
     if (result == kOk)
     {
-        // The last place first: only a file that has it is worth the memory.
+        // Reads the index's last entry first, so that no memory is taken for an index that the file is too short for.
         const uint64_t size = GetTable().entryCount * sizeof(Place);
         Place last;
         const bool isWhole = VTPlatform::SeekFile(file, m_Header.indexOffset + size - sizeof(Place)) &&

@@ -54,7 +54,7 @@ PixelFormat GetPixelFormat(uint32_t tileFormat, uint32_t dataType)
 
 const char* GetFormatName(const PixelFormat& format)
 {
-    // One number stands for large floats and for the smallest compressed blocks.
+    // One number stands for both large floats and BC1 blocks. The data type tells which.
     if (format.format == kFormats[kTileBC1].texture && format.dataType != kFloat)
         return kFormats[kTileBC1].name;
     const auto* const found = std::ranges::find(kFormats, format.format, &FormatName::texture);

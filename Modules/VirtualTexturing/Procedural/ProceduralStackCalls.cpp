@@ -23,7 +23,7 @@ struct ScriptStackParams
     int32_t filterMode;
     int32_t borderSize;
     int32_t isMadeOnGpu;
-    int32_t flags; ///< either of the first two bits: a cache of its own
+    int32_t flags; ///< with either of the first two bits, the stack has a cache of its own
 };
 static_assert(sizeof(ScriptStackParams) == 40);
 
@@ -116,7 +116,7 @@ void Bind(TextureStackHandle handle, ShaderPropertySheet& sheet, core::string_re
 
 void BindToMaterial(TextureStackHandle handle, Required<Material, "material"> material, const core::string& name)
 {
-    material->GetProperties(); // so that they are there
+    material->GetProperties(); // has the properties built
     Bind(handle, *material->GetWritableSharedData().properties, name);
 }
 

@@ -103,7 +103,7 @@ void DownloadHandlerScript::OnAbort()
 
 void DownloadHandlerScript::TellRoom()
 {
-    m_Room.TryWaitForSignal(); // nobody has needed the last one
+    m_Room.TryWaitForSignal(); // takes back the last signal, if nobody has waited for it
     m_Room.Signal();
 }
 

@@ -61,7 +61,7 @@ void CookieCache::Merge(const Snapshot& before, const dynamic_array<core::string
         }
 }
 
-/// Whether a cookie with the path is sent to the other one.
+/// Whether a cookie for `cookiePath` is sent with requests for `path`.
 static bool IsPathWithin(core::string_ref cookiePath, core::string_ref path)
 {
     return cookiePath == "/" || (core::BeginsWithCaseInsensitive(path, cookiePath) &&

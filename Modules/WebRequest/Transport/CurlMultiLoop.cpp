@@ -107,7 +107,7 @@ void CurlMultiLoop::EndFinishedTransfers()
         CURL* const handle = message->easy_handle;
         CurlTransfer* transfer = nullptr;
         curl_easy_getinfo(handle, CURLINFO_PRIVATE, &transfer);
-        curl_multi_remove_handle(m_Multi, handle); // the message goes with it
+        curl_multi_remove_handle(m_Multi, handle); // frees the message, too
         m_Active.erase_swap_back(std::find(m_Active.begin(), m_Active.end(), transfer));
         transfer->End(result);
     }
@@ -120,7 +120,7 @@ void CurlMultiLoop::EndAll(CURLMcode error)
     {
     case CURLM_BAD_EASY_HANDLE:
         LogError("Download failed (bad easy handle). Please report a bug to Quarn.");
-        return; // the others go on
+        return; // the other transfers go on
     case CURLM_OUT_OF_MEMORY:
         break;
     case CURLM_INTERNAL_ERROR:

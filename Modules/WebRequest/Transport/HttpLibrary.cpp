@@ -7,7 +7,7 @@
 
 extern "C" void Curl_quarntls_set_interface(const quarntls_interface* table); // QuarnTls.c
 
-static Mutex s_Mutex; // guards the count, and all that it leads to
+static Mutex s_Mutex; // guards the count, and the library's start and end
 static int s_UserCount;
 
 void AcquireHttpLibrary()

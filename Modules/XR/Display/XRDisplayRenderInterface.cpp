@@ -27,7 +27,7 @@ XRDisplayRenderInterface& XRDisplayRenderInterface::Get()
 void XRDisplayRenderInterface::Attach(XRDisplaySubsystem* display)
 {
     m_Display = display;
-    IsLateLatchingEnabled(); // remembers it before jobs ask
+    IsLateLatchingEnabled(); // stores the answer before jobs ask for it
 }
 
 void XRDisplayRenderInterface::Detach(const XRDisplaySubsystem* display)

@@ -15,7 +15,7 @@ static constexpr uint32_t kNoDevice = 0xFFFFFFFF;
 
 // --- The provider ---
 
-/// Null has none of the functions.
+/// Replaces the functions that a provider lacks. Null lacks all of them.
 static Provider Complete(const Provider* given)
 {
     Provider provider = given ? *given : Provider();
@@ -83,7 +83,7 @@ void XRInputSubsystem::Stop()
 void XRInputSubsystem::Shutdown()
 {
     if (m_ProviderRunning)
-        Stop(); // first: it may still connect devices
+        Stop(); // first, since the provider may still connect devices
     while (!m_Devices.empty())
         Disconnect(LocalIdOf(m_Devices.front()->definition.deviceId));
     XRInputManager::Get().UnregisterSubsystem(std::exchange(m_ManagerIndex, XRInputManager::kInvalidSlot));
@@ -239,7 +239,7 @@ void XRInputSubsystem::Update(uint32_t updateType)
     for (const std::unique_ptr<XRInputDevice>& device : m_Devices)
         Call(&Provider::UpdateDeviceState, LocalIdOf(device->definition.deviceId), updateType, &device->state);
 
-    // Scripts may destroy us, so all of ours comes first.
+    // Scripts may destroy this subsystem, so its members are read before any script runs.
     void* const self = static_cast<SubsystemInstance*>(this);
     const bool hasNewOrigin = std::exchange(m_TrackingOriginChanged, false);
     const bool hasNewBoundary = std::exchange(m_BoundaryChanged, false);

@@ -59,7 +59,7 @@ static XRResult ReleaseMesh(void* handle, void* provider, const MeshId* id, cons
                             uint64_t meshUserData)
 {
     return Forward<&Older::ReleaseMesh>::Call(handle, provider, id, layout,
-                                              meshUserData); // it begins with the geometry
+                                              meshUserData); // a layout begins with the geometry
 }
 
 static XRResult RegisterOlderProvider(void* handle, const Older& provider, bool hasDensityAndVolume)
@@ -94,7 +94,7 @@ static XRResult RegisterMeshProviderGen2(void* handle, const XRMeshProviderCallb
     return handle && provider ? RegisterOlderProvider(handle, *provider, true) : kXRFailure;
 }
 
-/// Meshes had no place of their own.
+/// Older plug-ins don't give meshes a place of their own.
 static void SetMesh(XRMeshOutput* output, const XRMeshGeometry* geometry)
 {
     if (!geometry)

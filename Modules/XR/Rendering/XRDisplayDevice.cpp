@@ -141,7 +141,7 @@ const XRRenderPassDesc& XRDisplayDevice::GetPass(int32_t pass) const
 {
     static const XRRenderPassDesc s_None = {};
     const XRRenderPassDesc* found = FindPass(pass);
-    // Eyes are drawn one after the other even when they share a pass, on devices that can't do it at once.
+    // Devices that can't draw both eyes at once draw them one after the other, even if the eyes share a pass.
     if (const XRRenderPassDesc* const previous = found ? nullptr : FindPass(pass - 1);
         previous && previous->parameterCount > 1)
         found = previous;

@@ -63,7 +63,7 @@ private:
     PPtr<GameObject> m_RootObject;
     PPtr<Material> m_Material;
     PPtr<Mesh> m_Mesh;
-    AsyncOperation* m_FirstSceneLoad = nullptr; // null as well when scripts load it
+    AsyncOperation* m_FirstSceneLoad = nullptr; // also null if scripts load the first scene
     bool m_HasStarted = false;
     bool m_IsShowing = true;
     bool m_IsTurning = false;
@@ -101,7 +101,7 @@ SplashScreen::~SplashScreen()
     if (Mesh* const mesh = m_Mesh)
         DestroyObjectHighLevel(mesh);
     if (s_IsPlayerEnding)
-        return; // what is loading goes with the other operations
+        return; // the scene that is loading ends with all other operations
     if (!m_HasStarted)
         m_FirstSceneLoad = PlayerLoadFirstScene(true);
     if (!m_FirstSceneLoad)

@@ -19,7 +19,7 @@ static float ScaleAboutMiddle(float x, float scale)
 void DrawOcclusionTriangles(GfxDevice& device, std::span<const Vector2f> vertices, std::span<const uint32_t> indices,
                             float scale, const Rectf& part)
 {
-    constexpr int32_t kColorAndDepth = 3; // of the passes that clear by drawing
+    constexpr int32_t kColorAndDepth = 3; // the shader's pass that clears both
     constexpr float kNear = 0.1F;
     static PPtr<Material> s_Material;
     EnsureBuiltinShaderMaterial(Shader::GetClearShader(), s_Material, kColorAndDepth + 1);

@@ -116,7 +116,7 @@ void XRTextureManager::AddForNewSamples(dynamic_array<Request>& requests)
         const bool sharesDepth = desc.depthFormat == kXRDepthReference && isAmong(desc.referenceDepthTextureId);
         if (!(desc.flags & kXRTextureUsesMSAA) && !sharesColor && !sharesDepth)
             continue;
-        // What the engine had made goes with the old texture.
+        // Surfaces that the engine has created are destroyed with the old texture.
         if (!record.isColorNative)
             desc.nativeColorTexPtr = nullptr;
         if (!record.isDepthNative)
@@ -169,7 +169,7 @@ void XRTextureManager::Create(const Request& request)
     record.texture->SetName(core::Format("XR Texture [%d]", request.id).c_str());
     PrintfConsole("RenderTexture::Create (id: %d)\n", request.id);
     record.texture->CreateSurfaces(record.color, record.depth, true);
-    WaitForRenderThread(); // it has taken what was meant for this texture
+    WaitForRenderThread(); // then it has taken this texture's native surfaces
     m_NativeSurfaces.clear();
 }
 
@@ -226,7 +226,7 @@ void XRTextureManager::SetUpSamples(const QuarnXRRenderTextureDesc& desc, Render
         texture.SetAntiAliasing(m_Samples);
 }
 
-/// One of the four formats that have pixels of their own, or kXRFormatNone.
+/// Returns the format of the texture's pixels, which may be that of a texture it refers to, or kXRFormatNone.
 uint32_t XRTextureManager::GetPlainFormat(const QuarnXRRenderTextureDesc& desc) const
 {
     if (desc.colorFormat != kXRFormatShareReference && desc.colorFormat != kXRFormatMatchReference)
@@ -327,7 +327,7 @@ void XRTextureManager::SetServesDevice(bool isServing)
         },
         this);
     callbacks.SetCallback<DestroyEyeTextureResources>([](void*, void*, const RenderSurfaceBase*) { return true; },
-                                                      this); // they are the plug-in's
+                                                      this); // the surfaces belong to the plug-in
 }
 
 /// Returns null when there is none left.

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstring>
 
-/// Describes the device for the package's scripts, which make its controls of that.
+/// Describes the device for the package's scripts, which create its controls from the description.
 static core::string DescribeCapabilities(const XRInputDeviceDefinition& definition)
 {
     JSONWrite json;

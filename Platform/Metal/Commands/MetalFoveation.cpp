@@ -11,8 +11,8 @@ static bool HasRateMaps()
     return GetGraphicsCaps().m_FoveatedRenderingCaps && GetMetalCaps().appleGPUFamily >= 6;
 }
 
-/// Zones of one axis: the one in focus has all pixels, and the others the fewer the farther away they are. Of two at
-/// the same distance the one that the focus is nearer to has more.
+/// Returns the share of pixels for each zone along one axis. The zone in focus has all pixels, and others have fewer
+/// the farther away they are. Of two equally distant zones, the one nearer to the focus has more.
 static std::vector<float> MakeZoneRates(float focus, float level)
 {
     if (level == 0.0F)
@@ -75,7 +75,7 @@ void MetalContext::RebuildRasterizationRateMaps()
     parameters.physicalWidth = int32_t(physical.width);
     parameters.physicalHeight = int32_t(physical.height);
 
-    // Shaders find the sizes, and behind them what the map says.
+    // Shaders get the sizes, followed by the parameters of the rate map.
     const float sizes[] = {float(physical.width), float(physical.height), float(parameters.screenWidth),
                            float(parameters.screenHeight)};
     const uint64_t mapSize = m_RateMaps[0] ? m_RateMaps[0]->GetParameterBufferSize() : 0;

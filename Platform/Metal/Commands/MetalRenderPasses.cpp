@@ -135,7 +135,7 @@ void SetActions(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& sur
     RecordStoreContentsState(contents, target.storeAction);
 }
 
-/// The upper one is for textures that are drawn upside down.
+/// The second rate map is for textures that are drawn upside down.
 bool UsesFirstRateMap(const RenderSurfaceBase* color)
 {
     return GetGraphicsCaps().m_UVStartsAtBottom ||

@@ -15,7 +15,7 @@ namespace
 {
 enum KernelFlags : uint16_t
 {
-    kKernelIsUpgraded = 1, ///< its text is taken as it is
+    kKernelIsUpgraded = 1, ///< its text needs no changes
     kKernelUsesSamplePosition = 2
 };
 
@@ -32,7 +32,8 @@ struct KernelHeader
 };
 static_assert(sizeof(KernelHeader) == 20);
 
-/// Older data have three words behind the text instead. Empty when they are damaged.
+/// Returns the kernel's text, or nothing if the data are damaged. Older data have three words behind the text in place
+/// of a header.
 core::string_ref ReadKernel(core::string_ref data, KernelHeader& header)
 {
     header = {};

@@ -53,7 +53,7 @@ DrawArgumentsMetal::DrawArgumentsMetal(GfxBuffer* indices, uint32_t sizeOfIndex,
 
 uint32_t DrawArgumentsMetal::GetStride(uint32_t stream) const
 {
-    // Default values are there once, for all vertices.
+    // All vertices share the same default values, so the stride is 0.
     for (uint32_t kind = 0; kind < 2; ++kind)
         if (streams[stream] && streams[stream] == GetMainMetalDevice()->GetDefaultVertexBuffer(kind))
             return 0;
@@ -169,7 +169,7 @@ void GfxDeviceMetalBase::ApplyDrawState(Gpu::RenderCommandEncoder& encoder, Gpu:
     encoder.SetTriangleFillMode(state.isWireframe ? Gpu::TriangleFillMode::Lines : Gpu::TriangleFillMode::Fill);
 }
 
-/// Zeros for what the shader reads and the draw doesn't have: see how pipelines describe such vertices.
+/// Binds zeros for streams that the shader reads and the draw lacks: see how pipelines describe such vertices.
 void GfxDeviceMetalBase::BindMissingStreams(const MetalPipelineKey& key, uint32_t streamCount)
 {
     uint32_t missing = 0; // a bit for each binding
@@ -265,7 +265,7 @@ void GfxDeviceMetalBase::IssueDrawRanges(const DrawSetupResult& setup, const Dra
     }
 }
 
-/// Lines add their light to what is there, wherever it is.
+/// The overlay's lines add their light to the picture, at any depth.
 void GfxDeviceMetalBase::SetPatchOverlayState()
 {
     const MetalContext::State& state = m_Context.state;
@@ -358,7 +358,7 @@ void GfxDeviceMetalBase::DrawIndirect(const DrawArgumentsMetal& draw, GfxPrimiti
     if (!setup.isReady)
         return;
     const MetalBufferSlice& arguments = argumentBuffer->GetSlice();
-    // For both eyes at once, the arguments have their instances doubled: nobody else can do that.
+    // For both eyes at once, the buffer's arguments have doubled instances already: they can't be changed here.
     const auto issue = [&](uint32_t)
     {
         if (!arguments.buffer || LacksBuffers())

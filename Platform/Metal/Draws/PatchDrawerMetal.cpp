@@ -91,7 +91,7 @@ bool PatchDrawerMetal::Prepare()
     return true;
 }
 
-/// The kernels write what the vertex stage of the open pass reads, and that of the pass before may still read.
+/// The kernels write buffers that the vertex stage of the open pass reads, and that the previous pass may still read.
 void PatchDrawerMetal::PrepareFences()
 {
     MetalFencePair* const fences = m_Device.GetContext().GetTessellationFences();

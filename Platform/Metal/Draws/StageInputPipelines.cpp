@@ -15,7 +15,7 @@ static Gpu::StageInputDescriptor DescribeStageInput(const StageInputPipelineKey&
         const int slot = inputs.slots[channel];
         if (!(inputs.channels >> channel & 1) || slot < 0 || slot >= int(Gpu::kMaxBufferBindings))
             continue;
-        // Without vertices all are zeros, in the place of the first stream.
+        // Without a vertex declaration, all attributes read zeros from the first stream.
         const ChannelInfo info =
             key.declaration ? key.declaration->GetLayout().channels[channel] : ChannelInfo{.dimension = 4};
         const uint32_t binding = key.firstBinding + info.stream;

@@ -51,7 +51,7 @@ bool GfxDeviceMetalBase::CreateDepthRenderSurfacePlatform(RenderSurfaceBase* sur
     return CreateTextures(surface, format);
 }
 
-/// A surface that shows what becomes of another one's samples has the texture that they are resolved into.
+/// Gives the surface the texture into which another surface's samples are resolved.
 static bool ShareResolveTexture(RenderSurfaceMetal& surface, const RenderSurfaceBase* source)
 {
     const auto* const metal = static_cast<const RenderSurfaceMetal*>(source);
@@ -137,7 +137,7 @@ void GfxDeviceMetalBase::ScaleRenderSurface(RenderSurfaceBase* surface, float sc
     metal.scaledWidth = width;
     metal.scaledHeight = height;
 
-    // All surfaces are scaled one after the other: the work so far is given away with the first of them.
+    // All surfaces are scaled one after the other. With the first of them, the commands so far are submitted.
     static Vector2f s_LastScale(1, 1);
     if (s_LastScale != Vector2f(scaleX, scaleY))
     {

@@ -16,14 +16,14 @@ namespace
 constexpr uint64_t kFirstHeapCapacity = 32;
 using Tile = SparseTextureMetal::Tile;
 
-/// Besides the tiles there is room for the one that the small levels share.
+/// The heap has room for the tiles, and for one more that the small levels share.
 Gpu::Ref<Gpu::Heap> NewSparseHeap(uint64_t tileCount)
 {
     const uint64_t size = (tileCount + 1) * GetMetalDevice()->GetSparseTileSizeInBytes();
     return GetMetalDevice()->NewHeap({Gpu::HeapType::Sparse, size, Gpu::kStorageModePrivate});
 }
 
-/// The first level of the tail stands for all of it.
+/// Maps the tile that the small levels share. The first of these levels stands for all of them.
 void MapTail(MetalContext& context, Gpu::Texture* texture)
 {
     const uint32_t tail = texture->GetFirstMipmapInTail();

@@ -20,7 +20,8 @@ uint32_t GetAlignment()
     return std::max(GetGraphicsCaps().m_MinConstantBufferOffsetAlignment, 1U);
 }
 
-/// Programs have all stages, so that the first one speaks for all. -1: it doesn't read the buffer.
+/// Returns the place of a buffer in the program, which is the same for all stages, or -1 if the program doesn't read
+/// it.
 int32_t GetPlace(const BatchedDraws& draws, uint32_t binding)
 {
     return int32_t(draws.bindings[binding] & 63) - 1;
@@ -43,7 +44,8 @@ DataBufferGLES* MakeConstantBuffer(size_t size, size_t writtenSize, const Write&
     return nullptr;
 }
 
-/// A row for each batch, with room for shaders that read on behind the last. Null when the program reads none.
+/// Makes a buffer with a row for each batch, and room for shaders that read beyond the last row. Returns null if the
+/// program reads no rows.
 DataBufferGLES* MakeRows(const BatchedDraws& draws, uint32_t stride, uint32_t rowSize)
 {
     if (draws.rowStride == 0 || GetPlace(draws, kBatchRows) < 0)
@@ -93,7 +95,7 @@ public:
         , m_Streams(draws.streamSetups)
         , m_Ranges(draws.ranges)
     {
-        // The engine's own bindings for these places stay away.
+        // The engine must not bind its own buffers to these places.
         for (uint32_t binding = 0; binding < kBatchBindingCount; ++binding)
             if (const int32_t place = GetPlace(draws, binding); place >= 0)
                 device.m_ConstantBuffers->MarkBindingOverridden(place);

@@ -31,7 +31,7 @@ constexpr int32_t kImageBufferBits = 0x20000000;
 constexpr int32_t kSignedBufferBits = 0x08000000;
 constexpr int32_t kUnsignedBufferBits = 0x10000000;
 
-/// ES 2 has none, and later devices may have them switched off.
+/// ES 2 has no atomic counters, and later devices may have them switched off.
 bool HasAtomicCounters()
 {
     return GetGraphicsCaps().HasShaderCapabilities(kShaderCapsCompute);
@@ -327,7 +327,8 @@ static Parameters::StructParameter& FindOrAddStruct(dynamic_array<Parameters::St
     return added;
 }
 
-/// Members of structs, which hold the values of instances, are kept by their struct. False: there is nothing to add.
+/// Stores members of structs, which hold the values of instances, with their struct. Returns false if there is nothing
+/// to add.
 bool Reflection::EnterStruct(Uniform& uniform)
 {
     core::string structName, memberName, error;
@@ -360,7 +361,7 @@ bool Reflection::EnterStruct(Uniform& uniform)
         return false;
     }
 
-    // The next element tells how large they are.
+    // The place of the next element tells how large the structs are.
     const core::string next = structName + "[1]." + memberName;
     const char* const nextName = next.c_str();
     GLuint nextIndex = GL_INVALID_INDEX;
@@ -465,7 +466,7 @@ void Reflection::AddImage(const Uniform& uniform, int32_t bits)
     m_Parameters.AddUAVParam(uniform.name.c_str(), unit | bits, unit, m_UsedProperties);
 }
 
-/// Buffers that grow keep their length in one.
+/// Adds the atomic counter in which a buffer that grows keeps its length.
 void Reflection::AddCounter(const Uniform& uniform)
 {
     if (!HasAtomicCounters() || uniform.block == kNowhere || !uniform.name.ends_with(kCounterSuffix))

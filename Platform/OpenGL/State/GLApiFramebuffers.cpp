@@ -41,7 +41,7 @@ void GLApi::BindFramebuffer(GLFramebufferRole role, const GLFramebufferHandle& f
     if (m_IsCaching && (framebuffer == bound || (framebuffer.name == 0 && bound.name == 0)))
         return;
     const GLenum target = m_Tables.GetGLFramebufferTarget(role);
-    const GLFramebufferHandle handle = framebuffer; // it may be the one that changes now
+    const GLFramebufferHandle handle = framebuffer; // a copy, since the argument may be a member that changes below
     if (target == GL_FRAMEBUFFER)
         m_Framebuffers[kGLDrawFramebuffer] = m_Framebuffers[kGLReadFramebuffer] = handle;
     else
@@ -77,7 +77,7 @@ void GLApi::BlitFramebuffer(const GLFramebufferHandle& source, uint32_t readSele
                               IsCapEnabled(kGLFramebufferSRGB);
     if (disablesSRGB)
         DisableCap(kGLFramebufferSRGB);
-    // A rectangle that somebody draws in cuts nothing off.
+    // The scissor rectangle must not cut off the copy.
     const bool isScissoring = IsCapEnabled(kGLScissorTest);
     if (isScissoring)
         DisableCap(kGLScissorTest);

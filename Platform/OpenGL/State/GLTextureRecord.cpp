@@ -11,7 +11,7 @@ struct PlacedRecord : GLTextureRecord
     TextureID id = kNoTextureID;
 };
 
-/// Also finds the record of another texture, which had the place before or has it now.
+/// May return the record of another texture that had the same place before, or has it now.
 PlacedRecord* FindRecordInPlaceOf(TextureID texture)
 {
     return reinterpret_cast<PlacedRecord*>(s_TextureResources.GetResource(GetResourcePlace(texture)));
@@ -35,7 +35,7 @@ GLTextureRecord* GetOrCreateTextureRecord(TextureID texture)
         record = NewWithLabel<PlacedRecord>(kMemGfxDevice);
         s_TextureResources.SetResource(place, reinterpret_cast<uintptr_t>(record));
     }
-    record->id = texture; // also where nobody has deleted the one before
+    record->id = texture; // even if the texture before it was never deleted
     return record;
 }
 

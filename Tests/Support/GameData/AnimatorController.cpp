@@ -284,8 +284,8 @@ static std::pair<Field, Field> Behaviours(const std::vector<AnimatorBehaviours>&
 
 namespace
 {
-/// Throws where a name or a number leads nowhere. The engine would take it for none: a figure stands still, and nobody
-/// says why.
+/// Throws if a name or a number leads nowhere. The engine would ignore it: a figure would stand still without any
+/// message.
 class ControllerChecker
 {
 public:

@@ -138,7 +138,7 @@ private:
                 Refuse(component->className + " moves nothing without a collider that has m_UsedByEffector");
     }
 
-    /// The engine takes others for keys that nobody ever presses.
+    /// Checks the names of keys. The engine would take an unknown name for a key that nobody ever presses.
     void CheckKeys() const
     {
         for (const Field& axis : FindField(*m_Owner, "m_Axes")->children[0].elements)

@@ -269,7 +269,7 @@ StoredObject DefaultBuildSettings()
 StoredObject DefaultGraphicsSettings()
 {
     // Without "useCascadedShadowMaps", shaders get the sun's shadow map itself, and not what is collected from it for
-    // the image. Those in Resources/Shaders can't read it: all would lie in shadow.
+    // the image. Those in Resources/Shaders can't read it: everything would lie in shadow.
     const auto shader = [](std::string name) {
         return Struct(std::move(name), "BuiltinShaderSettings",
                       {Int("m_Mode", 1), Reference("m_Shader", "Shader", {})});

@@ -141,7 +141,7 @@ StoredObject StoredMixer::DescribeMixer() const
             .pathID = object.pathID};
 }
 
-/// The engine would play everything as if there were no mixer.
+/// With a faulty mixer, the engine would play everything as if there were none.
 void StoredMixer::Check() const
 {
     const auto expect = [&](bool isGood, const std::string& fault)
