@@ -1,7 +1,8 @@
 #include "Host/ScriptClasses/WebRequests.h"
 
+#include "Host/UnescapeURL.h"
+
 #include <algorithm>
-#include <charconv>
 
 namespace QuarnEngine
 {
@@ -75,21 +76,6 @@ static std::string EscapeURL(std::string_view url)
     return escaped;
 }
 
-/// The other way round. A "%" without a number stays.
-static std::string UnescapeURL(std::string_view url)
-{
-    std::string plain;
-    while (!url.empty())
-    {
-        uint8_t letter = 0;
-        const bool isEscaped =
-            url.size() > 2 && url[0] == '%' && std::from_chars(&url[1], &url[1] + 2, letter, 16).ptr == &url[1] + 2;
-        plain += isEscaped ? char(letter) : url[0];
-        url.remove_prefix(isEscaped ? 3 : 1);
-    }
-    return plain;
-}
-
 /// Adds the path "/" to an address that names a server alone, as in "http://localhost:8000".
 static std::string AddMissingPath(std::string url)
 {
@@ -109,7 +95,7 @@ void QuarnWebRequest::SetURL(std::string_view url)
     url.remove_prefix(std::min(url.find_first_not_of(kSpaces), url.size()));
     url = url.substr(0, url.find_last_not_of(kSpaces) + 1);
     const bool isFile = url.starts_with("file://"); // the player opens it by its name as it is
-    const std::string address = isFile ? UnescapeURL(url) : AddMissingPath(EscapeURL(url));
+    const std::string address = isFile ? Host::UnescapeURL(url) : AddMissingPath(EscapeURL(url));
     Check(CallEngine<"QuarnEngine.Networking.QuarnWebRequest::SetUrl", uint32_t>(this, address));
 }
 
