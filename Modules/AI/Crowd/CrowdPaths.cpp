@@ -228,6 +228,7 @@ struct StraightWay
     }
 
     bool IsFree() const { return hit.m_T > 0.99F; }
+    bool IsLong() const { return count == kMaxCrossed; } ///< and perhaps not all of it is in `crossed`
     /// Returns false when that changes nothing: the corridor has none of the other polygons.
     bool Take(PathCorridor& corridor) const
     {
@@ -302,8 +303,9 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
         straight.hit.m_PathCost >=
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
         return;
-    // Along the edge of its path, it may walk on the wrong side. It would go back for that.
-    if (!straight.Take(corridor))
+    // Along the edge of its path, it may walk on the wrong side. It would go back for that. Far corners have time: a
+    // search that long would find nothing, and come again in each frame.
+    if (!straight.Take(corridor) && !straight.IsLong())
         TakeWayToCorner(corridor, second, corners.polys[1], filter, query);
 }
 
