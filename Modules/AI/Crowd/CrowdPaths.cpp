@@ -492,6 +492,7 @@ void CrowdManager::LetOthersFollow(const CrowdAgent& leader)
     const float lengthSqr = SqrMagnitude(found.m_Target - leader.m_Position);
     const auto isNear = [&](const CrowdAgent& agent)
     { return SqrMagnitude(agent.m_Position - leader.m_Position) * 16 < lengthSqr; };
+    int32_t failuresLeft = 4; // each is a long search
     for (const int32_t index : m_PathRequests)
     {
         CrowdAgent& agent = m_Agents[index];
@@ -502,7 +503,11 @@ void CrowdManager::LetOthersFollow(const CrowdAgent& leader)
             continue;
         m_PathBuffer.assign(found.m_Path.begin(), found.m_Path.end());
         if (!LeadToPath(corridor, m_PathBuffer, leader.m_Position, GetFilter(agent), m_NavMeshQuery))
+        {
+            if (--failuresLeft == 0)
+                return;
             continue;
+        }
         corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), found.m_Target, found.m_Flags & kCorridorPartial,
                          m_NavMeshQuery);
         corridor.m_NavMeshVersion = found.m_NavMeshVersion;
