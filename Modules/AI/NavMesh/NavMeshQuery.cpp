@@ -280,8 +280,15 @@ NavMeshStatus NavMeshQuery::GetPolyUpAxis(NavMeshPolyRef ref, Vector3f& up) cons
 NavMeshPolyRef NavMeshQuery::FindNearestPoly(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
                                              bool preferContaining, Vector3f& nearest) const
 {
+    // Mostly there is ground right below. Whatever lies farther away can't take its place.
+    NearestPolyCallback below(*this, center, filter);
+    m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center, {0, extents.y, 0}, below);
+    constexpr float kRounding = 0.01F;
+    const float reach = std::sqrt(below.m_Containing.distance) + kRounding;
+    const bool isNear = reach <= std::min({extents.x, extents.y, extents.z});
+
     NearestPolyCallback found(*this, center, filter);
-    m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center, extents, found);
+    m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center, isNear ? Vector3f(reach, extents.y, reach) : extents, found);
 
     const MinMaxAABB box(center - extents, center + extents);
     const auto accept = [&](const NearestPolyCallback::Candidate& candidate)
