@@ -149,8 +149,8 @@ public:
     /// and otherwise the actor's.
     physx::PxTransform GetSettledPose() const;
     physx::PxTransform GetWayToActor() const; ///< the way to that pose from where the transform is
-    /// Called when a script moves the ship on which the body is. The body's way moves, too. Returns false when somebody
-    /// has moved the body itself.
+    /// Called when a script has moved the ship on which the body is, but not the body. Its way moves, too. Returns
+    /// false when it has none.
     bool CarryOnItsWay();
     /// Called when a script has pushed the body aside. Along the axes that stay as they are, it goes on. Returns false
     /// when it has jumped.

@@ -296,16 +296,20 @@ void Rigidbody::PushTransformToActor(bool teleport)
 bool Rigidbody::CarryOnItsWay()
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
-    const Transform& transform = GetTransform();
-    if (!entry || !entry->isShown || transform.GetLocalPosition() != entry->localPosition ||
-        transform.GetLocalRotation() != entry->localRotation)
-        return false;
+    const bool isShown = entry && entry->isShown;
+    PxTransform target;
+    const bool goesToTarget = m_InScene && m_IsKinematic && !m_KinematicFollowsTransform &&
+                              m_TransformState != kTransformIsBehind && m_Actor->getKinematicTarget(target);
     const PxTransform pose = GetTransformPose(*this);
-    if (!IsPlace(pose))
+    if (!(isShown || goesToTarget) || !IsPlace(pose))
         return false;
-    Carry(pose * ToPx(entry->shownPosition, entry->shownRotation).getInverse());
-    entry->shownPosition = FromPx(pose.p);
-    entry->shownRotation = FromPx(pose.q);
+    const PxTransform last = isShown ? ToPx(entry->shownPosition, entry->shownRotation) : m_Actor->getGlobalPose();
+    Carry(pose * last.getInverse());
+    if (isShown)
+    {
+        entry->shownPosition = FromPx(pose.p);
+        entry->shownRotation = FromPx(pose.q);
+    }
     return true;
 }
 

@@ -950,7 +950,7 @@ TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsAndLifts
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
-    for (const RigidbodyInterpolation interpolation : {kInterpolate, kExtrapolate})
+    for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
         for (const int moment : {0, 1, 2}) // in FixedUpdate, after the step, in Update
         {
             SCOPED_TRACE("interpolation " + std::to_string(interpolation) + ", moment " + std::to_string(moment));
