@@ -50,11 +50,12 @@ void OffscreenBackBuffer::Release()
     device->DestroyRenderSurface(m_Depth);
 }
 
-void OffscreenBackBuffer::Blit(Host::Size window) const
+void OffscreenBackBuffer::Blit(const Host::GLSurface& window) const
 {
     if (!m_Color)
         return;
+    const Host::Size size = window.GetSize(); // asks the display server, and waits
     static_cast<GfxDeviceGLES*>(GetRealGfxDevice())
         ->BlitBackBufferToWindow(
-            FitRectKeepingAspect(m_Color->width, m_Color->height, int32_t(window.width), int32_t(window.height)));
+            FitRectKeepingAspect(m_Color->width, m_Color->height, int32_t(size.width), int32_t(size.height)));
 }

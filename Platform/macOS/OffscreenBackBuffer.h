@@ -1,14 +1,14 @@
 #pragma once
 
-#include "Host/Geometry.h"
+#include "Host/GLContext.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
 
-/// Takes the place of the window's framebuffer when the game's image has another size than the window, or linear colours
-/// that the window can't convert. Only OpenGL needs it, whose device calls Blit before it shows a frame:
+/// Takes the place of the window's framebuffer when the game's image has another size than the window, or linear
+/// colours that the window can't convert. Only OpenGL needs it, whose device calls Blit before it shows a frame:
 ///
 ///     backBuffer.Create(1280, 720);
 ///     ... the game is drawn ...
-///     backBuffer.Blit({2560, 1440});
+///     backBuffer.Blit(*window);
 ///
 /// Main thread only.
 class OffscreenBackBuffer
@@ -22,8 +22,8 @@ public:
     /// Makes the device draw into the window again.
     void Release();
 
-    /// Copies the image into the middle of the window, whose size is in pixels. Nothing happens without an image.
-    void Blit(Host::Size window) const;
+    /// Copies the image into the middle of the window. Nothing happens without an image.
+    void Blit(const Host::GLSurface& window) const;
 
 private:
     RenderSurfaceHandle m_Color = nullptr;

@@ -188,7 +188,7 @@ void ScreenManagerOSXStandalone::BlitOffscreenBackBuffer() const
 {
     const GraphicsContextHandle context = m_MainView ? m_MainView->GetContext() : nullptr;
     if (const Host::GLSurface* surface = context ? context->context->GetSurface() : nullptr)
-        m_OffscreenBackBuffer.Blit(surface->GetSize());
+        m_OffscreenBackBuffer.Blit(*surface);
 }
 
 void ScreenManagerOSXStandalone::SavePreferences(int32_t width, int32_t height)
