@@ -140,7 +140,10 @@ bool AudioManager::StartSoundSystem(int32_t outputType)
     if (DSPGraphModuleInterface* graph = GetDSPGraphModuleInterface())
         graph->SetOutputFormat(uint32_t(m_FMODSystem->GetSoftwareFormat().outputChannels),
                                uint32_t(m_RunningSpeakerMode), uint64_t(m_DSPBufferSize), uint32_t(m_ClockRate));
-    m_SoundManager = std::make_unique<SoundManager>(*m_FMODSystem);
+    {
+        const std::unique_lock lock(GetSoundManagerMutex());
+        m_SoundManager = std::make_unique<SoundManager>(*m_FMODSystem);
+    }
     GlobalCallbacks::Get().audioSystemStartedUp.Invoke();
     TellScripts(&AudioScriptingClasses::AudioSettings_InvokeOnAudioSystemStartedUp);
     return true;
@@ -303,6 +306,8 @@ void AudioManager::ShutdownSoundSystem()
         released->Release();
     m_ChannelGroup_FMODMaster = nullptr;
     ForEachLoaded<AudioClip>([](AudioClip& clip) { clip.UnloadSound(); });
+    const std::unique_lock lock(GetSoundManagerMutex());
     m_SoundManager.reset();
+    SoundHandle::Instance::WaitForBackgroundLoads();
     m_FMODSystem->Close();
 }

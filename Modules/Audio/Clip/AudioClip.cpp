@@ -10,6 +10,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 REGISTER_NATIVE_CLASS(SampleClip, "Audio")
 REGISTER_NATIVE_CLASS(AudioClip, "Audio")
@@ -114,7 +115,11 @@ uint32_t AudioClip::GetSoundFlags(uint32_t mode) const
 
 void AudioClip::AwakeFromLoadThreaded()
 {
+    std::shared_lock lock(GetSoundManagerMutex(), std::defer_lock);
+    if (!CurrentThread::IsMainThread())
+        lock.lock();
     SoundManager* manager = IsAudioDisabled() ? nullptr : GetSoundManager();
+    m_IsPreloadMissed = !manager;
     if (manager && m_PreloadAudioData && m_LoadType != kStreaming && !m_Resource.m_Source.empty())
         manager->LoadFMODSound(m_PendingPreload, m_Resource.m_Source.c_str(), GetMode(), this,
                                uint32_t(m_Resource.m_Size), uint64_t(m_Resource.m_Offset));
@@ -130,7 +135,8 @@ void AudioClip::AwakeFromLoad(AwakeFromLoadMode mode)
                                         "instantiated.");
     constexpr int32_t kLoadedByThread = 2;
     SoundManager* manager = GetSoundManager();
-    if (!(mode & kLoadedByThread) && m_PreloadAudioData && m_LoadType != kStreaming)
+    const bool wasMissed = std::exchange(m_IsPreloadMissed, false);
+    if ((!(mode & kLoadedByThread) || wasMissed) && m_PreloadAudioData && m_LoadType != kStreaming)
         ReloadSound();
     else if (SoundHandle::Instance* loaded = std::exchange(m_PendingPreload, nullptr); loaded && manager)
         m_Sound = manager->IntegrateFMODSound(loaded, m_Resource, GetSoundFlags(GetMode()), m_SubsoundIndex,

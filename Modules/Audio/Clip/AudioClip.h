@@ -143,4 +143,5 @@ private:
     const uint32_t m_ID;
     std::unique_ptr<LegacyClipData> m_Legacy;          // null for clips from files
     SoundHandle::Instance* m_PendingPreload = nullptr; // made on the loading thread
+    bool m_IsPreloadMissed = false;                    // since the sound system was being started anew
 };

@@ -22,6 +22,7 @@ ProfilerMarker s_FinalizeLoading("SoundHandle.Instance.FinalizeLoading", kProfil
 ProfilerMarker s_AsyncRead("SoundHandle.Instance.AsyncReadCallbackStatic", kProfilerAudio);
 
 std::atomic<uint32_t> s_LastSoundID{0};
+std::atomic<uint32_t> s_BackgroundLoadCount{0};
 CallbackArray<uint32_t> s_SoundDestroyed;
 
 /// What the reading thread needs to open the sound.
@@ -138,6 +139,7 @@ void SoundHandle::Instance::LoadCompressedBackground(SoundKit::System& system,
     load->command.size = length;
     load->command.callback = &AsyncReadCallbackStatic;
     load->command.userData = load;
+    ++s_BackgroundLoadCount;
     GetAsyncReadManager().Request(load->command);
 }
 
@@ -172,6 +174,14 @@ void SoundHandle::Instance::AsyncReadCallbackStatic(AsyncReadCommand& command, R
         instance.m_LoadState = kFailed;
     }
     DeleteWithLabel(load, kMemAudio);
+    --s_BackgroundLoadCount;
+    s_BackgroundLoadCount.notify_all();
+}
+
+void SoundHandle::Instance::WaitForBackgroundLoads()
+{
+    while (const uint32_t count = s_BackgroundLoadCount)
+        s_BackgroundLoadCount.wait(count);
 }
 
 void SoundHandle::Instance::UpdateLoadState()

@@ -59,6 +59,9 @@ public:
     bool GetData(float* samples, uint32_t frameCount, uint32_t frameOffset) const;
     bool SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset);
 
+    /// Waits until the kit has opened all that is being read, also for clips that are still on their way.
+    static void WaitForBackgroundLoads();
+
 private:
     friend class SoundChannelInstance;
     friend class SoundHandle;

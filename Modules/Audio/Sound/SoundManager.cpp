@@ -36,6 +36,12 @@ SoundKit::Result CreateSoundOfAnyType(SoundKit::System& system, const char* name
     return system.CreateSound(nameOrData, mode, description, sound);
 }
 
+std::shared_mutex& GetSoundManagerMutex()
+{
+    static std::shared_mutex s_Mutex;
+    return s_Mutex;
+}
+
 SoundManager::SoundManager(SoundKit::System& system) : m_System(system)
 {
     GlobalCallbacks::Get().scriptsLoaded.Register(&ReloadClips);

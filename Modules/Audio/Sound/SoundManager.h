@@ -3,6 +3,8 @@
 #include "Host/Sound/System.h"
 #include "Modules/Audio/Sound/SoundInstance.h"
 
+#include <shared_mutex>
+
 /// Loads sounds, shares them among clips, and starts what had to wait for them. There is one while the sound system
 /// runs.
 ///
@@ -66,3 +68,7 @@ private:
     IntrusiveList<AudioClip> m_Clips;
     bool m_HasPositionsToRetry = false;
 };
+
+/// Loading threads share it while they use the sound manager. The main thread takes it to replace the manager, and runs
+/// no scripts meanwhile.
+std::shared_mutex& GetSoundManagerMutex();

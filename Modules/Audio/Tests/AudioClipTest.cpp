@@ -109,6 +109,51 @@ TEST_F(AudioClipTest, PlaysHoweverItIsHeld)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(AudioClipTest, TheSystemMayBeginAnewWhileClipsAreOnTheirWay)
+{
+    const std::string file = WriteSoundFile(MakeTone(600, kRate), "ogg");
+    folder.Write("tone.resource", file);
+    GameData::StoredObject stored = GameData::AudioClip("Tone", {.source = "tone.resource", .size = file.size()});
+    stored["m_PreloadAudioData"] = true;
+    for (const bool inBackground : {false, true})
+    {
+        stored["m_LoadInBackground"] = inBackground;
+        std::vector<AudioClip*> clips; // which nobody else knows yet
+        for (int i = 0; i < 20; ++i)
+        {
+            clips.push_back(NewWithLabel<AudioClip>(kMemBaseObject, kMemBaseObject, kCreateObjectDefault));
+            ReadStored(*clips.back(), stored);
+        }
+        std::atomic<bool> isDone{false};
+        std::thread loading(
+            [&]
+            {
+                for (AudioClip* clip : clips)
+                    clip->AwakeFromLoadThreaded();
+                isDone = true;
+            });
+        while (!isDone)
+            manager.SetConfiguration(manager.GetConfiguration());
+        loading.join();
+        for (AudioClip* clip : clips)
+        {
+            clip->AllocateAndAssignInstanceID();
+            clip->AwakeFromLoad(kAwakeFromFile);
+        }
+        for (AudioClip* clip : clips)
+        {
+            for (int i = 0; i < 1000 && clip->GetSound().GetLoadState() < SoundHandle::kReady; ++i)
+            {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                GetSoundManager()->Update();
+            }
+            EXPECT_EQ(clip->GetSound().GetLoadState(), SoundHandle::kReady);
+            DeleteObjectInternal(clip);
+        }
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(AudioClipTest, ASoundIsLoadedOnce)
 {
     AudioClip& first = MakeClip(500);
