@@ -26,7 +26,6 @@ struct MovementState2D
     Pose2D previous;              ///< the pose before the last step
     Pose2D current;               ///< the pose after the last step
     Pose2D shown;                 ///< what the transform was given last
-    Pose2D local;                 ///< `shown`, seen from the parent: the body stays there when that is moved
     bool isPreviousValid = false; ///< the transform is at `shown`, the body on its way
     float lag = 0;                ///< in seconds, behind the end of the last step; below 0 when it is shown ahead
     bool isTurned = false;        ///< a script has turned it since. Until the next frame or step, it stays there

@@ -254,7 +254,6 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
         Transform& transform = state->owner.GetTransform();
         const Vector3f position(state->shown.position.x, state->shown.position.y, transform.GetPosition().z);
         transform.SetPositionAndRotationExcluding(position, state->shown.rotation, GetSystemMask());
-        state->local = {transform.GetLocalPosition(), transform.GetLocalRotation()};
     }
 }
 

@@ -191,9 +191,10 @@ public:
 
     // --- For the Physics2DManager ---
 
-    /// Called when the transform was moved, turned, scaled or animated since the last step. Joints that have to be
-    /// rebuilt are left to the caller, since their other body may be about to follow, too.
-    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
+    /// Called when the transform was moved, turned, scaled or animated since the last step, by itself or with what is
+    /// above it. Joints that have to be rebuilt are left to the caller, since their other body may be about to follow,
+    /// too.
+    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool hasMovedItself,
                          dynamic_array<Joint2D*>& jointsToRebuild);
     /// Called when a frame or a step begins. A body that a script has turned by its transform, but still turns by
     /// itself, goes on from there as it was.
@@ -227,8 +228,8 @@ private:
     /// Whether the transform is where it is shown between two steps, and no script has moved that.
     bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
-    /// Called between steps, when a script moves the ship on which the body is: its way moves, too. Returns false when
-    /// somebody has moved the body itself.
+    /// Called when a script has moved the ship on which the body is, but not the body: its way moves, too. Returns
+    /// false when it has none.
     bool CarryOnItsWay(const Pose2D& shown);
     /// Called between steps, when a script turns the body or pushes it along one axis: along the other it goes on.
     /// Returns false when it has jumped.

@@ -286,10 +286,14 @@ static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to)
 bool Rigidbody2D::CarryOnItsWay(const Pose2D& shown)
 {
     MovementState2D& state = m_MovementState;
-    const Transform& transform = GetTransform();
-    if (!IsInterpolatedNow(state) || transform.GetLocalPosition() != state.local.position ||
-        transform.GetLocalRotation() != state.local.rotation)
-        return false;
+    if (!IsInterpolatedNow(state))
+    {
+        if (state.isAhead || !(state.isMovingPosition || state.isMovingRotation))
+            return false;
+        const Vector2f& place = m_Body->transform.position;
+        state.current = {{place.x, place.y, shown.position.z}, WithAngle2D(shown.rotation, GetAngle())};
+        ResetPoses();
+    }
     Pose2D target = {Vector3f(state.targetPosition.x, state.targetPosition.y, state.shown.position.z)};
     for (Pose2D* pose : {&state.previous, &state.current, &target})
         Carry(*pose, state.shown, shown);
@@ -343,7 +347,7 @@ void Rigidbody2D::GoOnTurning()
     SetPose(m_Body->transform.position, GetAngle() + spin * state.lag);
 }
 
-void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
+void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool hasMovedItself,
                                   dynamic_array<Joint2D*>& jointsToRebuild)
 {
     if (!m_Body)
@@ -373,7 +377,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         }
         if (!isAnimated && (hasMoved || hasTurned))
         {
-            isCarried = CarryOnItsWay(pose);
+            isCarried = !hasMovedItself && CarryOnItsWay(pose);
             isOnItsWay = isCarried || SlideOnItsWay(pose, hasTurned);
         }
         hasMoved = hasMoved || isCarried;

@@ -62,7 +62,7 @@ void CollidersHaveNewParents(const TransformAccess* transforms, uint32_t count)
 uint64_t Physics2DManager::GetSystemMask() const
 {
     return Bit(m_Systems.bodyPosition) | Bit(m_Systems.bodyRotation) | Bit(m_Systems.bodyScale) |
-           Bit(m_Systems.bodyAnimation) | Bit(m_Systems.collider);
+           Bit(m_Systems.bodyAnimation) | Bit(m_Systems.bodyItself) | Bit(m_Systems.collider);
 }
 
 void Physics2DManager::SyncTransforms()
@@ -94,7 +94,8 @@ void Physics2DManager::SyncBodies()
             body->FollowTransform(change.changedSystems & Bit(m_Systems.bodyPosition),
                                   change.changedSystems & Bit(m_Systems.bodyRotation),
                                   change.changedSystems & Bit(m_Systems.bodyScale),
-                                  change.changedSystems & Bit(m_Systems.bodyAnimation), joints);
+                                  change.changedSystems & Bit(m_Systems.bodyAnimation),
+                                  change.changedSystems & Bit(m_Systems.bodyItself), joints);
     for (const Joint2D* joint : joints)
         for (Rigidbody2D* body : {joint->GetAttachedRigidbody(), static_cast<Rigidbody2D*>(joint->GetConnectedBody())})
             if (body)
@@ -119,7 +120,8 @@ void Physics2DManager::SetBodyNotifications(const Rigidbody2D& body, bool isInte
 {
     const GameObject& gameObject = body.GetGameObject();
     for (const TransformChangeSystemHandle handle :
-         {m_Systems.bodyPosition, m_Systems.bodyRotation, m_Systems.bodyScale, m_Systems.bodyAnimation})
+         {m_Systems.bodyPosition, m_Systems.bodyRotation, m_Systems.bodyScale, m_Systems.bodyAnimation,
+          m_Systems.bodyItself})
         SetInterested(TransformChangeDispatch::Get(), gameObject, handle, isInterested);
     SetInterested(TransformHierarchyChangeDispatch::Get(), gameObject, m_Systems.bodyParent, isInterested);
 }
@@ -154,6 +156,8 @@ void Physics2DManager::RegisterTransformSystems()
         changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_R", kInterestGlobalRotation);
     m_Systems.bodyScale = changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_S", kInterestGlobalScale);
     m_Systems.bodyAnimation = changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_Anim", kInterestAnimation);
+    m_Systems.bodyItself = changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_Local",
+                                                  kInterestLocalPosition | kInterestLocalRotation);
     m_Systems.collider = changes.RegisterSystem("m_ColliderTransformChangeSystemHandle_TRS", kInterestGlobalTRS);
 
     TransformHierarchyChangeDispatch& parents = TransformHierarchyChangeDispatch::Get();
@@ -166,7 +170,7 @@ void Physics2DManager::RegisterTransformSystems()
 void Physics2DManager::UnregisterTransformSystems()
 {
     for (TransformChangeSystemHandle* handle : {&m_Systems.bodyPosition, &m_Systems.bodyRotation, &m_Systems.bodyScale,
-                                                &m_Systems.bodyAnimation, &m_Systems.collider})
+                                                &m_Systems.bodyAnimation, &m_Systems.bodyItself, &m_Systems.collider})
         TransformChangeDispatch::Get().UnregisterSystem(*handle);
     for (TransformHierarchySystemHandle* handle : {&m_Systems.bodyParent, &m_Systems.colliderParent})
         TransformHierarchyChangeDispatch::Get().UnregisterSystem(*handle);

@@ -472,6 +472,30 @@ TEST_F(Physics2DTest, HeroesWalkAsFarWhileAScriptSetsTheirDepth)
     }
 }
 
+TEST_F(Physics2DTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)
+{
+    for (const RigidbodyType2D type : {kDynamicRigidbody, kKinematicRigidbody})
+        for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
+        {
+            Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
+            auto& sailor = Add<Rigidbody2D>(MakeGameObject("Sailor", Vector3f::kZero));
+            sailor.GetTransform().SetParent(&ship);
+            sailor.SetBodyType(type);
+            sailor.SetGravityScale(0);
+            sailor.SetInterpolation(interpolation);
+            for (int i = 1; i <= 20; ++i)
+            {
+                sailor.MovePosition(sailor.GetPosition() + Vector2f(0, 0.1F));
+                ship.SetPosition({0.2F * float(i), 0, 0});
+                Step();
+            }
+            const Vector3f place = sailor.GetTransform().GetLocalPosition();
+            EXPECT_NEAR(place.x, 0, 1e-3F) << int(type) << ' ' << int(interpolation);
+            EXPECT_NEAR(place.y, 2, 1e-3F) << int(type) << ' ' << int(interpolation);
+            DestroyObjectImmediate(&ship.GetGameObject());
+        }
+}
+
 TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
 {
     GetTimeManager().SetCaptureDeltaTime(0.01F);
