@@ -52,10 +52,12 @@ class Array:
     def to_string(self):
         return f"{int(self.value['m_Size'])} elements"
 
+    def elements(self):
+        return self.value["m_Data"].cast(self.value.type.strip_typedefs().template_argument(0).pointer())
+
     def children(self):
-        elements = self.value["m_Data"].cast(self.value.type.strip_typedefs().template_argument(0).pointer())
         for i in range(int(self.value["m_Size"])):
-            yield f"[{i}]", elements[i]
+            yield f"[{i}]", self.elements()[i]
 
     def display_hint(self):
         return "array"
@@ -113,6 +115,8 @@ def find_object(instance_id):
 def get_name(found):
     """That of a component is its game object's. None: there is none."""
     kind = found.type.target()
+    if gdb.types.has_field(kind, "m_ParsedForm"):  # a shader
+        return String(found["m_ParsedForm"]["m_Name"]).to_string()
     if gdb.types.has_field(kind, "m_GameObject"):
         found = found["m_GameObject"]["m_Object"]
     elif not gdb.types.has_field(kind, "m_Name"):
@@ -198,6 +202,66 @@ class ObjectByID(gdb.Function):
 
 
 ObjectByID()
+
+
+class Draws(gdb.Command):
+    """Goes on for a frame, and lists what render loops draw in it, for each camera: the shader and its pass, the
+    material, and the objects that are drawn at once."""
+
+    def __init__(self):
+        super().__init__("draws", gdb.COMMAND_RUNNING)
+
+    def invoke(self, argument, from_tty):
+        self.go_on_until_next_frame()
+        self.passes = {}  # of each thread: the present one, and the next
+        stops = [
+            Watch(self.on_camera, function="Camera::Render", qualified=True),
+            Watch(self.on_pass, function="BatchRenderer::ApplyPass"),
+            Watch(self.on_draw, function="BatchRenderer::Flush"),  # the first thing that ApplyPass does
+        ]
+        self.go_on_until_next_frame()
+        for stop in stops:
+            stop.delete()
+
+    def go_on_until_next_frame(self):
+        gdb.Breakpoint("StartProfilerFrame", internal=True, temporary=True).silent = True
+        gdb.execute("continue")
+
+    def on_camera(self):
+        print(describe(gdb.parse_and_eval("this")))
+
+    def on_pass(self):
+        thread = gdb.selected_thread().num
+        self.passes[thread] = self.passes.get(thread, (0, 0))[0], int(gdb.parse_and_eval("pass.passIndex"))
+
+    def on_draw(self):
+        present, following = self.passes.get(gdb.selected_thread().num, (0, 0))
+        self.passes[gdb.selected_thread().num] = following, following
+        batches = gdb.parse_and_eval("*this")
+        nodes = Array(batches["m_Nodes"]["m_Nodes"]).elements()
+        names = collections.Counter()
+        for _, item in Array(batches["m_Pending"]).children():
+            renderer = find_object(int(nodes[item["node"]]["rendererID"]))
+            names[get_name(renderer) if renderer else "no component"] += 1
+        if names:
+            material = find_object(int(batches["m_Material"]["ownerInstanceID"]))
+            objects = ", ".join(name if count == 1 else f"{name} ({count})" for name, count in names.items())
+            print(f"  {get_name(batches['m_Shader'])}, pass {present}, {material and get_name(material)}: {objects}")
+
+
+class Watch(gdb.Breakpoint):
+    """Calls a function each time, and goes on."""
+
+    def __init__(self, call, **place):
+        super().__init__(internal=True, **place)
+        self.call = call
+
+    def stop(self):
+        self.call()
+        return False
+
+
+Draws()
 
 
 class Step(gdb.FrameDecorator.FrameDecorator):
