@@ -8,6 +8,7 @@
 #include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 // --- Sprites ---
@@ -131,6 +132,25 @@ struct TileSurface
     Vector4f tangent;
 };
 
+/// Gives corners of tiles that touch the same place. With cells of 0.48 units, each tile would round it in its own way,
+/// and what lies behind the map would flash through the gaps as it scrolls.
+class CornerGrid
+{
+public:
+    explicit CornerGrid(const GridCells& cells) : m_Step(SwizzleGridVector(cells.swizzle, cells.cellSize) / 4096) {}
+
+    Vector3f Snap(Vector3f place) const
+    {
+        for (int axis = 0; axis < 3; ++axis)
+            if (m_Step[axis] != 0)
+                place[axis] = std::nearbyint(place[axis] / m_Step[axis]) * m_Step[axis];
+        return place;
+    }
+
+private:
+    Vector3f m_Step; // cells end at whole steps
+};
+
 /// Tiles that become one mesh.
 struct TileBatch
 {
@@ -148,7 +168,7 @@ struct TileBatch
         return texture == sprite.texture &&
                vertexCount + sprite.data->GetMeshData().vertices.GetVertexCount() <= kMostVertices;
     }
-    void Fill(SpriteRenderData& data) const;
+    void Fill(SpriteRenderData& data, const CornerGrid& grid) const;
 
     const ShaderPropertySheet* texture;
     const ShaderPropertySheet* secondaryTextures;
@@ -157,7 +177,7 @@ struct TileBatch
     dynamic_array<Item> items{kMemTempJobAlloc};
 };
 
-void TileBatch::Fill(SpriteRenderData& data) const
+void TileBatch::Fill(SpriteRenderData& data, const CornerGrid& grid) const
 {
     SharedMeshData& mesh = data.UnshareMeshData();
     ResizeSpriteVertexData(mesh, vertexCount);
@@ -179,7 +199,7 @@ void TileBatch::Fill(SpriteRenderData& data) const
         const uint32_t count = item.mesh->vertices.GetVertexCount();
         for (uint32_t i = 0; i < count; ++i)
         {
-            positions[first + i] = item.matrix.MultiplyPoint3(itemPositions[i]);
+            positions[first + i] = grid.Snap(item.matrix.MultiplyPoint3(itemPositions[i]));
             colors[first + i] = item.color;
             uvs[first + i] = itemUVs[i];
             if (areUpright)
@@ -224,6 +244,7 @@ void TilemapChunk::Build(const Tilemap& tilemap, const TilemapChunkLayout& layou
                                               ToActiveColorSpaceRGBA32(GetDrawnTileColor(tilemap, tile)));
                 });
     meshes.clear();
+    const CornerGrid grid(tilemap.GetCells());
     for (const TileBatch& batch : batches)
     {
         Mesh& mesh = *meshes.emplace_back(std::make_unique<Mesh>());
@@ -232,7 +253,7 @@ void TilemapChunk::Build(const Tilemap& tilemap, const TilemapChunkLayout& layou
         mesh.secondaryTextures = batch.secondaryTextures;
         if (mesh.secondaryTextures)
             mesh.secondaryTextures->AddRef();
-        batch.Fill(mesh.data);
+        batch.Fill(mesh.data, grid);
     }
     isStale = false;
 }

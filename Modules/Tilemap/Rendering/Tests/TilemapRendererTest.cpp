@@ -11,6 +11,8 @@
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 
+#include <algorithm>
+
 namespace
 {
 struct TilemapRendererTest : testing::Test, SpriteScene
@@ -156,6 +158,31 @@ TEST_F(TilemapRendererTest, RaisedTilesCoverThoseBelowInAllSortOrders)
         renderer.SetSettings(settings);
         RenderFrame();
         EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u) << order;
+    }
+}
+
+/// What lies behind them would else flash through the gaps as the map scrolls.
+TEST_F(TilemapRendererTest, TilesOfAnySizeTouchFarFromTheOrigin)
+{
+    constexpr float kCell = 0.48F;
+    constexpr int32_t kFirst = 1000, kCount = 20;
+    rock.Initialize({.texture = &AddTexture(1, "w"), .rect = Rectf(0, 0, 1, 1), .pixelsToUnits = 1 / kCell});
+    Tilemap& map = *renderers[0]->GetGameObject().GetComponent<Tilemap>();
+    const PPtr<Object> rockTile = map.GetTiles().GetAsset(map.GetTiles().Find({3, 0, 0}));
+    auto& grid = *const_cast<Grid*>(map.GetGrid());
+    grid.SetCellLayout(kRectangleCells);
+    grid.SetCellSize({kCell, kCell, 0});
+    map.GetTransform().SetPosition(Vector3f::kZero);
+    for (int32_t i = 0; i < kCount; ++i)
+        map.SetTileAsset({kFirst + i, 0, 0}, rockTile);
+
+    camera->SetOrthographicSize(0.001F); // a gap is some pixels wide
+    for (int32_t i = 1; i < kCount; ++i)
+    {
+        camera->GetTransform().SetPosition({float(kFirst + i) * kCell, kCell / 2, -5});
+        RenderFrame();
+        const Picture seen = window.GetPicture();
+        EXPECT_EQ(std::ranges::count(seen.rows, 255), seen.rows.size()) << i;
     }
 }
 
