@@ -282,6 +282,7 @@ private:
     void EndPathRequest(CrowdAgent& agent);
     void TakePath(CrowdAgent& agent);
     void LetOthersFollow(const CrowdAgent& leader);
+    void ChooseNextPathRequest();
     void UpdatePathfinding();
     void UpdateTopologyOptimization(float deltaTime);
 
@@ -305,6 +306,7 @@ private:
     dynamic_array<NavMeshPolyRef> m_PathBuffer{kMemAI};
     CrowdPathQueue m_PathQueue;
     uint32_t m_CurrentPathRequest = 0;
+    bool m_IsTurnInOrder = false;
     ObstacleAvoidanceParams m_ObstacleAvoidanceParams[kObstacleAvoidanceTypeCount];
     std::unique_ptr<ProximityGrid> m_ProximityGrid;
     dynamic_array<NavMeshPolyRef> m_OccupiedOffMeshLinks{kMemAI};

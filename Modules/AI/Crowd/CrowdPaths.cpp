@@ -411,11 +411,30 @@ void CrowdManager::EndPathRequest(CrowdAgent& agent)
     erase(m_PathRequests, int32_t(GetIndex(agent)));
 }
 
+/// Who already goes nearly there can wait, as those who follow others can. But every second turn is by the order in
+/// which they asked, since some may ask in vain again and again.
+void CrowdManager::ChooseNextPathRequest()
+{
+    m_IsTurnInOrder = !m_IsTurnInOrder;
+    if (m_IsTurnInOrder)
+        return;
+    const auto isWaiting = [&](int32_t index)
+    {
+        const CrowdAgent& agent = m_Agents[index];
+        return !IsSameWay(agent, agent.m_Corridor.m_Target, agent.m_PendingTarget);
+    };
+    const auto next = std::find_if(m_PathRequests.begin(), m_PathRequests.end(), isWaiting);
+    if (next != m_PathRequests.end())
+        std::rotate(m_PathRequests.begin(), next, next + 1);
+}
+
 void CrowdManager::UpdatePathfinding()
 {
     int32_t budget = m_PathfindingIterationsPerFrame;
     while (!m_PathRequests.empty())
     {
+        if (m_Agents[m_PathRequests[0]].m_PathRequestState == kPathRequestQueued)
+            ChooseNextPathRequest();
         CrowdAgent& agent = m_Agents[m_PathRequests[0]];
         PathCorridor& corridor = agent.m_Corridor;
         if (agent.m_PathRequestState == kPathRequestQueued && agent.Has(kCrowdAgentPathRequestPending))

@@ -224,12 +224,16 @@ TEST_F(CrowdManagerTest, GroupsSetOutTogether)
     const auto getTarget = [](int i) { return Vector3f(15.5F, 0, 0.5F + float(i)); };
     for (int i = 0; i < 4; ++i)
         crowd.SetAgentDestination(group[i], getTarget(i));
+    const CrowdHandle other = Add({0.5F, 0, 8.5F});
+    crowd.SetAgentDestination(other, {0.5F, 0, 15.5F});
     do
         crowd.Update(kFrame);
     while (Get(group[0]).m_PathRequestState != kPathRequestNone);
     for (int i = 0; i < 4; ++i)
         EXPECT_LT(Magnitude(Get(group[i]).m_Corridor.m_Target - getTarget(i)), 3.1F) << i;
-    EXPECT_EQ(Get(group[3]).m_PathRequestState, kPathRequestQueued);
+    while (Get(other).m_PathRequestState != kPathRequestNone)
+        crowd.Update(kFrame);
+    EXPECT_EQ(Get(group[3]).m_PathRequestState, kPathRequestQueued) << "who is on his way lets others go first";
     for (int i = 0; i < 4; ++i)
     {
         WalkToEnd(group[i]);
