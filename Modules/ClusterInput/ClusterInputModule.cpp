@@ -21,9 +21,9 @@ static void UpdateClusterInputs()
     const ClusterRendererInterface* const cluster = GetClusterRendererInterface();
     if (cluster && !cluster->IsMasterOfCluster())
         return;
+    s_Remotes->UpdateDevices();
     if (ClusterInputManager* const manager = GetClusterInputManagerPtr())
         manager->Update();
-    s_Remotes->UpdateDevices();
 }
 
 static void Start()

@@ -16,7 +16,6 @@ namespace
 struct ReportedButtons
 {
     std::bitset<kJoystickButtonCount> pressed;
-    std::bitset<kJoystickButtonCount> released;              ///< to be told in the next frame
     std::array<uint32_t, kJoystickButtonCount> presses = {}; ///< that it has heard of, or never will
 };
 ReportedButtons s_Buttons[kJoystickCount + 1]; // by number
@@ -40,11 +39,10 @@ void PollJoystick(InputManager& input, int32_t number, const Host::Joystick& joy
     {
         const Host::Joystick::Button& button = joystick.buttons[i];
         const bool wasPressed = std::exchange(reported.presses[i], button.presses) != button.presses;
-        if (reported.released[i] || (reported.pressed[i] && wasPressed))
+        if (reported.pressed[i] && (wasPressed || !button.isDown))
             ReportButton(input, number, int32_t(i), false);
-        if (wasPressed)
+        if (wasPressed) // though it may be over: the next frame tells that
             ReportButton(input, number, int32_t(i), true);
-        reported.released[i] = reported.pressed[i] && !button.isDown;
     }
 }
 } // namespace

@@ -121,8 +121,6 @@ TEST_F(ClusterInputTest, InputsFollowTheirDevices)
         reports.onButton(-1, true);
     };
     StartFrame();
-    EXPECT_FALSE(manager.FindInput("fire")->isDown) << "it takes a frame";
-    StartFrame();
     EXPECT_EQ(manager.FindInput("head")->position, Vector3f(1, 2, 3));
     EXPECT_EQ(manager.FindInput("speed")->axis, 0.5F);
     EXPECT_EQ(manager.FindInput("beyond")->axis, 0);

@@ -148,12 +148,10 @@ TEST_F(HIDInputTest, PlayersDontDisturbEachOther)
     EXPECT_EQ(GetButton(0), "vv");
     SDL_JoystickSetVirtualButton(other, 0, false);
     Poll();
-    Poll();
     EXPECT_EQ(GetButton(0), "__") << "the first player still holds it";
     Press(0, false);
     Poll();
-    Poll();
-    EXPECT_EQ(GetButton(0), "^^");
+    EXPECT_EQ(GetButton(0), "^^") << "at once";
     SDL_JoystickClose(other);
     SDL_JoystickDetachVirtual(otherDevice);
 }
