@@ -31,9 +31,9 @@ TerrainRendererSet* Terrain::GetOrCreateRendererSet(int32_t cameraID)
         set->details = Adopt(NewWithLabel<DetailRenderer>(kMemTerrain, *GetTerrainData(), GetPosition()));
         ApplyLightmaps(*set);
     }
-    if (!set->trees)
-        set->trees = Adopt(NewWithLabel<TreeRenderer>(kMemTerrain, *GetTerrainData(), GetPosition(),
-                                                      m_Settings.treeMotionVectorModeOverride));
+    const int32_t motionVectorMode = m_Settings.treeMotionVectorModeOverride;
+    if (!set->trees || set->trees->GetMotionVectorMode() != motionVectorMode)
+        set->trees = Adopt(NewWithLabel<TreeRenderer>(kMemTerrain, *GetTerrainData(), GetPosition(), motionVectorMode));
     set->lastUsedFrame = frame;
     return set;
 }

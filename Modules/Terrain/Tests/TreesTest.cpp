@@ -295,6 +295,15 @@ TEST_F(TreesTest, LevelsOfDetail)
     EXPECT_EQ(data.GetTreeDatabase().SetTreeInstance(4, tree), nullptr);
     RenderFrame();
     EXPECT_TRUE(window.Shows("LevelsAlone"));
+
+    const auto getMotionVectorMode = [&]
+    {
+        const TerrainRendererSet& set = *terrain.GetOrCreateRendererSet(camera.GetInstanceID());
+        return set.trees->GetLODTreeNodes().nodes[0].renderer->GetRendererData().flags.motionVectorMode;
+    };
+    EXPECT_EQ(getMotionVectorMode(), uint32_t(kMotionVectorsObject)) << "as the prefab has it";
+    terrain.GetSettings().treeMotionVectorModeOverride = kMotionVectorsCamera;
+    EXPECT_EQ(getMotionVectorMode(), uint32_t(kMotionVectorsCamera));
     EXPECT_EQ(log.TakeText(), "");
 }
 } // namespace

@@ -46,6 +46,7 @@ TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosit
     : SharedObject(kMemTerrain)
     , m_DataID(data.GetInstanceID())
     , m_Position(terrainPosition)
+    , m_MotionVectorMode(motionVectorMode)
     , m_StandsUpright(data.GetTreeDatabase().m_StandUpright)
     , m_LODTrees(data, terrainPosition, motionVectorMode)
     , m_Billboards(data, terrainPosition)

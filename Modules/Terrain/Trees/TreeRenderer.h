@@ -40,6 +40,8 @@ public:
     /// Makes a renderer. `motionVectorMode` may be that of the prefabs: see TerrainSettings.
     TreeRenderer(const TerrainData& data, const Vector3f& terrainPosition, int32_t motionVectorMode);
 
+    int32_t GetMotionVectorMode() const { return m_MotionVectorMode; }
+
     /// Shows a tree that has changed at its place. Nobody may draw meanwhile. Returns false when only a new renderer
     /// can show it.
     bool UpdateTree(uint32_t tree, const TerrainData& data) { return m_Billboards.UpdateTree(tree, data); }
@@ -64,6 +66,7 @@ private:
 
     const int32_t m_DataID;
     const Vector3f m_Position;
+    const int32_t m_MotionVectorMode;
     const bool m_StandsUpright; ///< for head-mounted displays: see TreeImposter
     LODTrees m_LODTrees;
     TreeBillboards m_Billboards;
