@@ -230,7 +230,7 @@ void Camera::AddToManager()
     if (m_ImplicitAspect)
         ResetAspect();
     m_TimeOfLastPosition = GetTimeManager().GetCurTime();
-    m_StepsOfLastPosition = GetTimeManager().GetFixedTime().m_CurFrameTime;
+    m_FixedTimeOfLastPosition = GetTimeManager().GetFixedTime().m_CurFrameTime;
     m_FrameOfVelocity = kNotYetRendered;
     m_Velocity = {};
     m_UseCustomNonJitteredProjection = false;
@@ -347,14 +347,15 @@ void Camera::UpdateVelocity()
         // Frames may have passed in which it wasn't rendered.
         const auto getPassed = [](double& last, double now) { return float(now - std::exchange(last, now)); };
         m_TimeOfWay = getPassed(m_TimeOfLastPosition, time.GetCurTime());
-        m_TimeOfSteps = getPassed(m_StepsOfLastPosition, time.GetFixedTime().m_CurFrameTime);
+        m_FixedTimeOfWay = getPassed(m_FixedTimeOfLastPosition, time.GetFixedTime().m_CurFrameTime);
     }
     m_LastPosition = position; // it may move between two renders
     const Vector3f way = position - m_PositionBefore;
-    const bool mayRest = m_TimeOfSteps == 0 && m_TimeOfWay < time.GetFixedDeltaTime(); // as what moves it had no turn
+    // What moves the camera may have had no turn since then.
+    const bool mayRest = m_FixedTimeOfWay == 0 && m_TimeOfWay < time.GetFixedDeltaTime();
     m_Velocity = m_VelocityBefore;
     if (m_TimeOfWay > 0 && !(mayRest && way == Vector3f::kZero))
-        m_Velocity.Measure(way, {m_TimeOfWay, m_TimeOfSteps});
+        m_Velocity.Measure(way, {m_TimeOfWay, m_FixedTimeOfWay});
 }
 
 RuntimeScene* Camera::GetScene() const

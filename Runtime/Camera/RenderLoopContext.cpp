@@ -85,14 +85,14 @@ static bool DescribeMaterial(const RenderNodeMaterial& material, const Replaceme
 
 void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
 {
-    constexpr uint32_t kAhead = 8; // jobs have just written the nodes, on other processors
+    constexpr uint32_t kPrefetchDistance = 8; // jobs have just written the nodes, on other processors
     const Vector4f depthRow = m_WorldToCamera.GetRow(2);
     const RenderNodeMaterial* lastMaterial = nullptr;
     RenderObjectData object = {};
     for (uint32_t nodeIndex = 0; nodeIndex < m_RenderNodes.GetRendererNodeCount(); ++nodeIndex)
     {
-        if (nodeIndex + kAhead < m_RenderNodes.GetRendererNodeCount())
-            m_RenderNodes.GetNode(nodeIndex + kAhead).PrefetchForLoops();
+        if (nodeIndex + kPrefetchDistance < m_RenderNodes.GetRendererNodeCount())
+            m_RenderNodes.GetNode(nodeIndex + kPrefetchDistance).PrefetchForLoops();
         const RenderNode& node = m_RenderNodes.GetNode(nodeIndex);
         if (node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
             continue;

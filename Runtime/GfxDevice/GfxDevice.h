@@ -60,7 +60,6 @@ enum TextureUploadFlags : uint32_t
 {
     kUploadTakeOverData = 0x1,  ///< the data is not copied: the device reads it later, and its owner must keep it
     kUploadReadable = 0x2,      ///< the main thread keeps the pixels
-    kUploadOption = 0x8,        ///< asked for by kTextureCreateUploadOption. No device here reads it
     kUploadPreProcessed = 0x10, ///< the data was prepared for the device
     kUploadWithoutData = 0x20,  ///< makes the texture only
     kUploadAlphaIsOptional = 0x80

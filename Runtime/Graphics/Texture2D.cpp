@@ -353,8 +353,6 @@ uint32_t Texture2D::GetUploadFlags(bool withoutPixels) const
         flags |= kUploadPreProcessed;
     if (m_IsAlphaChannelOptional)
         flags |= kUploadAlphaIsOptional;
-    if (m_CreationFlags & kTextureCreateUploadOption)
-        flags |= kUploadOption;
     return flags;
 }
 

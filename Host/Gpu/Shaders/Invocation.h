@@ -64,10 +64,10 @@ struct Invocation
     };
     Slopes GetSlopes(const Float4& value);
 
-    Neighbor neighbor = Neighbor::None; ///< the one that it runs for
+    Neighbor neighbor = Neighbor::None; ///< the pixel for which the function runs, if only for the slopes
     std::vector<Float4> valuesRight;
     std::vector<Float4> valuesBelow;
-    size_t valueCount = 0; ///< asked for so far
+    size_t valueCount = 0; ///< how many slopes were asked for so far
 
     /// The invocation that runs on this thread.
     static thread_local Invocation* t_Current;

@@ -212,7 +212,7 @@ bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
         return false;
     // It has come as near as it got. Are there new ways?
     const bool isOnLastStep = agent.m_Corners.count > 0 && agent.m_Corners.flags[0] & kCornerEnd;
-    return agent.m_KnownWays != navMesh.GetWayVersion() ||
+    return agent.m_KnownWayVersion != navMesh.GetWayVersion() ||
            (corridor.m_Flags & kCorridorPartial && isOnLastStep && corridor.IsStale(navMesh));
 }
 
@@ -342,7 +342,7 @@ bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& posit
         return false;
     CrowdAgent& agent = *found;
     agent.m_RequestedTarget = position;
-    agent.m_KnownWays = GetNavMesh() ? GetNavMesh()->GetWayVersion() : 0;
+    agent.m_KnownWayVersion = GetNavMesh() ? GetNavMesh()->GetWayVersion() : 0;
     agent.Set(kCrowdAgentHasDestination);
     Vector3f point;
     const NavMeshPolyRef poly = FindNearestPoly(position, agent.m_Params.m_Radius, GetFilter(agent), point);

@@ -124,7 +124,7 @@ void AudioMixerRuntime::EvaluateBlend()
 void AudioMixerRuntime::ApplySettings(const AudioMixerSettings& settings)
 {
     m_Settings = settings;
-    UpdateMixer(0, kAnyLevel);
+    UpdateMixer(0, kSuspendAtAnyLevel);
 }
 
 // --- Parameters that scripts may set ---

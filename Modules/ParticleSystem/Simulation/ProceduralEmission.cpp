@@ -19,7 +19,7 @@ void RecordProceduralEmission(ParticleSystemUpdateContext& context, uint64_t rat
     }
     ParticleEmissionBatch batch = {.time = time,
                                    .age = emitTime,
-                                   .firstIndex = state.emission.toEmitAccumulator,
+                                   .firstAge = state.emission.toEmitAccumulator,
                                    .spacing = state.emission.particleSpacing * emitTime,
                                    .count = uint32_t(count - rateCount),
                                    .spacedCount = 0};

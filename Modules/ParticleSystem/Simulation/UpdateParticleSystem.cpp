@@ -27,7 +27,7 @@ static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
     ParticleSystemRuntimeState& state = context.state;
     if (context.settings.emitterVelocityMode == ParticleSystemEmitterVelocityMode::kCustom)
     {
-        state.emitterWay = state.emitterVelocity = context.modules.initial.customEmitterVelocity;
+        state.emitterWayPerSecond = state.emitterVelocity = context.modules.initial.customEmitterVelocity;
         return;
     }
     Vector3f way = state.emitterToSimulation.GetPosition() - state.previousEmitterPosition;
@@ -38,7 +38,7 @@ static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
         bodyVelocity = state.bodyVelocity;
     }
     MeasureVelocity(context, way);
-    state.emitterWay = bodyVelocity + way / context.deltaTime;
+    state.emitterWayPerSecond = bodyVelocity + way / context.deltaTime;
     state.emitterVelocity = bodyVelocity + state.measuredVelocity.Get();
 }
 
@@ -113,7 +113,8 @@ static void EmitOverDistance(ParticleSystemUpdateContext& context, float scaledD
         return;
     const float duration = context.settings.lengthInSec, reached = state.time + state.pendingTime;
     const float end = context.settings.looping ? std::fmod(reached, duration) : std::min(reached, duration);
-    const uint64_t count = emission.EmitOverDistance(state.emission, state.emitterWay, end, scaledDeltaTime, duration);
+    const uint64_t count =
+        emission.EmitOverDistance(state.emission, state.emitterWayPerSecond, end, scaledDeltaTime, duration);
     EmitStep(context, {.rateCount = count,
                        .count = count,
                        .endTime = end,

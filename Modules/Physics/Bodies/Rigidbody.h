@@ -133,17 +133,18 @@ public:
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
     // moved it. Scripts that turn either of them, or move it along some axes, don't hold the body up along the others.
 
-    void BeginWay(); ///< called when a step begins; jobs may do so
+    /// Called when a step begins, on any thread: keeps the pose from which the body is then shown on its way.
+    void KeepStartPose();
     void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems); ///< brings the transform there
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;
-    // Whether the body is shown there, so that nobody has moved it.
+    // Whether the body is shown in that place, which means that nobody has moved it.
     bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
     bool IsShownAt(const Quaternionf& rotation) const;
     /// The pose at which actor and transform meet at the next sync. It is the transform's if somebody has moved that,
     /// and otherwise the actor's.
     physx::PxTransform GetSettledPose() const;
-    physx::PxTransform GetWayToActor() const; ///< the way to that pose from where the transform is
+    physx::PxTransform GetWayToActor() const; ///< from the transform's pose to GetSettledPose
     /// Called when a script moves the ship on which the body is. The body's way moves, too. Returns false when somebody
     /// has moved the body itself, unless it is on the way to where an animation wants it.
     bool CarryOnItsWay();
@@ -314,9 +315,9 @@ private:
     enum TransformState : uint8_t
     {
         kTransformRests,
-        kTransformLeads,     // has placed the actor since the last step
-        kTransformMoves,     // has been brought along after the last step
-        kTransformIsWatched, // was put to sleep; what touches it may still move it in the next step
+        kTransformLeads,     // the transform has placed the actor since the last step
+        kTransformMoves,     // the transform was moved to the actor after the last step
+        kTransformIsWatched, // the body was put to sleep, but what touches it may still move it in the next step
         kTransformIsBehind   // a script has moved the actor
     };
     TransformState m_TransformState = kTransformRests;

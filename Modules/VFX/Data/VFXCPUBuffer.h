@@ -8,7 +8,7 @@ struct VFXRemapRun
     bool operator==(const VFXRemapRun&) const = default;
 
     uint32_t count;
-    uint32_t source; ///< both in words, from the beginning of the record
+    uint32_t source; ///< where the words begin in the record, as in `destination`
     uint32_t destination;
 };
 using VFXRemapper = dynamic_array<VFXRemapRun>;

@@ -177,7 +177,7 @@ void* JobScheduler::WorkerLoop(void* argument)
     JobScheduler& scheduler = *context.scheduler;
     t_Context = &context;
     while (!scheduler.m_ShuttingDown)
-        if (!scheduler.ExecuteOneJob(context, false, kRunsOwnJobs) && !scheduler.HelpOthers(context))
+        if (!scheduler.ExecuteOneJob(context, false, kCallerRunsOwnJobs) && !scheduler.HelpOthers(context))
             scheduler.SearchForJob(context);
     t_Context = nullptr;
     return nullptr;
@@ -193,7 +193,7 @@ bool JobScheduler::HelpOthers(JobThreadContext& context)
     if (!IsActive(context) || !StealJob(context, share))
         return false;
     const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
-    ExecuteJob(context, share, kRunsOwnJobs);
+    ExecuteJob(context, share, kCallerRunsOwnJobs);
     const uint64_t end = Stavlex_Timer_GetHighPrecisionTimerTicks();
     if (end - start < kShortestJobWorthHelping)
         while (Stavlex_Timer_GetHighPrecisionTimerTicks() - end < kRestAfterShorterJob && !m_ShuttingDown)
@@ -222,7 +222,7 @@ void JobScheduler::SearchForJob(JobThreadContext& context)
     }
     if (m_SearchingWorkerCount.fetch_sub(1) == 1 && HasReadyJobs())
         WakeWorkers(context, 1);
-    ExecuteJob(context, share, kRunsOwnJobs);
+    ExecuteJob(context, share, kCallerRunsOwnJobs);
 }
 
 /// Returns as a searching worker, which it also was before.
@@ -290,7 +290,7 @@ void JobScheduler::SetActiveWorkerCount(uint32_t count)
     JobThreadContext& context = scope.Get();
     if (count == 0)
         while (HasReadyJobs()) // nobody else will run them
-            ExecuteOneJob(context, true, kRunsOwnJobs);
+            ExecuteOneJob(context, true, kCallerRunsOwnJobs);
     else
         WakeWorkers(context, int32_t(m_ActiveWorkerCount));
 }
@@ -321,9 +321,9 @@ uint64_t JobScheduler::ScheduleJob(const JobDescription& job, const uint64_t* de
     Increment(context.releasedJobs);
     const uint32_t guard = alreadyDone + 1;
     if (alreadyDone == dependencyCount)
-        StartJob(context, slot, kNobody);
+        StartJob(context, slot, kOnlyCaller);
     else if (m_Records[slot].remainingDependencies.fetch_sub(guard) == guard)
-        StartJob(context, slot, kOthers);
+        StartJob(context, slot, kAnyThread);
     return group;
 }
 
@@ -387,7 +387,7 @@ uint32_t JobScheduler::TakeFreeRecord(JobThreadContext& context)
         const uint32_t slot = context.freeRecords.Take();
         if (slot != FreeRecordQueue::kNone)
             return slot;
-        if (!ExecuteOneJob(context, true, kReturns))
+        if (!ExecuteOneJob(context, true, kCallerReturns))
             spin.Wait();
     }
 }
@@ -461,24 +461,24 @@ bool JobScheduler::KickJob(uint64_t group)
     JobThreadContext& context = scope.Get();
     Increment(context.releasedJobs);
     return record.remainingDependencies.fetch_sub(JobRecord::kHeld) == JobRecord::kHeld &&
-           StartJob(context, slot, kOthers);
+           StartJob(context, slot, kAnyThread);
 }
 
 /// Starts a job that has nothing left to wait for. Returns true when it had no function and so is complete.
-bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
+bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, RecordAccess access)
 {
     if (!m_Records[slot].function)
     {
-        CompleteJob(context, slot, kReturns);
+        CompleteJob(context, slot, kCallerReturns);
         return true;
     }
-    const uint32_t participants = MakeReady(context, slot, knownTo);
-    FindRunners(context, participants, kReturns);
+    const uint32_t participants = MakeReady(context, slot, access);
+    FindRunners(context, participants, kCallerReturns);
     return false;
 }
 
 /// Queues the job on the calling thread. Returns how many participants it has room for.
-uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
+uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, RecordAccess access)
 {
     JobRecord& record = m_Records[slot];
     const uint32_t participants = record.ranges ? std::clamp(record.ranges->participantCount, 1, 255) : 1;
@@ -489,7 +489,7 @@ uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, Known
     // From here on any thread may join the job, and complete it.
     const uint64_t added = participants * (JobRecord::kOneTake + JobRecord::kOneParticipant);
     uint64_t state = record.state.load(std::memory_order_relaxed);
-    if (knownTo == kNobody)
+    if (access == kOnlyCaller)
         record.state.store(state + added, std::memory_order_release);
     else
         state = record.state.fetch_add(added);
@@ -506,7 +506,7 @@ void JobScheduler::PushReadyJob(JobThreadContext& context, uint64_t entry)
         if (jobs.bottom.load(std::memory_order_relaxed) - jobs.topSeenByOwner < ReadyJobs::kCapacity)
             break;
         if (Share share; TakeOldestJob(jobs, share)) // this also drops the entries of jobs that are done
-            ExecuteJob(context, share, kReturns);
+            ExecuteJob(context, share, kCallerReturns);
     }
 
     const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
@@ -520,8 +520,8 @@ void JobScheduler::FindRunners(JobThreadContext& context, uint32_t count, Afterw
     if (count == 0)
         return;
     if (m_ActiveWorkerCount.load() > 0)
-        WakeWorkers(context, std::min<int32_t>(afterwards == kRunsOwnJobs ? count - 1 : count, kSearchers));
-    else if (afterwards == kReturns)
+        WakeWorkers(context, std::min<int32_t>(afterwards == kCallerRunsOwnJobs ? count - 1 : count, kSearchers));
+    else if (afterwards == kCallerReturns)
         RunQueuedJobs(context);
 }
 
@@ -724,7 +724,7 @@ void JobScheduler::CompleteJob(JobThreadContext& context, uint32_t slot, Afterwa
             if (waiting.remainingDependencies.fetch_sub(1) != 1)
                 return;
             if (waiting.function)
-                participants += MakeReady(context, dependent, kOthers);
+                participants += MakeReady(context, dependent, kAnyThread);
             else
                 waiting.remainingDependencies.store(std::exchange(next, dependent), std::memory_order_relaxed);
         };
@@ -752,7 +752,7 @@ void JobScheduler::RunQueuedJobs(JobThreadContext& context)
     ++context.runDepth;
     while (!context.readyJobs.IsEmpty())
         if (Share share; TakeOldestJob(context.readyJobs, share))
-            ExecuteJob(context, share, kRunsOwnJobs);
+            ExecuteJob(context, share, kCallerRunsOwnJobs);
     --context.runDepth;
 }
 
@@ -773,7 +773,7 @@ void JobScheduler::CompleteAllJobs(bool maySteal)
     JobThreadContext& context = scope.Get();
     SpinWait spin;
     while (CountActiveJobs() > 0)
-        if (!ExecuteOneJob(context, maySteal || m_ActiveWorkerCount.load() == 0, kRunsOwnJobs))
+        if (!ExecuteOneJob(context, maySteal || m_ActiveWorkerCount.load() == 0, kCallerRunsOwnJobs))
             spin.Wait();
 }
 
@@ -824,7 +824,7 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
     {
         if (share.takesLeft == 0)
             RemoveEntry(context.readyJobs, group);
-        ExecuteJob(context, share, kReturns);
+        ExecuteJob(context, share, kCallerReturns);
         return true;
     }
     // While the workers can cope, the main thread is ready to go on as soon as its own job is done. To count all jobs
@@ -834,7 +834,7 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
     // Jobs in a borrowed context are not the calling thread's own.
     if (!maySteal && IsForeign(context))
         return false;
-    return ExecuteOneJob(context, maySteal, kReturns);
+    return ExecuteOneJob(context, maySteal, kCallerReturns);
 }
 
 void JobScheduler::SleepUntilDone(uint64_t group)
