@@ -425,7 +425,7 @@ void Rigidbody2D::SetDragBehaviour(bool isDragged)
 void Rigidbody2D::SetSimulated(bool simulated)
 {
     if (simulated && m_Simulated && IsSeenOnItsWay())
-        return; // which goes on
+        return; // nothing changes, and its interpolation goes on
     if (m_MovementState.isAhead)
     {
         GetPhysics2DManager()->SyncTransforms();
@@ -446,7 +446,7 @@ void Rigidbody2D::SetSimulated(bool simulated)
     const bool isBack = simulated && !(m_Body->flags & PhysicsBody2D::kActive);
     m_Body->SetActive(simulated);
     if (isBack && m_SleepingMode != kStartAsleep2D)
-        m_Body->WakeUp(); // what held it may be gone
+        m_Body->WakeUp(); // what it rested on may be gone
     if (IsFree() && !wasFree)
         FlyOff();
 }

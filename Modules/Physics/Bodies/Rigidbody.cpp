@@ -180,7 +180,7 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         return;
     const bool isActive = GetGameObject().IsActive();
     SetBodyNotifications(*this, isActive);
-    if (m_Actor && m_InScene == isActive) // its values have changed
+    if (m_Actor && m_InScene == isActive) // not new: only its values have changed
     {
         SyncBatchQueries();
         SetIsKinematic(m_IsKinematic);
@@ -219,7 +219,7 @@ void Rigidbody::Deactivate(DeactivateOperation operation)
     if (m_PhysicsScene)
         m_PhysicsScene->RemoveBody(*this);
     if (operation == kWillDestroyGameObjectDeactivate)
-        return; // all goes with it
+        return; // the bodies and joints below go, too
     RememberPlaces(m_ConnectedJoints);
     UpdateParentOfDescendants(this);
     Create(false);
@@ -288,7 +288,7 @@ void Rigidbody::Create(bool addToScene)
         m_Actor = actor;
         state.ApplyTo(*actor);
         ApplySettings();
-        SetMassCenter(*actor, state.massCenter); // whose velocity it is; the colliders come later
+        SetMassCenter(*actor, state.massCenter); // the velocities are those of this point; colliders come later
         if (!m_IsKinematic)
         {
             SetVelocity(FromPx(state.velocity));
@@ -321,7 +321,7 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
         for (uint32_t i = 0; m_Vehicle && vehicles && i < m_Vehicle->mWheelsSimData.getNbWheels(); ++i)
             if (Collider* wheel = vehicles->GetWheelCollider(*m_Vehicle, i)) // collected first: the last one frees it
                 colliders.push_back(wheel);
-        PxRigidDynamic* actor = std::exchange(m_Actor, nullptr); // whose mass matters no more
+        PxRigidDynamic* actor = std::exchange(m_Actor, nullptr); // so that colliders that leave don't update its mass
         for (Collider* collider : colliders)
             collider->Cleanup();
         if (actor->getScene())
@@ -331,7 +331,7 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
 
         if (reattachColliders)
         {
-            // Those that had no place on a body that moves may find one now.
+            // Some colliders can't be on a body that moves. They may find a place now.
             RecreateIfActive(CopyNonConvexColliders(), this);
             RecreateIfActive(colliders, this);
         }
@@ -395,7 +395,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     if (m_ParentBody && !isKinematic)
         LeaveHand(*m_ParentBody);
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isShown)
-        entry->isRestarted = false; // what has left a hand may fly now
+        entry->isRestarted = false; // a body that was let go may be shown on its way
 
     const dynamic_array<Collider*> nonConvex = CopyNonConvexColliders();
     if (!isKinematic) // PhysX takes none of them on a body that moves
@@ -408,7 +408,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
-    if (IsBelowRobot(GetTransform())) // whose part its colliders become, or were
+    if (IsBelowRobot(GetTransform())) // the colliders become a part of the robot, or were one
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();
     // PhysX has forgotten who sleeps on it, and wouldn't wake them when it goes.
