@@ -52,7 +52,7 @@ void TerrainCollider::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     const bool hadShape = m_Shape;
     Super::AwakeFromLoad(mode);
-    if (hadShape && m_Shape) // from data that may be another one now
+    if (hadShape && m_Shape) // its terrain data may have been replaced
         Create(nullptr);
 }
 
@@ -106,7 +106,7 @@ void TerrainCollider::Create(const Component* ignoredBody)
                        ignoredBody);
     if (!m_Shape)
         return;
-    PoseChanged(true); // as it was made, it is turned with the transform
+    PoseChanged(true); // new shapes turn with the transform, and terrains don't
     heightmap.AddUser(*this);
     if (m_EnableTreeColliders)
         UpdateTrees(*data, true);

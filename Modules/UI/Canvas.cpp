@@ -207,7 +207,7 @@ void Canvas::AddToManager()
     SetTransformInterests(transform, true);
     GetCanvasManager()->AddCanvas(*this);
     m_IsBeingDestroyed = false;
-    BroadcastHierarchyChanged(); // it hears of it first itself, and finds its parent
+    BroadcastHierarchyChanged(); // this canvas is told first, and finds its parent
     UpdateCanvasRectTransform(true);
     m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
     if (m_ParentCanvas)
@@ -237,7 +237,7 @@ void Canvas::WillDestroyComponent()
     if (!GetGameObjectPtr())
         return;
     BroadcastHierarchyChanged();
-    if (Canvas* const parent = FindParentCanvas()) // which draws the renderers from now on
+    if (Canvas* const parent = FindParentCanvas()) // it draws the renderers from here on
         parent->MarkRebuildUpwards();
 }
 

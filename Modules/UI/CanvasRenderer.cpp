@@ -272,7 +272,7 @@ void CanvasRenderer::SetMesh(Mesh* mesh)
                          int32_t(CanvasRenderInstruction::kMaxDraws));
     m_MeshData = SharedObjectRef<const SharedMeshData>(mesh ? &mesh->GetSharedMeshData() : nullptr);
     m_LocalBounds = mesh ? MinMaxAABB(mesh->GetLocalBounds()) : MinMaxAABB();
-    ForgetCachedMesh(); // it may be the new one itself
+    ForgetCachedMesh(); // last, since `mesh` may be the cached one
     MarkDirty(kDirtyCanvasBox | kDirtyLocalBox | kDirtyGeometry | kDirtyBatches);
 }
 

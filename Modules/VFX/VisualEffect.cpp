@@ -171,7 +171,7 @@ void VisualEffect::CreateSystems()
 void VisualEffect::ReleaseRuntime(bool clearValues, bool detachRenderer)
 {
     if (VFXManager* manager = GetVFXManager(); manager && !m_Systems.empty())
-        manager->ClearCameraCommands(); // they may name them
+        manager->ClearCameraCommands(); // they may name these systems
     for (VFXSystem* system : m_Systems)
         DeleteWithLabel(system, GetMemoryLabel());
     m_Systems.clear_dealloc();

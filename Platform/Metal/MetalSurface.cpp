@@ -126,7 +126,7 @@ void UpdateMetalSurface(MetalSurfaceHelper& helper)
     if (!device)
         return; // the screen manager comes again when there is one
     const ScopedDeviceOwnership ownership;
-    device->WaitForRenderJobs(); // which still draw into the surface as it is
+    device->WaitForRenderJobs(); // they may still draw into the surface
     if (!helper.surface)
     {
         auto surface = std::make_unique<QuarnDisplaySurfaceMTL>(helper);

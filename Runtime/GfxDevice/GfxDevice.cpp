@@ -627,7 +627,7 @@ void GfxDevice::ReleaseTextureResource(TextureID texture)
 void GfxDevice::CopyTextureResource(uint64_t, TextureID newID, TextureID oldID)
 {
     SwapTextureResources(newID, oldID);
-    DeleteTexture(oldID); // with what the new one had before
+    DeleteTexture(oldID); // it has what the new one had before
     FreeTextureID(oldID);
 }
 

@@ -484,7 +484,7 @@ void Renderer::SetStaticBatchInfo(uint32_t firstSubMesh, uint32_t subMeshCount)
     m_Data.staticBatchFirstSubMesh = uint16_t(firstSubMesh);
     m_Data.staticBatchSubMeshCount = uint16_t(subMeshCount);
     if (!m_Data.flags.hasOwnLocalBounds)
-        ResetLocalBounds(); // they are those of its part
+        ResetLocalBounds(); // they are those of its part of the mesh
 }
 
 void Renderer::ClearStaticBatchInfo()

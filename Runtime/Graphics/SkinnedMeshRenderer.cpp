@@ -204,7 +204,7 @@ void SkinnedMeshRenderer::SetClothSlot(int32_t slot)
     if (m_ClothSlot == slot)
         return;
     m_ClothSlot = slot;
-    m_DirtyAABB |= slot == kNoCloth; // it was where the cloth has been
+    m_DirtyAABB |= slot == kNoCloth; // the box was the cloth's
     m_NeedsSkinning = true;
     m_SkinnedVertices.clear_dealloc();
     MarkDirty();

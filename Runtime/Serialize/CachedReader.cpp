@@ -38,7 +38,7 @@ void CachedReader::LockBlock(uint64_t block)
     m_Block = block;
     m_BlockStart = block * m_BlockSize;
     const bool isComplete = m_Source->LockCacheBlock(block, m_CacheStart, m_CacheEnd);
-    m_Position = m_CacheStart; // never left in the memory of the block before
+    m_Position = m_CacheStart; // it must not point into the last block's memory
     if (!isComplete)
         ReportOutOfBounds();
 

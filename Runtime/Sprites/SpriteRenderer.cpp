@@ -185,7 +185,7 @@ void SpriteRenderer::SetFlip(bool& flip, bool value)
     if (flip == value)
         return;
     flip = value;
-    if (m_DeformableBuffer && m_Data.flags.hasOwnLocalBounds) // they came with the vertices
+    if (m_DeformableBuffer && m_Data.flags.hasOwnLocalBounds) // the bounds came with the vertices
         m_Data.localBounds.m_Center[&flip == &m_FlipX ? 0 : 1] *= -1;
     UpdateLocalBounds();
     ReportChange();

@@ -232,7 +232,7 @@ struct StraightWay
     bool Take(PathCorridor& corridor) const
     {
         if (std::equal(crossed, crossed + std::min<size_t>(count, corridor.m_Path.size()), corridor.m_Path.begin()))
-            return false; // it goes that way, as most do
+            return false; // the corridor goes that way already, as most do
         dynamic_array<NavMeshPolyRef> path(corridor.m_Path);
         if (!MergePathStart(path, crossed, count) || path == corridor.m_Path)
             return false;

@@ -68,7 +68,7 @@ void AudioMixerRuntime::TransitionToSnapshot(uint32_t snapshot, float duration)
 {
     if (!m_Settings.isBlending && snapshot == m_Settings.snapshotIndex)
     {
-        m_Settings.duration = duration; // from where it is
+        m_Settings.duration = duration; // the target is the same: it goes on from where it is
         return;
     }
     BeginTransition(duration);

@@ -93,7 +93,7 @@ void EmitProcedural(ParticleSystemUpdateContext& context)
         CatchUp(modules.initial, particles, first, ends[i], gravity, batches[i].time / context.settings.lengthInSec);
         first = ends[i];
     }
-    batches.clear(); // from now on they are like all others
+    batches.clear(); // from here on, their particles are simulated like all others
     KillDeadParticles(context, 0);
 
     const float turning = modules.initial.randomizeRotationDirection;

@@ -32,7 +32,7 @@ static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
     }
     Vector3f way = state.emitterToSimulation.GetPosition() - state.previousEmitterPosition;
     Vector3f bodyVelocity = Vector3f::kZero;
-    if (state.hasPreviousBodyPosition) // and what the emitter has moved on it
+    if (state.hasPreviousBodyPosition) // what is left is the emitter's own motion on the body
     {
         way -= state.bodyPosition - state.previousBodyPosition;
         bodyVelocity = state.bodyVelocity;
@@ -169,7 +169,7 @@ static void SimulateSteps(ParticleSystemUpdateContext& context, float stepSize)
         }
         state.pendingTime = pendingTime;
         if (!isProcedural && pendingTime >= step && context.modules.externalForces.enabled)
-            context.system.UpdateBoundsInJob(); // which the forces look at
+            context.system.UpdateBoundsInJob(); // the forces look at the bounds
     }
     if (!NeedsSizesInEachStep(context.modules))
         UpdateCurrentSizes(context, 0, particles.GetCount());

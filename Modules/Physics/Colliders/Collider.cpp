@@ -141,7 +141,7 @@ void Collider::SetEnabled(bool enabled)
     Cleanup();
     CreateIfNeeded();
     if (m_Shape)
-        WakeTouchedBodies(); // who sleeps where it appears should feel it
+        WakeTouchedBodies(); // bodies that sleep where it appears should notice it
 }
 
 void Collider::MainThreadCleanup()
@@ -739,7 +739,7 @@ void Collider::SetMaterial(PPtr<PhysicMaterial> material)
     m_Shape->getMaterials(&before, 1);
     m_Shape->setMaterials(&used, 1);
     if (used != before)
-        WakeTouchedBodies(); // on a slope that turns to ice they slide
+        WakeTouchedBodies(); // bodies on a slope that turns to ice should slide
     ShapeSettingsChanged();
 }
 

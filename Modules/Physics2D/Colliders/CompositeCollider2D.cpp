@@ -293,7 +293,7 @@ void CompositeCollider2D::ReplaceOutlines(PreparedShapes2D& outlines)
 bool CompositeCollider2D::CanMergeLater() const
 {
     if (m_GenerationType == kGenerateManually)
-        return false; // its shapes are made from the paths that it has
+        return false; // the shapes are made from paths that are there already
     const auto* body = GetGameObject().GetComponent<Rigidbody2D>();
     return s_MergeLaterCount > 0 || (body && body->GetBodyType() != kDynamicRigidbody);
 }
@@ -301,7 +301,7 @@ bool CompositeCollider2D::CanMergeLater() const
 void CompositeCollider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
 {
     if (m_GenerationType == kGenerateManually && !ignoredBody && !GetShapes().empty())
-        return; // it keeps them until somebody asks for others
+        return; // the shapes stay until a script asks for new ones
     if (!m_IsStale || ignoredBody || !CanMergeLater())
         return Super::RecreateShapes(ignoredBody);
     MergeSoon();
@@ -404,7 +404,7 @@ void CompositeCollider2D::SetGenerationType(CompositeGenerationType type)
 {
     if (type == m_GenerationType)
         return;
-    MergeChanged(); // as the old type wants it
+    MergeChanged(); // earlier changes are merged as the old type wants it
     m_GenerationType = type;
     ReportObjectChanged(this);
 }

@@ -164,7 +164,7 @@ void ContactCallbackTracker2D::FlagForRecreation(const Collider2D& collider)
             continue;
         pair->isToBeRecreated = true;
         pair->recreationStep = m_Step;
-        if (pair->state != CollisionPair2D::kEntered) // of which scripts have still to hear
+        if (pair->state != CollisionPair2D::kEntered) // scripts have yet to hear of a new one
             pair->state = CollisionPair2D::kStaying;
     }
 }

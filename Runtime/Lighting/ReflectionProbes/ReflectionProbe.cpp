@@ -124,7 +124,7 @@ void ReflectionProbe::RemoveFromManager()
 void ReflectionProbe::MarkTexturesInUse(bool areInUse) const
 {
     for (const PPtr<Texture>& each : {m_CustomBakedTexture, m_BakedTexture})
-        if (auto* const texture = dynamic_object_cast<Texture2D>(static_cast<Texture*>(each))) // or a cube
+        if (auto* const texture = dynamic_object_cast<Texture2D>(static_cast<Texture*>(each))) // or a Cubemap
             GetTextureStreamingManager().SetLoadAllMips(*texture, areInUse);
 }
 

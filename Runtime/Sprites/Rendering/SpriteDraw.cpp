@@ -69,7 +69,7 @@ struct SpriteVertexLayout
 
     uint32_t flags = kBatchFacesBackward;
     uint32_t stride;
-    uint32_t firstCopied = kShaderChannelCount; ///< of the colours and texture coordinates
+    uint32_t firstCopied = kShaderChannelCount; ///< the first channel that is copied: a colour or texture coordinate
     uint32_t copiedSize = 0;
     VertexDeclaration* declaration;
     bool usesDefaultStream;
