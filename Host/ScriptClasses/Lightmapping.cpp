@@ -1,7 +1,5 @@
 #include "Host/ScriptClasses/Lights.h"
 
-#include <cmath>
-
 namespace QuarnEngine
 {
 namespace
@@ -38,9 +36,21 @@ struct LightDataGI
 };
 static_assert(sizeof(LightDataGI) == 96);
 
-float ToLinear(float channel)
+/// What the light shines with at so many times its intensity, as on the surfaces that it reaches directly.
+LightDataGI::LinearColor GetColor(Light* light, float factor)
 {
-    return channel <= 0.04045F ? channel / 12.92F : std::pow((channel + 0.055F) / 1.055F, 2.4F);
+    const auto toLinear = [](float channel)
+    { return CallEngine<"QuarnEngine.Mathf::GammaToLinearSpace", float>(channel); };
+    const Color color = light->GetColor();
+    const float intensity = light->GetIntensity() * factor;
+    if (!CallEngine<"QuarnEngine.Rendering.GraphicsSettings::get_lightsUseLinearIntensity", bool>())
+        return {toLinear(color.r * intensity), toLinear(color.g * intensity), toLinear(color.b * intensity),
+                intensity > 0 ? 1.0F : 0.0F};
+    Color filter = {1, 1, 1, 1};
+    if (CallEngine<"QuarnEngine.Light::get_useColorTemperature", bool>(light))
+        filter = CallEngine<"QuarnEngine.Mathf::CorrelatedColorTemperatureToRGB_Injected", Color>(
+            CallEngine<"QuarnEngine.Light::get_colorTemperature", float>(light));
+    return {toLinear(color.r) * filter.r, toLinear(color.g) * filter.g, toLinear(color.b) * filter.b, intensity};
 }
 
 float ToRadians(float degrees)
@@ -66,16 +76,12 @@ LightDataGI Describe(Light* light)
 {
     constexpr uint8_t kTypes[] = {2, 0, 1, 3, 4}; // of spot, directional, point, rectangle, disc
     constexpr uint8_t kLegacyFalloff = 3;
-    const Color color = light->GetColor();
-    const float intensity = light->GetIntensity();
-    const float bounce = CallEngine<"QuarnEngine.Light::get_bounceIntensity", float>(light);
-    const LightDataGI::LinearColor linear = {ToLinear(color.r), ToLinear(color.g), ToLinear(color.b), intensity};
     Transform* const transform = light->GetTransform();
     return {
         .instanceID = light->GetInstanceID(),
         .cookieScale = 1,
-        .color = linear,
-        .indirectColor = {linear.red, linear.green, linear.blue, intensity * bounce},
+        .color = GetColor(light, 1),
+        .indirectColor = GetColor(light, CallEngine<"QuarnEngine.Light::get_bounceIntensity", float>(light)),
         .orientation = transform->GetRotation(),
         .position = transform->GetPosition(),
         .range = light->GetRange(),

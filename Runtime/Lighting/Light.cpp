@@ -278,8 +278,7 @@ void Light::SetDrawHalo(bool draw)
 void Light::SetBakingOutput(const LightBakingOutput& output)
 {
     GetWritableData().m_BakingOutput = output;
-    GetLightManager().UpdateBakedState(*this);
-    ReportObjectChanged(this);
+    ReportChange(kNotify);
 }
 
 Texture* Light::GetCookie() const
@@ -319,5 +318,6 @@ void Light::SetFlare(Flare* flare)
 void Light::UpdateAllColors()
 {
     for (Light* light : FindAllObjects<Light>())
-        light->GetWritableData().Recompute();
+        if (light->IsAddedToManager()) // others do so when they are switched on
+            light->ReportChange(kRecompute);
 }

@@ -9,6 +9,9 @@
 /// Computes the cube. If there is a sky, it waits for the device. Returns false if the sky can't be drawn.
 bool ComputeEnvironmentCubemap(uint32_t resolution, float* texels);
 
+/// The hash of an environment that has changed without another hash, such as a sky with other pixels in its texture.
+constexpr Hash128 kUnknownEnvironment = {{~0ULL, ~0ULL}};
+
 /// A sky on its way back from the device:
 ///
 ///     if (readback.IsIdle())
@@ -35,6 +38,9 @@ public:
     void Finish(float* texels);
     /// Waits for what the device is doing, and makes the readback idle.
     void Reset();
+
+    /// Tells that the sky has changed since the start: what comes back is no longer the environment of that hash.
+    void MarkOutdated() { m_Environment = IsIdle() ? Hash128() : kUnknownEnvironment; }
 
     bool IsIdle() const { return m_Resolution == 0; }
     /// Returns the hash of the environment for which it was started. It is zero while the readback is idle.

@@ -29,9 +29,12 @@ void SolverEnvironment::ResetReadbacks()
 void SolverEnvironment::UpdateEnvironmentLighting(HLRTManager& manager)
 {
     const ProfilerMarker::AutoSample sample(s_UpdateEnvironment);
-    constexpr Hash128 kUnknown = {{~0ULL, ~0ULL}};
     if (m_IsInvalid.exchange(false))
-        m_Current = kUnknown;
+    {
+        m_Current = kUnknownEnvironment;
+        for (EnvironmentReadback& readback : m_Readbacks)
+            readback.MarkOutdated();
+    }
     if (GetGraphicsCaps().m_HasAsyncGPUReadback && GetRenderSettings().UsesSkyboxAmbient())
         UpdateLater(GetWantedEnvironment(), manager);
     else

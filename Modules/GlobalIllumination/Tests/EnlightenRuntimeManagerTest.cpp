@@ -17,6 +17,7 @@
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
@@ -24,6 +25,7 @@
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -60,7 +62,6 @@ struct EnlightenRuntimeManagerTest : testing::Test, RenderingSystem, TestScripts
         camera.SetFov(45);
         camera.SetBackgroundColor(ColorRGBAf(0.1F, 0.12F, 0.15F, 1));
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.1F, 0.1F, 0.1F, 1));
-        Light& sun = *AddObject("Light", {}, {0.1F, -1.5707964F, 0}).GetComponent<Light>();
         sun.SetType(kLightDirectional);
     }
     ~EnlightenRuntimeManagerTest() override { SetGlobalIlluminationInterface(nullptr); }
@@ -140,6 +141,7 @@ struct EnlightenRuntimeManagerTest : testing::Test, RenderingSystem, TestScripts
     EnlightenSceneMapping mapping;
     EnlightenRuntimeManager manager;
     MeshRenderer *floorRenderer, *wallRenderer;
+    Light& sun = *AddObject("Light", {}, {0.1F, -1.5707964F, 0}).GetComponent<Light>();
     Camera& camera = *AddObject("Camera", {5, 3.5F, -3}, {0.5F, -0.75F, 0}).GetComponent<Camera>();
 };
 } // namespace
@@ -233,6 +235,74 @@ TEST_F(EnlightenRuntimeManagerTest, LightFollowsWhatChanges)
     Settle();
     EXPECT_NEAR(GetLight(floor).x, green.x, 0.02F);
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// A light bounces as it shines on what it reaches directly.
+TEST_F(EnlightenRuntimeManagerTest, LightsBounceAsTheyShine)
+{
+    GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0, 0, 0, 1));
+    manager.SetAsyncMaterialUpdates(false);
+    Load();
+    Settle();
+    const float whole = GetLight(wall).x;
+    sun.SetColorTemperature(15000);
+    const struct
+    {
+        bool isLinear;
+        float intensity;
+        bool hasTemperature;
+    } cases[] = {{false, 0.5F}, {true, 0.5F}, {true, 2, true}, {false, 2, true}};
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE(&test - cases);
+        sun.SetIntensity(test.intensity);
+        sun.Modify(Light::kRecompute, [&](SharedLightData& data) { data.m_UseColorTemperature = test.hasTemperature; });
+        Settle();
+        GetGraphicsSettings().SetLightsUseLinearIntensity(test.isLinear);
+        Settle();
+        EXPECT_NEAR(GetLight(wall).x / whole, sun.GetData().finalColor.r, 0.02F);
+    }
+
+    LightBakingOutput baked;
+    baked.isBaked = true;
+    baked.lightmapBakeType = kLightBaked;
+    sun.SetBakingOutput(baked);
+    Settle();
+    EXPECT_LT(GetLight(wall).x, 0.001F) << "it is in the lightmaps";
+}
+
+/// The hash of a sky doesn't say what is in its textures: scripts tell.
+TEST_F(EnlightenRuntimeManagerTest, TheLastSkyCounts)
+{
+    const FastPropertyName color("_SkyColor");
+    Material& sky = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(R"(#pragma shader Sky
+#pragma state zWrite Off
+#pragma pass
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * quarn_ObjectToWorld * vec4(in_POSITION0, 1); }
+#pragma fragment
+uniform vec4 _SkyColor;
+out vec4 color;
+void main() { color = _SkyColor; }
+)")),
+                                              0);
+    GetRenderSettings().SetAmbientMode(kAmbientSkybox);
+    GetRenderSettings().SetSkyboxMaterial(&sky);
+    sun.SetEnabled(false);
+    Load();
+    Settle();
+    for (const Vector4f& shown : {Vector4f(1, 0, 0, 1), Vector4f(0, 0, 1, 1)})
+    {
+        GetGlobalShaderProperties().sheet.SetVector(color, shown);
+        manager.UpdateEnvironment();
+        manager.Update(); // the first is on its way when the second comes
+    }
+    for (int frame = 0; frame < 10; ++frame)
+        Settle();
+    EXPECT_GT(GetLight(floor).z, 0.3F);
+    EXPECT_LT(GetLight(floor).x, 0.1F);
 }
 
 TEST_F(EnlightenRuntimeManagerTest, ScenesComeAndGo)

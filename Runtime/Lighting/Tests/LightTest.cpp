@@ -140,7 +140,7 @@ TEST_F(LightTest, ManagerTellsWhoShines)
     EXPECT_EQ(manager.GetRealtimeLights().size(), 2U);
     manager.RemoveListener(listener);
     first.SetRange(3);
-    EXPECT_EQ(listener.events, "++-+~--");
+    EXPECT_EQ(listener.events, "++-+~~~--");
 }
 
 TEST_F(LightTest, AnimatedSpotsKeepTheirInnerPart)

@@ -2,6 +2,7 @@
 
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -40,8 +41,8 @@ TEST_F(GILightSetTest, FollowsRealtimeLights)
     const LightDataGI first = Update()[0];
     EXPECT_EQ(first.type, LightDataGI::kPoint);
     EXPECT_EQ(first.position, Vector3f(1, 2, 3));
-    EXPECT_EQ(first.color.intensity, 2);
-    EXPECT_EQ(first.indirectColor.intensity, 6);
+    EXPECT_FLOAT_EQ(first.color.red, lamp.GetData().finalColor.r);
+    EXPECT_FLOAT_EQ(first.indirectColor.red, GammaToLinearSpace(6.0F));
     EXPECT_EQ(first.range, 10);
 
     Hash128 last = set.GetLights().GetCombinedHash();
@@ -70,7 +71,6 @@ TEST_F(GILightSetTest, FollowsRealtimeLights)
     baked.isBaked = true;
     baked.lightmapBakeType = kLightMixed;
     lamp.SetBakingOutput(baked);
-    lamp.SetRange(9); // of which it tells
     ASSERT_EQ(Update().size(), 1U);
     EXPECT_EQ(Update()[0].type, LightDataGI::kSpot);
     twin.SetEnabled(false);
