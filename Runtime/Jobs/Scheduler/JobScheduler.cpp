@@ -487,13 +487,13 @@ uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, Recor
         record.readyFunction(record.userData);
 
     // From here on any thread may join the job, and complete it.
-    const uint64_t added = participants * (JobRecord::kOneTake + JobRecord::kOneParticipant);
+    const uint64_t added = participants * (JobRecord::kOneOpenPlace + JobRecord::kOneParticipant);
     uint64_t state = record.state.load(std::memory_order_relaxed);
     if (access == kOnlyCaller)
         record.state.store(state + added, std::memory_order_release);
     else
         state = record.state.fetch_add(added);
-    PushReadyJob(context, MakeGroup(slot, state) | (participants > 1 ? ReadyJobs::kForSeveral : 0));
+    PushReadyJob(context, MakeGroup(slot, state) | (participants > 1 ? ReadyJobs::kHasSeveralParticipants : 0));
     return participants;
 }
 
@@ -533,11 +533,11 @@ bool JobScheduler::JoinJob(uint64_t group, Share& share)
     const uint32_t slot = uint32_t(group);
     JobRecord& record = m_Records[slot];
     uint64_t state = record.state.load();
-    while (JobRecord::GetVersion(state) == GetVersionOfGroup(group) && JobRecord::GetTakes(state) > 0)
-        if (record.state.compare_exchange_weak(state, state - JobRecord::kOneTake))
+    while (JobRecord::GetVersion(state) == GetVersionOfGroup(group) && JobRecord::GetOpenPlaces(state) > 0)
+        if (record.state.compare_exchange_weak(state, state - JobRecord::kOneOpenPlace))
         {
-            const uint32_t takes = JobRecord::GetTakes(state);
-            share = {slot, record.totalParticipants - takes, takes - 1};
+            const uint32_t openPlaces = JobRecord::GetOpenPlaces(state);
+            share = {slot, record.totalParticipants - openPlaces, openPlaces - 1};
             return true;
         }
     return false;
@@ -552,7 +552,7 @@ bool JobScheduler::TakeOwnJob(ReadyJobs& jobs, Share& share)
         if (jobs.top.load() == bottom)
             return false;
         const bool joined = JoinJob(jobs.GetGroup(bottom - 1), share);
-        if (!joined || share.takesLeft == 0)
+        if (!joined || share.placesLeft == 0)
             RemoveLastEntry(jobs);
         if (joined)
             return true;
@@ -598,12 +598,12 @@ bool JobScheduler::TakeOldestJob(ReadyJobs& jobs, Share& share)
     while (int64_t(jobs.bottom.load() - top) > 0)
     {
         const uint64_t entry = jobs.GetEntry(top);
-        const uint64_t group = entry & ~ReadyJobs::kForSeveral;
+        const uint64_t group = entry & ~ReadyJobs::kHasSeveralParticipants;
         bool joined = false;
-        if (entry & ReadyJobs::kForSeveral)
+        if (entry & ReadyJobs::kHasSeveralParticipants)
         {
             joined = JoinJob(group, share);
-            if (joined && share.takesLeft > 0)
+            if (joined && share.placesLeft > 0)
                 return true; // the entry stays for the others
         }
         // The thread that moves the top on has the entry to itself. So several that come together don't fight for the
@@ -671,8 +671,8 @@ void JobScheduler::ExecuteJob(JobThreadContext& context, const Share& share, Aft
     }
     else
     {
-        if (share.takesLeft > 0)
-            WakeWorkers(context, std::min<int32_t>(int32_t(share.takesLeft), kSearchers)); // each wakes the next ones
+        if (share.placesLeft > 0)
+            WakeWorkers(context, std::min<int32_t>(int32_t(share.placesLeft), kSearchers)); // each wakes the next ones
         if (!record.ownsRanges)
             record.forEachFunction(record.userData, share.participant);
         else
@@ -684,8 +684,8 @@ void JobScheduler::ExecuteJob(JobThreadContext& context, const Share& share, Aft
         uint64_t state = record.state.load(), rest;
         do
         {
-            const uint64_t takes = JobRecord::GetTakes(state);
-            rest = state - takes * JobRecord::kOneTake - (takes + 1) * JobRecord::kOneParticipant;
+            const uint64_t openPlaces = JobRecord::GetOpenPlaces(state);
+            rest = state - openPlaces * JobRecord::kOneOpenPlace - (openPlaces + 1) * JobRecord::kOneParticipant;
         } while (!record.state.compare_exchange_weak(state, rest));
         if (JobRecord::GetParticipants(rest) > 0)
             return;
@@ -822,7 +822,7 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
         return false;
     if (Share share; JoinJob(group, share))
     {
-        if (share.takesLeft == 0)
+        if (share.placesLeft == 0)
             RemoveEntry(context.readyJobs, group);
         ExecuteJob(context, share, kCallerReturns);
         return true;

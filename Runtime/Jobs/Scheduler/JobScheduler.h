@@ -66,7 +66,7 @@ private:
     {
         uint32_t slot;
         uint32_t participant;
-        uint32_t takesLeft; ///< how many more may join
+        uint32_t placesLeft; ///< how many more may join
     };
 
     /// The caller's next step after it has released a job. A thread that goes on to run its own ready jobs takes the
