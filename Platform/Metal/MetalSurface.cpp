@@ -23,7 +23,7 @@ static std::atomic<MetalSurfaceHelper*> s_Active{nullptr};
 MetalSurfaceHelper::MetalSurfaceHelper() = default;
 MetalSurfaceHelper::~MetalSurfaceHelper() = default;
 
-// --- Who there is ---
+// --- The list of surfaces ---
 
 void InitMetalSurface(MetalSurfaceHelper& helper, Host::Gpu::Layer& layer)
 {
@@ -83,7 +83,7 @@ void DestroyMetalSurfaces()
         helper->surface = nullptr;
 }
 
-// --- How they are to be ---
+// --- Their settings ---
 
 HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& helper)
 {

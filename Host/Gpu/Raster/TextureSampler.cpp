@@ -74,7 +74,7 @@ static TexturePoint FindNextFace(uint32_t face, float across, float down)
     }
 }
 
-/// The library's asks the processor first.
+/// Is quicker than std::floor, which looks at each call whether the processor has an instruction for it.
 static int64_t Floor(float value)
 {
     const auto whole = int64_t(value);
