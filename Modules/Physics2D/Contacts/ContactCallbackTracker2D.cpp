@@ -208,7 +208,7 @@ void ContactCallbackTracker2D::BeginContact(PhysicsContact2D& contact)
     }
     if (pair->isToBeRecreated)
     {
-        // As it was before.
+        // It is enabled, or not, like the contact that it replaces.
         contact.flags &= ~(PhysicsContact2D::kEnabled | PhysicsContact2D::kHeldDisabled);
         contact.flags |= pair->isEnabled ? PhysicsContact2D::kEnabled : PhysicsContact2D::kHeldDisabled;
         return;
