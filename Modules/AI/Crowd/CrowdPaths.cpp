@@ -45,7 +45,7 @@ bool AppendWay(dynamic_array<NavMeshPolyRef>& path, const Vector3f& from, const 
 }
 
 /// Lets an agent go where it went before, if that is still possible, and shorter than its new path. The search only
-/// guesses how long ways are: whose ground changes all the time, that would turn back again and again.
+/// estimates lengths: on ground that changes all the time, agents would else turn back again and again.
 void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
 {
     PathCorridor& corridor = agent.m_Corridor;
@@ -302,7 +302,7 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
         straight.hit.m_PathCost >=
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
         return;
-    // Along the edge of its path, it may walk on the wrong side. It would go back for that.
+    // If it walks beside its path, the old one would have it go back to that.
     if (!straight.Take(corridor))
         TakeWayToCorner(corridor, second, corners.polys[1], filter, query);
 }

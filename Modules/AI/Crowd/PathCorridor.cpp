@@ -111,8 +111,7 @@ bool PathCorridor::OptimizePathTopology(NavMeshQuery& query, const QueryFilter& 
     dynamic_array<NavMeshPolyRef> other(m_Path);
     if (!MergePathStart(other, path, count) || other == m_Path)
         return false;
-    // The search only guesses how long ways are, and elsewhere it guesses otherwise: agents would turn back again and
-    // again.
+    // The search only estimates lengths, and differently from each place: agents would turn back again and again.
     const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& way)
     { return query.GetPathCost(m_Position, m_Target, way.data(), way.size(), filter); };
     if (!(getCost(other) < getCost(m_Path)))

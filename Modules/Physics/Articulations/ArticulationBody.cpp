@@ -367,7 +367,7 @@ float ArticulationBody::GetMaxAngularVelocity() const
 void ArticulationBody::SetMaxAngularVelocity(float velocity)
 {
     if (m_Link)
-        m_Link->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Link->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float ArticulationBody::GetMaxLinearVelocity() const
@@ -378,7 +378,7 @@ float ArticulationBody::GetMaxLinearVelocity() const
 void ArticulationBody::SetMaxLinearVelocity(float velocity)
 {
     if (m_Link)
-        m_Link->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Link->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float ArticulationBody::GetMaxDepenetrationVelocity() const

@@ -415,7 +415,7 @@ void Rigidbody::SetMaxLinearVelocity(float velocity)
 {
     SyncBatchQueries();
     if (m_Actor)
-        m_Actor->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Actor->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float Rigidbody::GetMaxAngularVelocity() const
@@ -426,7 +426,7 @@ void Rigidbody::SetMaxAngularVelocity(float velocity)
 {
     SyncBatchQueries();
     if (m_Actor)
-        m_Actor->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Actor->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float Rigidbody::GetSleepThreshold() const
