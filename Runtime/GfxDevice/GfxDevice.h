@@ -896,7 +896,6 @@ protected:
     GfxDeviceType m_Renderer = kGfxDeviceNone;
     bool m_IsClientDevice = false;
     bool m_InsideFrame = false;
-    bool m_TransformDirty = true;            ///< something below must be given to the graphics interface again
     bool m_UsesPreparedShaderParams = false; ///< SetShadersThreadable takes the parameters' values ready-made
     int32_t m_StencilRef = 0;
     uint32_t m_TransformChangedFlags = 0; ///< TransformChange bits, since the shaders were set

@@ -125,13 +125,11 @@ public:
     void SetUserBackfaceMode(bool enable) override
     {
         m_UserBackfaceMode = enable;
-        m_TransformDirty = true;
         Record<kGfxCmd_SetUserBackfaceMode>(enable);
     }
     void SetForceCullMode(CullMode mode) override
     {
         m_ForceCullMode = mode;
-        m_TransformDirty = true;
         Record<kGfxCmd_SetForceCullMode>(mode);
     }
     void SetWireframe(bool enable) override
