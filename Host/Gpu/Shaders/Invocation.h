@@ -5,7 +5,6 @@
 namespace Host::Gpu
 {
 constexpr uint32_t kMaxVaryings = 16;
-constexpr uint32_t kMaxControlPoints = 32;
 using Float4 = std::array<float, 4>;
 using AttributeValues = std::array<Color, kMaxBufferBindings>;
 

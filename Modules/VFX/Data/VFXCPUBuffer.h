@@ -63,7 +63,6 @@ public:
 
     uint32_t GetStride() const { return m_Stride; }
     uint32_t GetCapacity() const { return m_Capacity; }
-    uint32_t GetLayoutCapacity() const { return m_LayoutCapacity; } ///< of one effect
     const dynamic_array<uint32_t>& GetWords() const { return m_Data; }
 
     /// A record of an effect. Null when there is no such record.
@@ -87,7 +86,7 @@ public:
 private:
     uint32_t m_Stride = 0;
     uint32_t m_Capacity = 0;
-    uint32_t m_LayoutCapacity = 0;
+    uint32_t m_LayoutCapacity = 0; // of one effect
     dynamic_array<uint32_t> m_Data;
     dynamic_array<Attribute> m_Attributes;
 };
