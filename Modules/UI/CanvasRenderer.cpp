@@ -21,7 +21,7 @@ template <class TransferFunction>
 void CanvasRenderer::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaReference);
+    transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaNotAnimatable);
     if constexpr (TransferFunction::kIsRemapping)
         if (transfer.HasFlag(kTransferForUnusedAssets)) // the canvas may be the only one that uses them
         {

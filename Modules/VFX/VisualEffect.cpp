@@ -63,7 +63,7 @@ void VisualEffect::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_StartSeed, "m_StartSeed");
     transfer.Transfer(resetsSeed, "m_ResetSeedOnPlay", kMetaBool);
-    transfer.Transfer(allowsInstancing, "m_AllowInstancing", kMetaBool | kMetaReference);
+    transfer.Transfer(allowsInstancing, "m_AllowInstancing", kMetaBool | kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(static_cast<VFXPropertySheet::Serialized&>(m_PropertySheet), "m_PropertySheet");
     if constexpr (TransferFunction::kIsReading)

@@ -25,7 +25,7 @@ void SkinnedMeshRenderer::Transfer(TransferFunction& transfer)
 {
     transfer.SetVersion(2);
     Super::Transfer(transfer);
-    transfer.Transfer(m_Quality, "m_Quality", kMetaReference);
+    transfer.Transfer(m_Quality, "m_Quality", kMetaNotAnimatable);
     transfer.Transfer(m_UpdateWhenOffscreen, "m_UpdateWhenOffscreen");
     transfer.Transfer(m_SkinnedMotionVectors, "m_SkinnedMotionVectors");
     transfer.Align();

@@ -84,17 +84,16 @@ void Rigidbody::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     transfer.SetVersion(4);
-    constexpr uint32_t kConstraintFlags = 0xC00001;
     transfer.Transfer(m_Mass, "m_Mass");
     transfer.Transfer(m_Drag, "m_Drag");
     transfer.Transfer(m_AngularDrag, "m_AngularDrag");
     transfer.Transfer(m_CenterOfMass, "m_CenterOfMass");
     transfer.Transfer(m_InertiaTensor, "m_InertiaTensor");
     transfer.Transfer(m_InertiaRotation, "m_InertiaRotation");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
-    transfer.Transfer(m_ImplicitCom, "m_ImplicitCom", kMetaReference);
-    transfer.Transfer(m_ImplicitTensor, "m_ImplicitTensor", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ImplicitCom, "m_ImplicitCom", kMetaNotAnimatable);
+    transfer.Transfer(m_ImplicitTensor, "m_ImplicitTensor", kMetaNotAnimatable);
     transfer.Transfer(m_UseGravity, "m_UseGravity");
     transfer.Transfer(m_IsKinematic, "m_IsKinematic");
     transfer.Transfer(m_Interpolate, "m_Interpolate");
@@ -107,9 +106,9 @@ void Rigidbody::Transfer(TransferFunction& transfer)
     }
     else
     {
-        transfer.Transfer(m_Constraints, "m_Constraints", kConstraintFlags);
+        transfer.Transfer(m_Constraints, "m_Constraints", kMetaHidden | kMetaSetOfBits | kMetaNotAnimatable);
     }
-    TransferEnum(transfer, m_CollisionDetection, "m_CollisionDetection", kMetaReference);
+    TransferEnum(transfer, m_CollisionDetection, "m_CollisionDetection", kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferWithoutHierarchy))
         TransferActorState(transfer);
 }

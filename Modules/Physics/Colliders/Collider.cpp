@@ -41,12 +41,12 @@ void Collider::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     if (SupportsMaterial())
         transfer.Transfer(m_Material, "m_Material");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
-    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaNotAnimatable);
     if (SupportsIsTrigger())
         transfer.Transfer(m_IsTrigger, "m_IsTrigger");
-    transfer.Transfer(m_ProvidesContacts, "m_ProvidesContacts", kMetaReference);
+    transfer.Transfer(m_ProvidesContacts, "m_ProvidesContacts", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(m_Enabled, "m_Enabled", kMetaHidden | kMetaBool);
     transfer.Align();

@@ -25,7 +25,7 @@ void HingeJoint::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_Motor, "m_Motor");
     transfer.Transfer(m_UseLimits, "m_UseLimits");
-    transfer.Transfer(m_ExtendedLimits, "m_ExtendedLimits", kMetaReference);
+    transfer.Transfer(m_ExtendedLimits, "m_ExtendedLimits", kMetaNotAnimatable);
     transfer.Transfer(m_UseAcceleration, "m_UseAcceleration");
     transfer.Align();
     transfer.Transfer(m_Limits, "m_Limits");

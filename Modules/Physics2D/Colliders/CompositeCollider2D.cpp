@@ -34,16 +34,16 @@ template <class TransferFunction>
 void CompositeCollider2D::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    TransferEnum(transfer, m_GeometryType, "m_GeometryType", kMetaReference);
-    TransferEnum(transfer, m_GenerationType, "m_GenerationType", kMetaReference);
-    transfer.Transfer(m_EdgeRadius, "m_EdgeRadius", kMetaReference);
-    transfer.Transfer(m_SubColliders, "m_ColliderPaths", kMetaReference);
-    transfer.Transfer(m_CompositePaths, "m_CompositePaths", kMetaReference);
-    transfer.Transfer(m_VertexDistance, "m_VertexDistance", kMetaReference);
-    transfer.Transfer(m_OffsetDistance, "m_OffsetDistance", kMetaReference);
-    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaReference);
+    TransferEnum(transfer, m_GeometryType, "m_GeometryType", kMetaNotAnimatable);
+    TransferEnum(transfer, m_GenerationType, "m_GenerationType", kMetaNotAnimatable);
+    transfer.Transfer(m_EdgeRadius, "m_EdgeRadius", kMetaNotAnimatable);
+    transfer.Transfer(m_SubColliders, "m_ColliderPaths", kMetaNotAnimatable);
+    transfer.Transfer(m_CompositePaths, "m_CompositePaths", kMetaNotAnimatable);
+    transfer.Transfer(m_VertexDistance, "m_VertexDistance", kMetaNotAnimatable);
+    transfer.Transfer(m_OffsetDistance, "m_OffsetDistance", kMetaNotAnimatable);
+    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaNotAnimatable);
     transfer.Align();
-    transfer.Transfer(m_CompositeGameObject, "m_CompositeGameObject", kMetaReference | kMetaHidden);
+    transfer.Transfer(m_CompositeGameObject, "m_CompositeGameObject", kMetaNotAnimatable | kMetaHidden);
 }
 IMPLEMENT_OBJECT_TRANSFER(CompositeCollider2D)
 

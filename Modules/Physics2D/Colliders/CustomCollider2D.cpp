@@ -26,7 +26,7 @@ template <class TransferFunction>
 void CustomCollider2D::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_CustomShapes, "m_CustomShapes", kMetaReference);
+    transfer.Transfer(m_CustomShapes, "m_CustomShapes", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(CustomCollider2D)
 
