@@ -302,7 +302,7 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
         straight.hit.m_PathCost >=
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
         return;
-    // If it walks beside its path, the old one would have it go back to that.
+    // Along the edge of its path, it may walk on the wrong side. It would go back for that.
     if (!straight.Take(corridor))
         TakeWayToCorner(corridor, second, corners.polys[1], filter, query);
 }
