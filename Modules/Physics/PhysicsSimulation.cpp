@@ -54,7 +54,7 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                     [&](size_t first, size_t end)
                     {
                         for (size_t i = first; i < end; ++i)
-                            entries[i].body->KeepStartPose();
+                            entries[i].body->BeginWay();
                     });
 }
 

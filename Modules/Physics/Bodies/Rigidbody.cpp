@@ -407,7 +407,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
-    if (IsBelowRobot(GetTransform())) // the colliders become a part of the robot, or were one
+    if (IsBelowRobot(GetTransform())) // whose part its colliders become, or were
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();
     // PhysX has forgotten who sleeps on it, and wouldn't wake them when it goes.

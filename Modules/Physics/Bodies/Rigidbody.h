@@ -133,8 +133,7 @@ public:
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
     // moved it. Scripts that turn either of them, or move it along some axes, don't hold the body up along the others.
 
-    /// Called when a step begins, on any thread: keeps the pose from which the body is then shown on its way.
-    void KeepStartPose();
+    void BeginWay(); ///< called when a step begins; jobs may do so
     void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems); ///< brings the transform there
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;

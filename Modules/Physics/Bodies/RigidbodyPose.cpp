@@ -425,7 +425,7 @@ void Rigidbody::SetInterpolation(uint8_t interpolation)
     UpdateInterpolationRegistration();
 }
 
-void Rigidbody::KeepStartPose()
+void Rigidbody::BeginWay()
 {
     InterpolationEntry& entry = *GetInterpolationEntry();
     // What a script moves in FixedUpdate gets there in the step, from where it was shown.
