@@ -181,4 +181,25 @@ void UpdateCrowd(benchmark::State& state)
         crowd.manager.Update(0.02F);
 }
 BENCHMARK(UpdateCrowd)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+
+/// 300 agents hunt somebody who runs in a circle.
+void HuntInCrowd(benchmark::State& state)
+{
+    Crowd crowd;
+    while (crowd.agents.size() > 300)
+    {
+        crowd.manager.RemoveAgent(crowd.agents.back());
+        crowd.agents.pop_back();
+    }
+    crowd.manager.SetPathfindingIterationsPerFrame(100);
+    float angle = 0;
+    for (auto _ : state)
+    {
+        angle += 0.005F;
+        for (const CrowdHandle agent : crowd.agents)
+            crowd.manager.SetAgentDestination(agent, {32 + 20 * std::cos(angle), 0, 32 + 20 * std::sin(angle)});
+        crowd.manager.Update(0.02F);
+    }
+}
+BENCHMARK(HuntInCrowd)->Unit(benchmark::kMicrosecond);
 } // namespace

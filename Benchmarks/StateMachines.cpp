@@ -38,6 +38,7 @@ static GameData::AnimatorControllerDescription DescribeController()
         machine.anyStateTransitions.push_back(makeTransition(i));
     }
     controller.stateMachines = {machine};
+    controller.clips.resize(1); // which the states name
     return controller;
 }
 

@@ -10,7 +10,6 @@
 #include <cstring>
 #include <dirent.h>
 #include <elf.h>
-#include <execinfo.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -312,7 +311,9 @@ void WriteLog(const siginfo_t& info)
          {"Crashed: "sv, GetSignalName(info.si_signo), " "sv, GetSignalCode(info), "\n"sv})
         if (write(STDERR_FILENO, text.data(), text.size()) < 0)
             return;
-    backtrace_symbols_fd(s_Backtrace.frames, s_Backtrace.count, STDERR_FILENO);
+    for (int i = 0; i < s_Backtrace.count; ++i)
+        Host::WriteFunction(STDERR_FILENO,
+                            static_cast<char*>(s_Backtrace.frames[i]) - (i > 0)); // where the call stands
 }
 
 void WriteReport(const siginfo_t& info)

@@ -1,7 +1,9 @@
 #include "Host/NativeSymbols.h"
 
 #include <algorithm>
-#include <cstdint>
+#include <cinttypes>
+#include <climits>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <cxxabi.h>
@@ -16,6 +18,7 @@
 #include <string_view>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/uio.h>
 #include <unistd.h>
 #include <vector>
 
@@ -25,32 +28,33 @@ using FileHeader = ElfW(Ehdr);
 using SectionHeader = ElfW(Shdr);
 using Symbol = ElfW(Sym);
 
-/// The functions that a library file lists. The dynamic linker only knows those that others may call.
-class SymbolTable
+struct Function
 {
-public:
-    explicit SymbolTable(const char* path);
-
-    /// The address counts from where the library lies in memory.
-    const char* Find(uint64_t address) const;
-
-private:
-    struct Function
-    {
-        uint64_t begin;
-        uint64_t end;
-        const char* name;
-    };
-
-    template <class T>
-    std::span<const T> View(const SectionHeader& section) const;
-    void AddFunctions(const SectionHeader& symbolSection, const SectionHeader& nameSection);
-
-    std::string_view m_File; // mapped for as long as the process lives, since callers keep the names
-    std::vector<Function> m_Functions;
+    uint64_t begin; ///< counts from where the library lies in memory, as all addresses here
+    uint64_t end;
+    const char* name;
 };
 
-std::string_view MapFile(const char* path)
+/// The functions that a library's file lists. The dynamic linker only knows those that others may call. It asks for no
+/// memory: signal handlers may use it.
+class LibraryFile
+{
+public:
+    explicit LibraryFile(const char* path);
+    LibraryFile(const LibraryFile&) = delete;
+    ~LibraryFile() { munmap(const_cast<char*>(m_Bytes.data()), m_Bytes.size()); }
+
+    template <class Visit>
+    void ForEachFunction(Visit visit) const;
+
+private:
+    template <class T>
+    std::span<const T> View(const SectionHeader& section) const;
+
+    std::string_view m_Bytes;
+};
+
+LibraryFile::LibraryFile(const char* path)
 {
     const int file = open(path, O_RDONLY | O_CLOEXEC);
     struct stat status;
@@ -59,39 +63,57 @@ std::string_view MapFile(const char* path)
         bytes = mmap(nullptr, status.st_size, PROT_READ, MAP_PRIVATE, file, 0);
     if (file >= 0)
         close(file);
-    return bytes == MAP_FAILED ? std::string_view() : std::string_view(static_cast<char*>(bytes), status.st_size);
-}
-
-SymbolTable::SymbolTable(const char* path) : m_File(MapFile(path))
-{
-    if (m_File.size() < sizeof(FileHeader) || memcmp(m_File.data(), ELFMAG, SELFMAG) != 0)
-        return;
-    const auto* header = reinterpret_cast<const FileHeader*>(m_File.data());
-    const auto sections =
-        View<SectionHeader>({.sh_offset = header->e_shoff, .sh_size = header->e_shnum * sizeof(SectionHeader)});
-    for (const SectionHeader& section : sections)
-        if (section.sh_type == SHT_SYMTAB && section.sh_link < sections.size())
-            AddFunctions(section, sections[section.sh_link]);
-    std::sort(m_Functions.begin(), m_Functions.end(),
-              [](const Function& a, const Function& b) { return a.begin < b.begin; });
+    if (bytes != MAP_FAILED)
+        m_Bytes = std::string_view(static_cast<char*>(bytes), status.st_size);
 }
 
 template <class T>
-std::span<const T> SymbolTable::View(const SectionHeader& section) const
+std::span<const T> LibraryFile::View(const SectionHeader& section) const
 {
-    if (section.sh_offset > m_File.size() || section.sh_size > m_File.size() - section.sh_offset)
+    if (section.sh_offset > m_Bytes.size() || section.sh_size > m_Bytes.size() - section.sh_offset)
         return {};
-    return {reinterpret_cast<const T*>(m_File.data() + section.sh_offset), section.sh_size / sizeof(T)};
+    return {reinterpret_cast<const T*>(m_Bytes.data() + section.sh_offset), section.sh_size / sizeof(T)};
 }
 
-void SymbolTable::AddFunctions(const SectionHeader& symbolSection, const SectionHeader& nameSection)
+template <class Visit>
+void LibraryFile::ForEachFunction(Visit visit) const
 {
-    const std::span<const char> names = View<char>(nameSection);
-    if (names.empty() || names.back() != '\0')
+    if (m_Bytes.size() < sizeof(FileHeader) || memcmp(m_Bytes.data(), ELFMAG, SELFMAG) != 0)
         return;
-    for (const Symbol& symbol : View<Symbol>(symbolSection))
-        if (ELF64_ST_TYPE(symbol.st_info) == STT_FUNC && symbol.st_size != 0 && symbol.st_name < names.size())
-            m_Functions.push_back({symbol.st_value, symbol.st_value + symbol.st_size, &names[symbol.st_name]});
+    const auto* header = reinterpret_cast<const FileHeader*>(m_Bytes.data());
+    const auto sections =
+        View<SectionHeader>({.sh_offset = header->e_shoff, .sh_size = header->e_shnum * sizeof(SectionHeader)});
+    for (const SectionHeader& section : sections)
+    {
+        if (section.sh_type != SHT_SYMTAB || section.sh_link >= sections.size())
+            continue;
+        const std::span<const char> names = View<char>(sections[section.sh_link]);
+        if (names.empty() || names.back() != '\0')
+            continue;
+        for (const Symbol& symbol : View<Symbol>(section))
+            if (ELF64_ST_TYPE(symbol.st_info) == STT_FUNC && symbol.st_size != 0 && symbol.st_name < names.size())
+                visit(Function{symbol.st_value, symbol.st_value + symbol.st_size, &names[symbol.st_name]});
+    }
+}
+
+/// The same, for many questions.
+class SymbolTable
+{
+public:
+    explicit SymbolTable(const char* path);
+
+    const char* Find(uint64_t address) const;
+
+private:
+    const LibraryFile m_File; // has the names
+    std::vector<Function> m_Functions;
+};
+
+SymbolTable::SymbolTable(const char* path) : m_File(path)
+{
+    m_File.ForEachFunction([this](const Function& function) { m_Functions.push_back(function); });
+    std::sort(m_Functions.begin(), m_Functions.end(),
+              [](const Function& a, const Function& b) { return a.begin < b.begin; });
 }
 
 const char* SymbolTable::Find(uint64_t address) const
@@ -100,6 +122,25 @@ const char* SymbolTable::Find(uint64_t address) const
         std::upper_bound(m_Functions.begin(), m_Functions.end(), address,
                          [](uint64_t wanted, const Function& function) { return wanted < function.begin; });
     return after != m_Functions.begin() && address < after[-1].end ? after[-1].name : nullptr;
+}
+
+/// Where code lies.
+struct Place
+{
+    const char* library = nullptr; ///< null when the address lies in none
+    const char* file = nullptr;
+    uint64_t address = 0;
+    const char* exportedName = nullptr;
+};
+
+Place FindPlace(const void* address)
+{
+    Dl_info symbol;
+    link_map* library = nullptr;
+    if (!dladdr1(address, &symbol, reinterpret_cast<void**>(&library), RTLD_DL_LINKMAP) || !library)
+        return {};
+    return {symbol.dli_fname, *library->l_name ? library->l_name : "/proc/self/exe",
+            uintptr_t(address) - library->l_addr, symbol.dli_sname};
 }
 } // namespace
 
@@ -113,18 +154,34 @@ const char* SymbolTable::Find(uint64_t address) const
 
 const char* Host::FindFunctionName(const void* address)
 {
-    Dl_info symbol;
-    link_map* library = nullptr;
-    if (!dladdr1(address, &symbol, reinterpret_cast<void**>(&library), RTLD_DL_LINKMAP) || !library)
+    const Place place = FindPlace(address);
+    if (!place.library)
         return nullptr;
-
     static std::mutex s_Mutex;
-    static auto& s_Tables = *new std::map<std::string, SymbolTable>;
+    static auto& s_Tables = *new std::map<std::string, SymbolTable>; // never freed, since callers keep the names
     const std::lock_guard lock(s_Mutex);
-    const char* path = *library->l_name ? library->l_name : "/proc/self/exe";
-    const SymbolTable& table = s_Tables.try_emplace(path, path).first->second;
-    const char* name = table.Find(uintptr_t(address) - library->l_addr);
-    return name ? name : symbol.dli_sname;
+    const char* name = s_Tables.try_emplace(place.file, place.file).first->second.Find(place.address);
+    return name ? name : place.exportedName;
+}
+
+void Host::WriteFunction(int descriptor, const void* address)
+{
+    const Place place = FindPlace(address);
+    if (!place.library)
+        return;
+    const LibraryFile file(place.file);
+    const char* name = place.exportedName ? place.exportedName : "";
+    file.ForEachFunction(
+        [&](const Function& function)
+        {
+            if (function.begin <= place.address && place.address < function.end)
+                name = function.name;
+        });
+    char start[PATH_MAX + 32];
+    const int size = snprintf(start, sizeof(start), "%s(+0x%" PRIx64 ") ", place.library, place.address);
+    const iovec pieces[] = {
+        {start, size_t(size)}, {const_cast<char*>(name), strlen(name)}, {const_cast<char*>("\n"), 1}};
+    [[maybe_unused]] const ssize_t written = writev(descriptor, pieces, int(std::size(pieces)));
 }
 
 std::string Host::DemangleFunctionName(const char* name)

@@ -33,11 +33,14 @@ int main(int argumentCount, char** arguments)
     }
     try
     {
-        const std::set<std::string> texts = ReadTexts(arguments[1]);
-        std::ofstream file(arguments[2], std::ios::binary);
-        for (const std::string& text : texts)
-            file << (text == *texts.begin() ? "" : "// --- The next text ---\n") << text;
-        return file.flush() ? 0 : 1;
+        std::string texts;
+        for (const std::string& text : ReadTexts(arguments[1]))
+            texts += (texts.empty() ? "" : "// --- The next text ---\n") + text;
+
+        std::ifstream old(arguments[2], std::ios::binary);
+        if (old && texts == std::string(std::istreambuf_iterator<char>(old), {}))
+            return 0; // the same time as before, so that nothing is compiled again
+        return std::ofstream(arguments[2], std::ios::binary) << texts << std::flush ? 0 : 1;
     }
     catch (const std::exception& error)
     {

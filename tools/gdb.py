@@ -2,16 +2,19 @@
 
     gdb -x tools/gdb.py --args build/dev/Marble.app/Contents/MacOS/Marble -logfile -
 """
+import collections
 import pathlib
 
 import gdb
 import gdb.FrameDecorator
 import gdb.printing
+import gdb.types
 
 # By these the collector of the scripts stops their threads.
 gdb.execute("handle SIGPWR SIGXCPU nostop noprint pass", to_string=True)
 gdb.execute("set print thread-events off")
 gdb.execute("set breakpoint pending on")  # the engine is a library, which the game's launcher loads
+gdb.execute("set language c++")  # also where the system's libraries wait, which are in C
 gdb.execute("set print object on")  # what an Object* really is
 gdb.execute("set print static-members off")
 gdb.execute(f"directory {pathlib.Path(__file__).resolve().parents[1]}", to_string=True)
@@ -107,6 +110,26 @@ def find_object(instance_id):
     return found.cast(found.dynamic_type) if found else None
 
 
+def get_name(found):
+    """That of a component is its game object's. None: there is none."""
+    kind = found.type.target()
+    if gdb.types.has_field(kind, "m_GameObject"):
+        found = found["m_GameObject"]["m_Object"]
+    elif not gdb.types.has_field(kind, "m_Name"):
+        return None
+    return found["m_Name"]["m_Text"].string() if found else None
+
+
+def get_class(found):
+    """That of a script is its own."""
+    script = find_object(int(found["m_Host"]["m_ScriptID"])) if found.type.target().name == "MonoBehaviour" else None
+    return String(script["m_ClassName"]).to_string() if script else found.type.target().name
+
+
+def describe(found):
+    return f"{get_class(found)} \"{get_name(found) or ''}\""
+
+
 class Reference:
     def __init__(self, value):
         self.value = value
@@ -114,7 +137,13 @@ class Reference:
     def to_string(self):
         instance_id = int(self.value["m_InstanceID"])
         found = find_object(instance_id)
-        return f"instance ID {instance_id}" + (f": {found.type.target()}" if found else "")
+        return f"instance ID {instance_id}" + (f": {describe(found)}" if found else "")
+
+
+class Link(Reference):
+    def to_string(self):
+        found = self.value["m_Object"]
+        return f"{int(found):#x}" + (f": {describe(found.cast(found.dynamic_type))}" if found else "")
 
 
 printers = gdb.printing.RegexpCollectionPrettyPrinter("engine")
@@ -123,32 +152,52 @@ printers.add_printer("string_ref", "^core::string_ref$", StringRef)
 printers.add_printer("dynamic_array", "^dynamic_array<.*>$", Array)
 printers.add_printer("hash_map", "^core::hash_(map|set)<.*>$", Map)
 printers.add_printer("PPtr", "^PPtr<.*>$", Reference)
+printers.add_printer("ObjectLink", "^ObjectLink<.*>$", Link)
 gdb.printing.register_pretty_printer(None, printers, replace=True)
 
 
 class Objects(gdb.Command):
-    """Lists the game objects of that name, and their components, by their instance IDs."""
+    """Lists the objects of that name by their instance IDs, and the components of game objects. Without a name, it tells
+    how many objects each class has."""
 
     def __init__(self):
         super().__init__("objects", gdb.COMMAND_DATA)
 
     def invoke(self, name, from_tty):
+        counts = collections.Counter()
         for pages, count in get_pages():
             for page in (pages[i] for i in range(count) if pages[i]):
                 for found in (page["objects"][i] for i in range(64) if page["objects"][i]):
-                    if str(found.dynamic_type.target()) == "GameObject":
-                        self.show(found.cast(found.dynamic_type), name)
+                    found = found.cast(found.dynamic_type)
+                    counts[get_class(found)] += 1
+                    if name and not gdb.types.has_field(found.type.target(), "m_GameObject") and get_name(found) == name:
+                        self.show(found)
+        for kind, count in counts.most_common() if not name else ():
+            print(f"{count:8}  {kind}")
 
-    def show(self, game_object, name):
-        if game_object["m_Name"]["m_Text"].string() != name:
-            return
-        print(f"{int(game_object['m_InstanceID']):8}  GameObject")
-        for _, entry in Array(game_object["m_Components"]).children():
-            component = entry["component"].cast(gdb.lookup_type("Component").pointer())
-            print(f"{int(component['m_InstanceID']):8}    {component.dynamic_type.target()}")
+    def show(self, found):
+        print(f"{int(found['m_InstanceID']):8}  {get_class(found)}")
+        if gdb.types.has_field(found.type.target(), "m_Components"):
+            for _, entry in Array(found["m_Components"]).children():
+                component = entry["component"].cast(gdb.lookup_type("Component").pointer())
+                component = component.cast(component.dynamic_type)
+                print(f"{int(component['m_InstanceID']):8}    {get_class(component)}")
 
 
 Objects()
+
+
+class ObjectByID(gdb.Function):
+    """The object with that instance ID: p *$object(360)"""
+
+    def __init__(self):
+        super().__init__("object")
+
+    def invoke(self, instance_id):
+        return find_object(int(instance_id)) or gdb.Value(0)
+
+
+ObjectByID()
 
 
 class Step(gdb.FrameDecorator.FrameDecorator):

@@ -115,7 +115,8 @@ TEST(CrashReporter, TellsTheLogWithoutAReport)
         CrashReporter::CatchCrashes();
         FollowBadPointer();
     };
-    EXPECT_EXIT(crash(), testing::KilledBySignal(SIGSEGV), "Crashed: SIGSEGV SEGV_MAPERR\n[^\n]*Host_Tests\\(");
+    EXPECT_EXIT(crash(), testing::KilledBySignal(SIGSEGV),
+                "Crashed: SIGSEGV SEGV_MAPERR\n[^\n]*\\(\\+0x[0-9a-f]+\\) _Z[^\n]*FollowBadPointer");
 }
 
 #endif

@@ -217,7 +217,7 @@ bool EnlightenRuntimeManager::IsConverged() const
     };
     // Nobody waits for light that never comes.
     return !m_Solver || !IsRealtimeGIOn() ||
-           (!m_MustUpdateMaterials && m_Materials.AreDone() &&
+           (!m_MustUpdateMaterials && m_Materials.AreDone() && m_Environment.IsUpToDate() &&
             std::ranges::all_of(m_Systems.GetSystems(), isConverged));
 }
 

@@ -181,20 +181,6 @@ static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
         function(*entry);
 }
 
-/// Puts bodies that follow a parent to where that is in this step, not to where it was last seen. What hangs on them by
-/// joints is pulled there: on hands that ride a lift, for example.
-static void TakeHeldBodiesAlong(PhysicsSceneRecord& scene)
-{
-    if (scene.GetInterpolatedBodies().empty())
-        return;
-    scene.ForEachBody(
-        [](Rigidbody& body)
-        {
-            if (body.GetParentBody() && body.IsHeldByTransform())
-                body.PushTransformToActor(true);
-        });
-}
-
 void ResetInterpolationPoses(uint32_t handle)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
@@ -202,14 +188,10 @@ void ResetInterpolationPoses(uint32_t handle)
         return;
     SyncTransforms(); // what scripts have moved since the last step stays there
     scene->isBetweenSteps = false;
-    ForEachInterpolated(*scene,
-                        [](InterpolationEntry& entry)
-                        {
-                            if (entry.body->FollowsJump() || entry.body->IsHeldByTransform())
-                                return;
-                            entry.body->ShowAt(entry.body->GetPoseBeforeStep(), GetPhysicsSystemMask());
-                        });
-    TakeHeldBodiesAlong(*scene);
+    ForEachInterpolated(*scene, [](const InterpolationEntry& entry) { entry.body->EndWay(); });
+    // What lies in hands goes where these are in the step, not where they were last seen.
+    if (!scene->GetInterpolatedBodies().empty())
+        scene->ForEachBody([](Rigidbody& body) { body.FollowBodyAbove(); });
     TakeControllersAlong(*scene);
 }
 
@@ -238,13 +220,13 @@ void InterpolateBodies(uint32_t handle)
                         [&](InterpolationEntry& entry)
                         {
                             Rigidbody& body = *entry.body;
-                            if (entry.isRestarted || body.IsHeldByTransform())
+                            if (entry.isRestarted)
                                 return;
                             const bool isBehind = body.GetInterpolation() == kInterpolate;
                             const PxTransform pose = isBehind
                                                          ? GetPoseBetween(entry, body.GetActor()->getGlobalPose(), part)
                                                          : body.GetPoseAfter(float(elapsed));
-                            body.ShowAt(pose, GetPhysicsSystemMask());
+                            body.ShowOnItsWay(pose);
                             entry.lag = isBehind ? (1 - part) * float(scene->lastSimulationDelta) : -float(elapsed);
                         });
     scene->isBetweenSteps = true;

@@ -23,6 +23,7 @@ struct ChangeSystems
     TransformChangeSystemHandle bodyRotation = -1;
     TransformChangeSystemHandle bodyScale = -1;
     TransformChangeSystemHandle bodyAnimation = -1;
+    TransformChangeSystemHandle bodyItself = -1; ///< also moved or turned, but not with a parent
     TransformHierarchySystemHandle colliderParent = -1;
     TransformHierarchySystemHandle bodyParent = -1;
     TransformHierarchySystemHandle articulationParent = -1;
@@ -91,7 +92,8 @@ void BodyIsScaled(Rigidbody& body)
 
 uint64_t GetBodyMoves()
 {
-    return Bit(s_Systems.bodyPosition) | Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyAnimation);
+    return Bit(s_Systems.bodyPosition) | Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyAnimation) |
+           Bit(s_Systems.bodyItself);
 }
 
 void SyncBodies()
@@ -112,7 +114,8 @@ void SyncBodies()
             change.changedSystems & Bit(s_Systems.bodyRotation) && !body->IsShownAt(transform.GetRotation());
         // What an animation moves pushes others out of its way.
         const bool teleport = !(body->GetIsKinematic() && change.changedSystems & Bit(s_Systems.bodyAnimation));
-        if (teleport && (hasMoved || hasTurned) && body->CarryOnItsWay())
+        const bool isCarried = teleport && !(change.changedSystems & Bit(s_Systems.bodyItself));
+        if (isCarried && (hasMoved || hasTurned) && body->CarryOnItsWay())
             hasMoved = hasTurned = false;
         hasMoved = hasMoved && !(teleport && body->SlideOnItsWay());
         if (hasMoved && hasTurned)
@@ -193,7 +196,7 @@ void SyncTransformsIfAutomatic()
 uint64_t GetPhysicsSystemMask()
 {
     return Bit(s_Systems.colliderScale) | Bit(s_Systems.colliderPose) | Bit(s_Systems.bodyPosition) |
-           Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyScale);
+           Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyScale) | Bit(s_Systems.bodyItself);
 }
 
 // --- Who is watched ---
@@ -213,6 +216,7 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyRotation, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyScale, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyAnimation, enabled);
+    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyItself, enabled);
     SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.bodyParent, enabled);
 }
 
@@ -232,6 +236,8 @@ void RegisterTransformSystems()
     s_Systems.bodyRotation = changes.RegisterSystem("gBodyChangeHandleR", kInterestGlobalRotation);
     s_Systems.bodyScale = changes.RegisterSystem("gBodyChangeHandleS", kInterestGlobalScale);
     s_Systems.bodyAnimation = changes.RegisterSystem("gBodyPhysisAnimationHandle", kInterestAnimation);
+    s_Systems.bodyItself =
+        changes.RegisterSystem("gBodyChangeHandleLocal", kInterestLocalPosition | kInterestLocalRotation);
 
     TransformHierarchyChangeDispatch& parents = TransformHierarchyChangeDispatch::Get();
     s_Systems.colliderParent =

@@ -88,7 +88,7 @@ public:
     void DisableScissor() override;
     bool IsScissorEnabled() override;
     RectInt GetScissorRect() override;
-    bool SkipsPresentBeforeUpdate() override { return false; }
+    bool SkipsPresentBeforeUpdate() override { return true; }
     void BeginFrame() override;
     void EndFrame() override;
     void PresentFrame() override;

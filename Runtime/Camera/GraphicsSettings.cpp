@@ -109,7 +109,7 @@ void GraphicsSettings::Transfer(TransferFunction& transfer)
     TRANSFER(m_LightsUseColorTemperature);
     transfer.Align();
     if (m_LightsUseLinearIntensity != usedLinearIntensity || m_LightsUseColorTemperature != usedColorTemperature)
-        Light::UpdateAllColors();
+        Light::UpdateAll();
 
     TRANSFER(m_DefaultRenderingLayerMask);
     if (transfer.IsVersionSmallerOrEqual(10))
@@ -199,20 +199,27 @@ void GraphicsSettings::SetCustomShader(int32_t type, const Shader* shader)
     ReportChange();
 }
 
+void GraphicsSettings::SetForLights(bool& field, bool value)
+{
+    if (field == value)
+        return;
+    Set(field, value);
+    Light::UpdateAll();
+}
+
+void GraphicsSettings::SetRealtimeDirectRectangularAreaLights(bool value)
+{
+    SetForLights(m_RealtimeDirectRectangularAreaLights, value);
+}
+
 void GraphicsSettings::SetLightsUseLinearIntensity(bool value)
 {
-    if (m_LightsUseLinearIntensity == value)
-        return;
-    Set(m_LightsUseLinearIntensity, value);
-    Light::UpdateAllColors();
+    SetForLights(m_LightsUseLinearIntensity, value);
 }
 
 void GraphicsSettings::SetLightsUseColorTemperature(bool value)
 {
-    if (m_LightsUseColorTemperature == value)
-        return;
-    Set(m_LightsUseColorTemperature, value);
-    Light::UpdateAllColors();
+    SetForLights(m_LightsUseColorTemperature, value);
 }
 
 void GraphicsSettings::SetDefaultRenderPipeline(const MonoBehaviour* asset)

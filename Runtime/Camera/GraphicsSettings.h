@@ -91,8 +91,7 @@ public:
     void SetTransparencySortMode(int32_t mode) { Set(m_TransparencySortMode, mode); }
     void SetTransparencySortAxis(const Vector3f& axis) { Set(m_TransparencySortAxis, axis); }
     void SetLightProbeOutsideHullStrategy(int32_t strategy) { Set(m_LightProbeOutsideHullStrategy, strategy); }
-    void SetRealtimeDirectRectangularAreaLights(bool value) { Set(m_RealtimeDirectRectangularAreaLights, value); }
-    /// Gives every light its colour again.
+    void SetRealtimeDirectRectangularAreaLights(bool value);
     void SetLightsUseLinearIntensity(bool value);
     void SetLightsUseColorTemperature(bool value);
 
@@ -159,6 +158,7 @@ private:
         field = value;
         ReportChange();
     }
+    void SetForLights(bool& field, bool value);
 
     PlatformShaderDefines m_SelectedPlatformDefines;
     uint32_t m_WarmupCursor = 0; // the next of the preloaded shaders

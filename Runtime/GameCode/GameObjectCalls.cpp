@@ -216,10 +216,15 @@ ScriptingObjectPtr AddComponentWithType(GameObject& self, ScriptingObjectPtr typ
     }
     else
     {
+        const char* name = scripting_class_get_name(wanted);
         type = GetNativeTypeBoundToClass(wanted);
         if (!type)
-            LogWarningObject(gameObjectID, "AddComponent asking for \"%s\" which is not a Quarn engine type.",
-                             scripting_class_get_name(wanted));
+            LogWarningObject(gameObjectID, "AddComponent asking for \"%s\" which is not a Quarn engine type.", name);
+        if (const NativeTypeRecord* unbound = type ? nullptr : TypeRegistry::FindTypeByName(name))
+            LogWarningObject(gameObjectID,
+                             "The engine's %s has its script class in \"QuarnEngine.%sModule.dll\", which "
+                             "'ScriptingAssemblies.json' must list.",
+                             name, unbound->moduleName);
     }
     if (!type)
         return nullptr;

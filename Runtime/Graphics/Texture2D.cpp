@@ -258,6 +258,7 @@ bool Texture2D::InitTexture(int width, int height, GraphicsFormat format, int32_
 
     const bool isNative = options.nativeTexture || options.flags & kTextureCreateNative;
     m_CreationFlags = options.flags | (isNative ? kTextureCreateNative | kTextureCreateWithoutData : 0);
+    m_FirstLoadedLevel = 0;
     m_TextureDimension = options.dimension;
     m_ColorSpace = colorSpace;
     m_IgnoreMipmapLimit |= (options.flags & kTextureCreateIgnoreMipmapLimit) != 0; // new pixels keep the setting
@@ -364,6 +365,7 @@ void Texture2D::UploadTexture(bool withoutPixels)
     if (m_TextureDimension == kTexDimAny)
         m_TextureDimension = kTexDim2D;
     SharedTextureData* data = AcquireDataForDevice();
+    m_FirstLoadedLevel = GetMipmapLimitSkipCount();
     const bool success = UploadFromRequest(*device, {.textureID = GetTextureID(),
                                                      .name = GetName(),
                                                      .data = withoutPixels ? nullptr : data->GetImageData(),
@@ -375,7 +377,7 @@ void Texture2D::UploadTexture(bool withoutPixels)
                                                      .format = GetGraphicsFormat(),
                                                      .crunchKind = data->GetLayout().crunchKind,
                                                      .flags = GetUploadFlags(withoutPixels),
-                                                     .mipmapLimit = GetMipmapLimitSkipCount()});
+                                                     .mipmapLimit = m_FirstLoadedLevel});
     device->ReleaseSharedObject(data);
     if (success)
         FinishUpload();
@@ -513,7 +515,8 @@ void Texture2D::ChangeIgnoreMipmapLimit(bool ignore)
 
 // --- Data in a resource file ---
 
-void Texture2D::AwakeFromLoadThreaded()
+/// The largest level that the settings let it have at first.
+int Texture2D::ChooseFirstLevel() const
 {
     const TextureStreamingManager& streaming = GetTextureStreamingManager();
     int level = GetMipmapLimitSkipCount();
@@ -526,7 +529,12 @@ void Texture2D::AwakeFromLoadThreaded()
             streaming.GetDesiredMipmapLevel(*this) == -1 && streaming.GetRequestedMipmapLevel(*this) == -1;
         level = isUnknown ? most : std::min(streaming.GetLoadedMipmapLevel(*this), most);
     }
-    RequestStreamedMipLevel(level);
+    return std::clamp(level, 0, m_MipCount - 1);
+}
+
+void Texture2D::AwakeFromLoadThreaded()
+{
+    RequestStreamedMipLevel(ChooseFirstLevel());
 }
 
 bool Texture2D::RequestStreamedMipLevel(int level)
@@ -570,11 +578,14 @@ void Texture2D::FillAsyncUploadDesc(AsyncTextureLoadData& load)
 
 bool Texture2D::CompleteStreamedLoad()
 {
+    bool isComplete = CompleteAsyncUpload();
+    // The settings may have changed while it came.
+    if (isComplete && ChooseFirstLevel() != m_FirstLoadedLevel && RequestStreamedMipLevel(ChooseFirstLevel()))
+        isComplete = CompleteAsyncUpload();
     if (m_ImageCount > 0)
         GetTextureStreamingManager().AddTexture(*this);
     if (m_StreamData.path.empty())
         return false;
-    const bool isComplete = CompleteAsyncUpload();
     SetTextureData(nullptr);
     return isComplete;
 }

@@ -189,6 +189,7 @@ private:
     TextureAccessResult CheckAccess(int mip, int image) const;
     TextureAccessResult CheckWrite32(int mip) const;
     bool CheckPixelAccess(const char* operation, int image, int mip) const;
+    int ChooseFirstLevel() const;
     bool CompleteStreamedLoad();
 
     template <class TransferFunction>

@@ -321,7 +321,14 @@ int32_t TextureStreamingManager::GetLoadingMipmapLevel(const Texture2D& texture)
 int32_t TextureStreamingManager::GetLoadedMipmapLevel(const Texture2D& texture) const
 {
     const StreamingTextureRecord* const record = FindRecord(texture);
-    return record ? record->loadedLevel : texture.GetMipmapLimitSkipCount();
+    return record ? record->loadedLevel : texture.GetFirstLoadedLevel();
+}
+
+int GetFirstLevelOnDevice(const Texture& texture)
+{
+    return texture.Is<Texture2D>()
+               ? GetTextureStreamingManager().GetLoadedMipmapLevel(static_cast<const Texture2D&>(texture))
+               : 0;
 }
 
 // --- Numbers ---

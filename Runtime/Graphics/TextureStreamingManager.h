@@ -189,3 +189,6 @@ private:
 
 /// The manager lives as long as the engine runs.
 TextureStreamingManager& GetTextureStreamingManager();
+
+/// The largest level of a texture that the graphics device has. Mipmap limits and streaming leave out those before.
+int GetFirstLevelOnDevice(const Texture& texture);

@@ -315,7 +315,7 @@ void Light::SetFlare(Flare* flare)
     UpdateFlare();
 }
 
-void Light::UpdateAllColors()
+void Light::UpdateAll()
 {
     for (Light* light : FindAllObjects<Light>())
         if (light->IsAddedToManager()) // others do so when they are switched on

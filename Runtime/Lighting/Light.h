@@ -83,8 +83,8 @@ public:
     /// Updates what lenses show of the light.
     void UpdateFlare();
 
-    /// Call it after a project setting has changed how colours are made.
-    static void UpdateAllColors();
+    /// Call it after a change of the project's settings for lights.
+    static void UpdateAll();
 
 protected:
     ~Light() override;

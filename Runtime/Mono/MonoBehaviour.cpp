@@ -224,7 +224,7 @@ void MonoBehaviour::AddToManager()
 {
     if (!m_Host.HasInstance() || !CanRun() || m_IsDestroying) // OnDestroy comes last, even if it enables the script
         return;
-    if (m_Host.GetMethod(kScriptStart))
+    if (!m_DidStart && m_Host.GetMethod(kScriptStart))
         GetDelayedCallManager().CallDelayed(&DelayedStartCall, GetInstanceID(), nullptr, nullptr,
                                             kRunStartupFrame | kRunFixedFrameRate | kRunDynamicFrameRate, -10);
     RegisterInLists();

@@ -26,6 +26,7 @@
 #include "Stavlex/Memory.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <bit>
 
@@ -154,7 +155,7 @@ private:
 /// Native references are followed in waves, each on all job workers. Scripts are asked in between: which native objects
 /// do the script objects of all live ones reach? While the scripting runtime answers, its threads stand still, with who
 /// knows which locks held, so nothing is allocated. They are asked again when there are further live ones.
-class AssetMarker : InstanceIDRemapper
+class AssetMarker
 {
 public:
     void FindObjects();
@@ -171,7 +172,26 @@ private:
     };
     static Role GetRole(Object& object);
 
-    void FollowLater(uint32_t index) { m_NextWave[m_NextWaveSize.fetch_add(1, std::memory_order_relaxed)] = index; }
+    /// What one job has found for the next wave. All of it joins the wave at once: jobs that counted up a common
+    /// number for each object would mostly wait for each other.
+    class Finds final : public InstanceIDRemapper
+    {
+    public:
+        explicit Finds(AssetMarker& marker) : m_Marker(marker) {}
+        ~Finds() { JoinWave(); }
+
+        /// References lead here. Who is reached first becomes live, and is followed.
+        int32_t Remap(int32_t instanceID, uint32_t metaFlags) override;
+        void FollowLater(uint32_t index);
+
+    private:
+        void JoinWave();
+
+        AssetMarker& m_Marker;
+        std::array<uint32_t, 64> m_Indices;
+        uint32_t m_Count = 0;
+    };
+
     void BeginNextWave()
     {
         m_Wave.assign(m_NextWave.begin(), m_NextWave.begin() + m_NextWaveSize);
@@ -181,7 +201,6 @@ private:
     void FollowNativeReferences();
     void FollowReferences(size_t begin, size_t end);
     void FollowScriptReferences();
-    int32_t Remap(int32_t instanceID, uint32_t) override; // on a job worker
     void ReachFromScript(int32_t instanceID);
 
     dynamic_array<Object*> m_Objects{kMemUtility};
@@ -207,13 +226,14 @@ void AssetMarker::FindObjects()
     RunInParallel(m_Objects.size(),
                   [this](size_t begin, size_t end)
                   {
+                      Finds roots(*this);
                       for (size_t i = begin; i < end; ++i)
                       {
                           const Role role = GetRole(*m_Objects[i]);
                           m_IsLive[i] = role != kUnusedUnlessReached;
                           m_Indices.Insert(m_Objects[i]->GetInstanceID(), uint32_t(i));
                           if (role == kRoot)
-                              FollowLater(uint32_t(i));
+                              roots.FollowLater(uint32_t(i));
                       }
                   });
 
@@ -254,8 +274,9 @@ void AssetMarker::MarkRoots()
             roots.push_back(instanceID);
     }
     s_RootCallbacks.Invoke(roots);
+    Finds finds(*this);
     for (const int32_t instanceID : roots)
-        Remap(instanceID, 0);
+        finds.Remap(instanceID, 0);
 }
 
 void AssetMarker::MarkAll()
@@ -281,7 +302,8 @@ void AssetMarker::FollowNativeReferences()
 void AssetMarker::FollowReferences(size_t begin, size_t end)
 {
     const Sample sample(s_FollowReferences);
-    PPtrRemapTransfer transfer(kTransferForUnusedAssets, *this, false);
+    Finds finds(*this);
+    PPtrRemapTransfer transfer(kTransferForUnusedAssets, finds, false);
     for (size_t i = begin; i < end; ++i)
     {
         Object& object = *m_Objects[m_Wave[i]];
@@ -289,7 +311,7 @@ void AssetMarker::FollowReferences(size_t begin, size_t end)
             continue;
         if (MonoBehaviour* behaviour = dynamic_object_cast<MonoBehaviour>(&object))
         {
-            Remap(behaviour->GetScriptHost().GetScriptID(), 0);
+            finds.Remap(behaviour->GetScriptHost().GetScriptID(), 0);
             behaviour->Behaviour::VirtualTransferRemapPPtrs(transfer); // its script's fields come later
         }
         else
@@ -299,17 +321,34 @@ void AssetMarker::FollowReferences(size_t begin, size_t end)
     }
 }
 
-int32_t AssetMarker::Remap(int32_t instanceID, uint32_t)
+int32_t AssetMarker::Finds::Remap(int32_t instanceID, uint32_t)
 {
-    const uint32_t index = m_Indices.Find(instanceID);
-    if (index != InstanceIDTable::kNone && !std::atomic_ref(m_IsLive[index]).exchange(1, std::memory_order_relaxed))
+    const uint32_t index = m_Marker.m_Indices.Find(instanceID);
+    if (index == InstanceIDTable::kNone)
+        return instanceID;
+    const std::atomic_ref isLive(m_Marker.m_IsLive[index]);
+    if (!isLive.load(std::memory_order_relaxed) && !isLive.exchange(1, std::memory_order_relaxed))
         FollowLater(index);
     return instanceID;
 }
 
+void AssetMarker::Finds::FollowLater(uint32_t index)
+{
+    if (m_Count == m_Indices.size())
+        JoinWave();
+    m_Indices[m_Count++] = index;
+}
+
+void AssetMarker::Finds::JoinWave()
+{
+    const uint32_t place = m_Marker.m_NextWaveSize.fetch_add(m_Count, std::memory_order_relaxed);
+    std::copy_n(m_Indices.begin(), m_Count, m_Marker.m_NextWave.begin() + place);
+    m_Count = 0;
+}
+
 void AssetMarker::ReachFromScript(int32_t instanceID)
 {
-    Remap(instanceID, 0);
+    Finds(*this).Remap(instanceID, 0);
     if (const uint32_t index = m_Indices.Find(instanceID); index != InstanceIDTable::kNone)
         m_IsKnownToScripts[index] = 1;
 }

@@ -378,7 +378,7 @@ bool GenerateSpriteUVs(const SpriteUVSource& source, StrideIterator<const Vector
 
 Vector2f GetUVInset(const Texture& texture)
 {
-    constexpr float kTexels = 1.0F / 256; // devices place edges no more exactly than this
+    constexpr float kTexels = 1.0F / 64; // devices place edges to 1/512 of a pixel, which may hold eight texels
     return Vector2f(texture.GetTexelSizeX(), texture.GetTexelSizeY()) * kTexels;
 }
 

@@ -21,7 +21,10 @@ namespace
 class DeviceOutput final : public Output
 {
 public:
-    DeviceOutput(size_t samplesOfBlock, int32_t blocks) : m_Ring(samplesOfBlock * size_t(std::max(blocks, 2))) {}
+    DeviceOutput(size_t samplesOfBlock, int32_t blocks)
+        : m_Ring(samplesOfBlock * size_t(std::max(blocks - kBlocksInDevice, 2)))
+    {
+    }
     ~DeviceOutput() override
     {
         Stop();
@@ -55,7 +58,6 @@ public:
             return m_Silence->Write(samples, frames);
         const size_t count = frames * m_Channels;
         std::unique_lock lock(m_Lock);
-        m_Changed.wait(lock, [&] { return m_IsStopped || m_Ring.size() - m_Filled >= count; });
         if (m_IsStopped)
             return;
         for (size_t done = 0; done < count;)
@@ -67,6 +69,7 @@ public:
             done += piece;
         }
         m_Changed.notify_all();
+        m_Changed.wait(lock, [&] { return m_IsStopped || m_Ring.size() - m_Filled >= count; });
     }
 
     void Stop() override
@@ -78,6 +81,7 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
+    static constexpr int32_t kBlocksInDevice = 2; // the one that is heard, and the next
 
     bool OpenDevice()
     {

@@ -19,7 +19,7 @@ public:
                                                    uint32_t blockFrames, int32_t blocks, bool mayComeLater);
     virtual ~Output() = default;
 
-    /// Waits until there is room for a block.
+    /// Takes a block, and waits until there is room for the next: what begins to play meanwhile is heard in that one.
     virtual void Write(const float* samples, uint32_t frames) = 0;
     /// Ends the output. A thread that waits in Write goes on at once.
     virtual void Stop() = 0;

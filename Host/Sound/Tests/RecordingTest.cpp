@@ -4,6 +4,7 @@
 #include <SDL2/SDL.h>
 #include <algorithm>
 #include <dlfcn.h>
+#include <thread>
 
 using namespace SoundKit;
 
@@ -33,6 +34,15 @@ struct Microphones
     std::vector<Device> opened; ///< by their numbers, from kFirst on
     static constexpr SDL_AudioDeviceID kFirst = 1000;
 } s_Microphones;
+
+/// Takes samples only when a test calls its callback.
+struct Loudspeaker
+{
+    static constexpr SDL_AudioDeviceID kID = 999;
+
+    SDL_AudioSpec played = {}; ///< what whoever has opened it wants
+};
+Loudspeaker* s_Loudspeaker;
 
 /// The machine's own, for all else.
 template <class Function>
@@ -74,6 +84,11 @@ int SDL_GetDefaultAudioInfo(char** name, SDL_AudioSpec* spec, int isForRecording
 SDL_AudioDeviceID SDL_OpenAudioDevice(const char* name, int isForRecording, const SDL_AudioSpec* wanted,
                                       SDL_AudioSpec* obtained, int changes)
 {
+    if (!isForRecording && s_Loudspeaker)
+    {
+        s_Loudspeaker->played = *wanted;
+        return Loudspeaker::kID;
+    }
     if (!isForRecording || s_Microphones.names.empty())
         return NEXT(SDL_OpenAudioDevice)(name, isForRecording, wanted, obtained, changes);
     s_Microphones.opened.push_back({name ? name : s_Microphones.names[0], *wanted, true});
@@ -96,6 +111,8 @@ void SDL_CloseAudioDevice(SDL_AudioDeviceID id)
 
 SDL_AudioStatus SDL_GetAudioDeviceStatus(SDL_AudioDeviceID id)
 {
+    if (id == Loudspeaker::kID)
+        return SDL_AUDIO_PLAYING;
     const Microphones::Device* device = FindOpened(id);
     return !device                                                 ? NEXT(SDL_GetAudioDeviceStatus)(id)
            : std::ranges::count(s_Microphones.names, device->name) ? SDL_AUDIO_PLAYING
@@ -176,4 +193,27 @@ TEST(MicrophonesTest, AreNoLoudspeakers)
         system.Update();
     }
     EXPECT_EQ(events, (std::vector<int32_t>{kMicrophonesChanged, kDevicesChanged}));
+}
+
+/// A shot is heard as late as the mixer is ahead of the device.
+TEST(LoudspeakerTest, HearsSoundsSoon)
+{
+    Loudspeaker device;
+    s_Loudspeaker = &device;
+    System system;
+    ASSERT_EQ(system.Init(8), kOk);
+    uint32_t block;
+    system.GetDSPBufferSize(&block, nullptr);
+    std::vector<float> samples(size_t(device.played.samples) * device.played.channels);
+    for (uint32_t taken = 0; taken < 20 * block; taken += device.played.samples)
+    {
+        while (system.GetDSPClock() < taken + 2 * block) // so much is ready, whenever the device comes
+            std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1)); // more would come now
+        EXPECT_EQ(system.GetDSPClock(), taken + 2 * block);
+        device.played.callback(device.played.userdata, reinterpret_cast<Uint8*>(samples.data()),
+                               int(samples.size() * sizeof(float)));
+    }
+    system.Close();
+    s_Loudspeaker = nullptr;
 }

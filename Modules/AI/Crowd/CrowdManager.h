@@ -227,8 +227,9 @@ public:
 
     // --- Their paths ---
 
-    /// Sends an agent to a place. The path is searched in the next updates; until it is found, the agent goes on where
-    /// it went before. Returns false when there is no ground near the position.
+    /// Sends an agent to a place. The path is searched in the next updates; until it is found, the agent follows others
+    /// from nearby who go there, or goes on where it went before. Returns false when there is no ground near the
+    /// position.
     bool SetAgentDestination(CrowdHandle handle, const Vector3f& position);
     /// Gives an agent a path that somebody else has found. It must lead over the polygon on which the agent stands.
     void SetAgentPath(CrowdHandle handle, const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* polys,
@@ -281,6 +282,7 @@ private:
     void StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vector3f& point);
     void EndPathRequest(CrowdAgent& agent);
     void TakePath(CrowdAgent& agent);
+    void LetOthersFollow(const CrowdAgent& leader);
     void UpdatePathfinding();
     void UpdateTopologyOptimization(float deltaTime);
 

@@ -44,6 +44,18 @@ bool AppendWay(dynamic_array<NavMeshPolyRef>& path, const Vector3f& from, const 
     return true;
 }
 
+/// Leads an agent to a path that begins elsewhere: the way there comes first, up to where it meets the path.
+bool LeadToPath(const PathCorridor& corridor, dynamic_array<NavMeshPolyRef>& path, const Vector3f& start,
+                const QueryFilter& filter, NavMeshQuery& query)
+{
+    dynamic_array<NavMeshPolyRef> way(1, corridor.GetFirstPoly(), kMemTempAlloc);
+    if (!contains(path, way[0]) && !AppendWay(way, corridor.m_Position, start, path[0], filter, query))
+        return false;
+    std::reverse(way.begin(), way.end());
+    MergePathStartReversed(path, way.data(), way.size());
+    return true;
+}
+
 /// Lets an agent go where it went before, if that is still possible, and shorter than its new path. The search only
 /// estimates lengths: on ground that changes all the time, agents would else turn back again and again.
 void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
@@ -228,6 +240,7 @@ struct StraightWay
     }
 
     bool IsFree() const { return hit.m_T > 0.99F; }
+    bool IsLong() const { return count == kMaxCrossed; } ///< and perhaps not all of it is in `crossed`
     /// Returns false when that changes nothing: the corridor has none of the other polygons.
     bool Take(PathCorridor& corridor) const
     {
@@ -302,8 +315,9 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
         straight.hit.m_PathCost >=
             getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
         return;
-    // Along the edge of its path, it may walk on the wrong side. It would go back for that.
-    if (!straight.Take(corridor))
+    // Along the edge of its path, it may walk on the wrong side. It would go back for that. Far corners have time: a
+    // search that long would find nothing, and come again in each frame.
+    if (!straight.Take(corridor) && !straight.IsLong())
         TakeWayToCorner(corridor, second, corners.polys[1], filter, query);
 }
 
@@ -442,8 +456,7 @@ void CrowdManager::UpdatePathfinding()
     }
 }
 
-/// The search has found it. Meanwhile the agent went on, perhaps to other polygons: the way back comes first, up to
-/// where it meets the path.
+/// The search has found it. Meanwhile the agent went on, perhaps to other polygons.
 void CrowdManager::TakePath(CrowdAgent& agent)
 {
     PathCorridor& corridor = agent.m_Corridor;
@@ -460,20 +473,47 @@ void CrowdManager::TakePath(CrowdAgent& agent)
     if ((!isThere || agent.Has(kCrowdAgentTargetMovedOn)) &&
         !NavMeshSucceeded(m_NavMeshQuery.ClosestPointOnPoly(last, end, end)))
         return;
-    dynamic_array<NavMeshPolyRef> way(1, corridor.GetFirstPoly(), kMemTempAlloc);
-    if (!contains(m_PathBuffer, way[0]) &&
-        !AppendWay(way, corridor.m_Position, m_PathQueue.GetStart(), m_PathBuffer[0], filter, m_NavMeshQuery))
+    if (!LeadToPath(corridor, m_PathBuffer, m_PathQueue.GetStart(), filter, m_NavMeshQuery))
     {
         agent.Set(kCrowdAgentRepathRequested); // it has jumped down somewhere, or was put elsewhere
         return;
     }
-    std::reverse(way.begin(), way.end());
-    MergePathStartReversed(m_PathBuffer, way.data(), way.size());
     corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), end, status & kNavMeshPartialResult, m_NavMeshQuery);
 
     // Who hunts somebody gets a new path whenever the other reaches the next polygon.
     if (agent.m_Corners.LastFlags() & kCornerEnd && IsSameTarget(agent, agent.m_Corners.Last(), end))
         PreferFormerCorners(agent, filter, m_NavMeshQuery);
+    LetOthersFollow(agent);
+}
+
+/// A group that is sent somewhere sets out together, along the first path that is found. To search them all may take
+/// seconds: until it is their turn, the others would stand, or go on where they went before.
+void CrowdManager::LetOthersFollow(const CrowdAgent& leader)
+{
+    const PathCorridor& found = leader.m_Corridor;
+    const float lengthSqr = SqrMagnitude(found.m_Target - leader.m_Position);
+    const auto isNear = [&](const CrowdAgent& agent)
+    { return SqrMagnitude(agent.m_Position - leader.m_Position) * 16 < lengthSqr; };
+    int32_t failuresLeft = 4; // each is a long search
+    for (const int32_t index : m_PathRequests)
+    {
+        CrowdAgent& agent = m_Agents[index];
+        PathCorridor& corridor = agent.m_Corridor;
+        if (&agent == &leader || agent.m_State != kCrowdAgentMoving || !corridor.GetFirstPoly() || !isNear(agent) ||
+            IsSameWay(agent, corridor.m_Target, agent.m_PendingTarget) ||
+            !IsSameWay(agent, found.m_Target, agent.m_PendingTarget) || GetFilter(agent) != GetFilter(leader))
+            continue;
+        m_PathBuffer.assign(found.m_Path.begin(), found.m_Path.end());
+        if (!LeadToPath(corridor, m_PathBuffer, leader.m_Position, GetFilter(agent), m_NavMeshQuery))
+        {
+            if (--failuresLeft == 0)
+                return;
+            continue;
+        }
+        corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), found.m_Target, found.m_Flags & kCorridorPartial,
+                         m_NavMeshQuery);
+        corridor.m_NavMeshVersion = found.m_NavMeshVersion;
+    }
 }
 
 void CrowdManager::UpdateTopologyOptimization(float deltaTime)

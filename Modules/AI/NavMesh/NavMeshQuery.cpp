@@ -280,8 +280,21 @@ NavMeshStatus NavMeshQuery::GetPolyUpAxis(NavMeshPolyRef ref, Vector3f& up) cons
 NavMeshPolyRef NavMeshQuery::FindNearestPoly(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
                                              bool preferContaining, Vector3f& nearest) const
 {
+    // Mostly there is ground close by. What lies farther away can't take its place.
+    constexpr float kClose = 1, kRounding = 0.01F;
     NearestPolyCallback found(*this, center, filter);
-    m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center, extents, found);
+    m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center,
+                             {std::min(extents.x, kClose), extents.y, std::min(extents.z, kClose)}, found);
+    const float distance =
+        kRounding + std::sqrt(preferContaining ? found.m_Containing.distance
+                                               : std::min(found.m_Containing.distance, found.m_Outside.distance));
+    const float least = std::min({extents.x, extents.y, extents.z});
+    if (std::max(extents.x, extents.z) > kClose && distance > std::min(least, kClose))
+    {
+        found.m_Containing = found.m_Outside = {};
+        m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center,
+                                 distance <= least ? Vector3f(distance, extents.y, distance) : extents, found);
+    }
 
     const MinMaxAABB box(center - extents, center + extents);
     const auto accept = [&](const NearestPolyCallback::Candidate& candidate)

@@ -15,6 +15,7 @@ struct QueryFilter
     static float LimitCost(float cost) { return cost > 0 ? cost < __FLT_MAX__ ? cost : __FLT_MAX__ : 0; }
     float GetAreaCost(uint32_t area) const { return LimitCost(m_AreaCost[area]); }
     bool Passes(uint32_t polyFlags) const { return polyFlags & m_AreaMask; }
+    bool operator==(const QueryFilter& other) const = default;
 
     float m_AreaCost[32];
     uint32_t m_AreaMask = ~0u;

@@ -132,13 +132,17 @@ void AnimatorRig::Process(std::span<const AnimatorSource> sources, AnimationPass
         pass.Blend(LayerBlend{context, input, nullptr, true, weight}, layer, result);
     };
     reset(m_Mix->sum);
+    bool isFirst = true;
     for (const AnimatorSource& source : sources)
     {
         reset(m_Mix->current);
         if (source.buildsOnOthers)
             m_Mix->current.CopyFrom(m_Mix->sum);
         pass.Evaluate(*source.playable, m_Mix->current);
-        if (&source == &sources.front()) // nobody else has a say in what it leaves out
+        // It would still have a say in how the feet stand.
+        if (source.weight == 0)
+            continue;
+        if (std::exchange(isFirst, false)) // nobody else has a say in what it leaves out
             m_Mix->current.humanParts = FullHumanPoseMask();
         blend(m_Mix->current, m_Mix->sum, source.weight);
         input.previousValues = &m_Mix->sum.values;

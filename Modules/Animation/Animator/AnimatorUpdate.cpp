@@ -279,7 +279,7 @@ void AnimatorUpdate::EvaluateMotion(Job& job)
     MeasureMotion(animator);
     if (!animator.m_IsFiringEvents)
         for (const AnimatorSource& source : animator.m_Sources)
-            source.playable->CollectAnimationEvents(animator.m_Events, 1);
+            source.playable->CollectAnimationEvents(animator.m_Events, source.weight > 0 ? 1 : 0);
 }
 
 /// Measures how far the animation moves the object in this frame, and lets the avatar follow it.

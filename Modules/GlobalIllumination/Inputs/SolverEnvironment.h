@@ -22,6 +22,8 @@ public:
     /// Makes the next update compute the environment again. Any thread may call this.
     void Invalidate() { m_IsInvalid = true; }
     void UpdateEnvironmentLighting(HLRTManager& manager);
+    /// Returns false while a sky is on its way back, or is still to be drawn.
+    bool IsUpToDate() const { return !m_IsInvalid && m_Readbacks[m_Oldest].IsIdle(); }
 
     /// Replaces what shines from afar in the scene, until that changes. Without texels, the scene's own comes back. See
     /// GlobalIlluminationInterface::SetEnvironmentData. The manager may be null.

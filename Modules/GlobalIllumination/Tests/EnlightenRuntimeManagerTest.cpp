@@ -299,8 +299,7 @@ void main() { color = _SkyColor; }
         manager.UpdateEnvironment();
         manager.Update(); // the first is on its way when the second comes
     }
-    for (int frame = 0; frame < 10; ++frame)
-        Settle();
+    Settle();
     EXPECT_GT(GetLight(floor).z, 0.3F);
     EXPECT_LT(GetLight(floor).x, 0.1F);
 }

@@ -407,6 +407,8 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
+    if (isKinematic && GetEntryOnItsWay())
+        m_TransformState = kTransformIsBehind; // it still has to get there
     if (IsBelowRobot(GetTransform())) // whose part its colliders become, or were
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();

@@ -134,7 +134,12 @@ public:
     // moved it. Scripts that turn either of them, or move it along some axes, don't hold the body up along the others.
 
     void BeginWay(); ///< called when a step begins; jobs may do so
-    void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems); ///< brings the transform there
+    void ShowOnItsWay(const physx::PxTransform& pose); ///< called in each frame, after its steps
+    /// Called when a frame with steps begins. Brings the transform back to where the step finds it.
+    void EndWay();
+    /// Called then for all bodies, when the transforms are back. One that its transform leads goes where the body above
+    /// has taken that.
+    void FollowBodyAbove();
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;
     // Whether the body is shown in that place, which means that nobody has moved it.
@@ -144,8 +149,8 @@ public:
     /// and otherwise the actor's.
     physx::PxTransform GetSettledPose() const;
     physx::PxTransform GetWayToActor() const; ///< from the transform's pose to GetSettledPose
-    /// Called when a script moves the ship on which the body is. The body's way moves, too. Returns false when somebody
-    /// has moved the body itself, unless it is on the way to where an animation wants it.
+    /// Called when a script has moved the ship on which the body is, but not the body. Its way moves, too. Returns
+    /// false when it has none.
     bool CarryOnItsWay();
     /// Called when a script has pushed the body aside. Along the axes that stay as they are, it goes on. Returns false
     /// when it has jumped.
@@ -156,13 +161,6 @@ public:
     /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
     /// where the physics has that body.
     void CatchUpWith(const Rigidbody& other);
-    /// Whether the transform alone says where the body is, as for what lies in a hand. It isn't shown on its way then.
-    bool IsHeldByTransform() const;
-    /// Whether a script has placed a body above this one since the last step, so that this one goes along.
-    bool FollowsJump() const;
-    /// The pose of the transform when a step begins: the actor's, or the one that an animation wants both to have after
-    /// it.
-    physx::PxTransform GetPoseBeforeStep() const;
     physx::PxTransform GetPoseAfter(float seconds) const; ///< if nothing stops the actor
 
     // --- Motion ---
@@ -288,6 +286,8 @@ private:
     void UpdateSprungMasses();
     /// Whether a script has placed the transform since the last step.
     bool WasPlaced() const { return m_TransformState == kTransformLeads || m_TransformState == kTransformIsBehind; }
+    /// Whether the body is kinematic, and its transform leads. Otherwise, the transform goes where the actor is.
+    bool FollowsTransform() const { return m_IsKinematic && m_KinematicFollowsTransform; }
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     void RestartInterpolation();
@@ -295,6 +295,9 @@ private:
     uint32_t GetAxesMovedTo(const Vector3f& position) const;
     InterpolationEntry* GetInterpolationEntry() const;
     physx::PxTransform GetPoseAhead() const;
+    void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems);
+    void NotePlace(const physx::PxTransform& pose);
+    void Carry(const physx::PxTransform& move);
     physx::PxVec3 GetLeadAt(const Vector3f& position) const;
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
     void MoveActor(const physx::PxTransform& pose);

@@ -12,6 +12,9 @@
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformAccess.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <utility>
 
@@ -293,28 +296,47 @@ void Rigidbody::PushTransformToActor(bool teleport)
 bool Rigidbody::CarryOnItsWay()
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
-    if (!entry || !entry->isShown)
+    const bool isShown = entry && entry->isShown;
+    PxTransform target;
+    const bool goesToTarget = m_InScene && m_IsKinematic && !m_KinematicFollowsTransform &&
+                              m_TransformState != kTransformIsBehind && m_Actor->getKinematicTarget(target);
+    const PxTransform pose = GetTransformPose(*this);
+    if (!(isShown || goesToTarget) || !IsPlace(pose))
         return false;
+    const PxTransform last = isShown ? ToPx(entry->shownPosition, entry->shownRotation) : m_Actor->getGlobalPose();
+    Carry(pose * last.getInverse());
+    if (isShown)
+    {
+        entry->shownPosition = FromPx(pose.p);
+        entry->shownRotation = FromPx(pose.q);
+    }
+    return true;
+}
+
+/// Moves the body's way, when what it is on moves.
+void Rigidbody::Carry(const PxTransform& move)
+{
+    SyncBatchQueries();
+    if (InterpolationEntry* entry = GetInterpolationEntry())
+    {
+        const PxTransform last = move * ToPx(entry->position, entry->rotation);
+        entry->position = FromPx(last.p);
+        entry->rotation = FromPx(last.q);
+    }
     PxTransform target;
     const bool hasTarget = m_IsKinematic && m_Actor->getKinematicTarget(target);
-    const bool isAnimated = hasTarget && m_KinematicFollowsTransform && !PoseMatches(target, m_Actor->getGlobalPose());
-    const Transform& transform = GetTransform();
-    const bool isCarried =
-        transform.GetLocalPosition() == entry->localPosition && transform.GetLocalRotation() == entry->localRotation;
-    const PxTransform pose = GetTransformPose(*this);
-    if (!(isAnimated || isCarried) || !IsPlace(pose))
-        return false;
-    SyncBatchQueries();
-    const PxTransform move = pose * ToPx(entry->shownPosition, entry->shownRotation).getInverse();
-    const PxTransform last = move * ToPx(entry->position, entry->rotation);
-    entry->position = FromPx(last.p);
-    entry->rotation = FromPx(last.q);
-    entry->shownPosition = FromPx(pose.p);
-    entry->shownRotation = FromPx(pose.q);
     m_Actor->setGlobalPose((move * m_Actor->getGlobalPose()).getNormalized());
     if (hasTarget)
         m_Actor->setKinematicTarget((move * target).getNormalized());
-    return true;
+}
+
+void Rigidbody::FollowBodyAbove()
+{
+    if (!m_ParentBody || !FollowsTransform() || m_TransformState == kTransformIsBehind)
+        return;
+    const PxTransform pose = GetTransformPose(*this), last = GetKinematicTarget();
+    if (!PoseMatches(pose, last) && IsPlace(pose))
+        Carry(pose * last.getInverse());
 }
 
 /// How far a body that somebody has pushed there is seen ahead of the last step.
@@ -406,7 +428,7 @@ void Rigidbody::WriteBackPose(uint64_t excludedSystems)
     m_TransformState = moves ? kTransformMoves : kTransformRests;
     if (!moves)
         return;
-    if (!isBehind && m_KinematicFollowsTransform && m_IsKinematic)
+    if (!isBehind && FollowsTransform())
     {
         PushTransformToActor(true);
         m_TransformState = kTransformMoves;
@@ -439,13 +461,54 @@ void Rigidbody::BeginWay()
     entry.isRestarted = entry.isTurned = false;
 }
 
+void Rigidbody::ShowOnItsWay(const PxTransform& pose)
+{
+    if (FollowsTransform())
+    {
+        InterpolationEntry& entry = *GetInterpolationEntry();
+        const PxTransform last = m_Actor->getGlobalPose();
+        if (PoseMatches(last, ToPx(entry.position, entry.rotation)) && PoseMatches(last, GetKinematicTarget()))
+            return; // it has no way of its own, like what lies in a hand
+        EndWay();
+        entry.isAway = true;
+        entry.homePosition = entry.localPosition;
+        entry.homeRotation = entry.localRotation;
+    }
+    ShowAt(pose, GetPhysicsSystemMask());
+}
+
+void Rigidbody::EndWay()
+{
+    InterpolationEntry& entry = *GetInterpolationEntry();
+    const bool wasAway = std::exchange(entry.isAway, false);
+    if (!FollowsTransform())
+        return ShowAt(m_Actor->getGlobalPose(), GetPhysicsSystemMask());
+    if (wasAway)
+    {
+        const TransformAccess transform = GetTransform().GetTransformAccess();
+        const Vector3f position = transform.GetLocalPosition();
+        const Quaternionf rotation = transform.GetLocalRotation();
+        // What a script has changed meanwhile stays so.
+        if (transform.SetLocalPositionAndRotation(position == entry.localPosition ? entry.homePosition : position,
+                                                  rotation == entry.localRotation ? entry.homeRotation : rotation,
+                                                  {.excludedSystems = GetPhysicsSystemMask()}))
+            TransformChangeDispatch::Get().QueueHierarchy(*transform.hierarchy);
+    }
+    NotePlace(GetTransformPose(*this));
+}
+
 void Rigidbody::ShowAt(const PxTransform& pose, uint64_t excludedSystems)
 {
-    Transform& transform = GetTransform();
-    transform.SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    GetTransform().SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+    NotePlace(pose);
+}
+
+void Rigidbody::NotePlace(const PxTransform& pose)
+{
     InterpolationEntry* const entry = GetInterpolationEntry();
     if (!entry)
         return;
+    const Transform& transform = GetTransform();
     entry->isShown = true;
     entry->lag = 0;
     entry->shownPosition = FromPx(pose.p);
@@ -453,32 +516,6 @@ void Rigidbody::ShowAt(const PxTransform& pose, uint64_t excludedSystems)
     entry->localPosition = transform.GetLocalPosition();
     entry->localRotation = transform.GetLocalRotation();
     m_PendingForces.turn = Quaternionf::kIdentity;
-}
-
-bool Rigidbody::FollowsJump() const
-{
-    const Rigidbody* above = m_IsKinematic && m_KinematicFollowsTransform ? m_ParentBody : nullptr;
-    while (above && above->m_TransformState != kTransformIsBehind)
-        above = above->m_ParentBody;
-    return above;
-}
-
-bool Rigidbody::IsHeldByTransform() const
-{
-    PxTransform target;
-    if (!m_IsKinematic || !m_KinematicFollowsTransform)
-        return false;
-    const PxTransform pose = m_Actor->getGlobalPose();
-    const InterpolationEntry* entry = GetInterpolationEntry();
-    return (!m_Actor->getKinematicTarget(target) || PoseMatches(target, pose)) &&
-           (!entry || entry->isRestarted || PoseMatches(ToPx(entry->position, entry->rotation), pose));
-}
-
-PxTransform Rigidbody::GetPoseBeforeStep() const
-{
-    PxTransform target;
-    const bool isAhead = m_IsKinematic && m_KinematicFollowsTransform && m_Actor->getKinematicTarget(target);
-    return isAhead ? target : m_Actor->getGlobalPose();
 }
 
 PxTransform Rigidbody::GetPoseAfter(float seconds) const
@@ -549,7 +586,7 @@ void Rigidbody::RestartInterpolation()
 
 uint32_t Rigidbody::GetAxesMovedTo(const Vector3f& position) const
 {
-    const InterpolationEntry* entry = m_IsKinematic && m_KinematicFollowsTransform ? nullptr : GetInterpolationEntry();
+    const InterpolationEntry* entry = FollowsTransform() ? nullptr : GetInterpolationEntry();
     return entry && entry->isShown ? FindAxesBetween(entry->shownPosition, position) : kAllAxes;
 }
 

@@ -227,6 +227,9 @@ bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
     const bool isNextReady = m_Output->GetNextFrameTime(next);
     if (isNextReady && next > loopTime + m_Media->FrameToTime(frame + 2) + kVideoTimeTolerance)
         return false;
+    // Or to an earlier one: a film that left out no frames may be far behind its clock.
+    if (isNextReady && next + kVideoToleratedFrames / GetFrameRate() < loopTime + m_Media->FrameToTime(frame))
+        return false;
     // The frame was never shown, since decoding couldn't keep up, and those that are ready lie behind it.
     if (frame != m_LastFrameIndex && HasFrameAfter(loopTime + m_Media->FrameToTime(frame)))
         return false;

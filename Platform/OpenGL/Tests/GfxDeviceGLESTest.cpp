@@ -2,6 +2,7 @@
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Tests/Support/OffscreenDevice.h"
 
 #include <gtest/gtest.h>
@@ -34,4 +35,14 @@ TEST(GfxDeviceGLESTest, FramebuffersGoWithTheirContext)
     EXPECT_EQ(api.glGetError(), GLenum(GL_INVALID_OPERATION)) << "all textures in it would stay";
     offscreen.Activate();
     EXPECT_EQ(offscreen.GetPixel(0, 0), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+}
+
+/// The next frame may begin much later: it waits for its time, or for the display.
+TEST(GfxDeviceGLESTest, ShowsEachFrameBeforeTheNextOneBegins)
+{
+    OffscreenDevice offscreen;
+    SetPresentAfterDrawPending(false);
+    SetFrameAwaitingPresent(true);
+    PresentAfterDraw();
+    EXPECT_FALSE(GetFrameAwaitingPresent());
 }

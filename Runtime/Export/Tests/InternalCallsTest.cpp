@@ -154,7 +154,10 @@ TEST_F(ObjectCallsTest, ComponentsAreAddedAndFound)
     Check("CheckComponents");
     EXPECT_EQ(log.GetText(), "AddComponent with MonoBehaviour is not allowed. Create a class that derives from "
                              "MonoBehaviour and add it instead.\n"
-                             "AddComponent asking for \"Note\" which is not a Quarn engine type.\n");
+                             "AddComponent asking for \"Note\" which is not a Quarn engine type.\n"
+                             "AddComponent asking for \"WindZone\" which is not a Quarn engine type.\n"
+                             "The engine's WindZone has its script class in \"QuarnEngine.WindModule.dll\", which "
+                             "'ScriptingAssemblies.json' must list.\n");
 }
 
 TEST_F(ObjectCallsTest, MessagesReachScripts)

@@ -176,14 +176,6 @@ uint32_t AsyncGPUReadbackData::RequestBuffer(GfxBufferID buffer, uint64_t buffer
     return Request(size);
 }
 
-/// Mipmap limits and streaming leave out the largest ones.
-static uint32_t GetFirstLevelOnDevice(const Texture& texture)
-{
-    return texture.Is<Texture2D>()
-               ? uint32_t(GetTextureStreamingManager().GetLoadedMipmapLevel(static_cast<const Texture2D&>(texture)))
-               : 0;
-}
-
 uint32_t AsyncGPUReadbackData::RequestTexture(const Texture& texture, const TextureRegion& region,
                                               GraphicsFormat format)
 {
@@ -196,7 +188,7 @@ uint32_t AsyncGPUReadbackData::RequestTexture(const Texture& texture, const Text
         LogError("AsyncGPUReadback - Invalid texture dimension: %d", dimension);
         return kAsyncReadbackFailed;
     }
-    const uint32_t firstLevel = GetFirstLevelOnDevice(texture);
+    const auto firstLevel = uint32_t(GetFirstLevelOnDevice(texture));
     if (region.mip < firstLevel)
     {
         LogErrorObject(texture.GetInstanceID(),

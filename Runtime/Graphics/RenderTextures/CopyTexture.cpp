@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/CopyTextureChecks.h"
 #include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
 
 #include <algorithm>
 #include <cstring>
@@ -65,8 +66,8 @@ namespace
 {
 bool CheckMipmapLimits(const Texture& source, const Texture& destination)
 {
-    const int sourceLimit = source.GetMipmapLimitSkipCount();
-    const int destinationLimit = destination.GetMipmapLimitSkipCount();
+    const int sourceLimit = GetFirstLevelOnDevice(source);
+    const int destinationLimit = GetFirstLevelOnDevice(destination);
     return sourceLimit == destinationLimit ||
            RefuseTextureCopy(&source,
                              "Graphics.CopyTexture source and destination have different mipmap limits. Source %i, "
@@ -77,7 +78,7 @@ bool CheckMipmapLimits(const Texture& source, const Texture& destination)
 /// The device may lack the largest levels.
 bool CheckLevelIsOnDevice(const TextureLevel& level, const char* name)
 {
-    const int limit = level.texture->GetMipmapLimitSkipCount();
+    const int limit = GetFirstLevelOnDevice(*level.texture);
     const int depth = level.texture->GetDimension() == kTexDim3D ? level.texture->GetSliceCount() : 0;
     const int size = level.texture->GetDataWidth() | level.texture->GetDataHeight() | depth;
     return size >> limit >> level.mip >= 1 ||
@@ -439,7 +440,7 @@ struct RegionSide
     RegionSide(const TextureLevel& level, int x, int y)
         : level(level)
         , format(GetDeviceFormat(*level.texture))
-        , limit(level.texture->GetMipmapLimitSkipCount())
+        , limit(GetFirstLevelOnDevice(*level.texture))
         , width(std::max(level.texture->GetDataWidth() >> limit >> level.mip, 1))
         , height(std::max(level.texture->GetDataHeight() >> limit >> level.mip, 1))
         , rect(x >> limit, y >> limit, 0, 0)

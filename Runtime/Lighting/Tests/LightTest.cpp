@@ -1,5 +1,7 @@
 #include "Runtime/Lighting/Light.h"
 
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/LightManager.h"
@@ -141,6 +143,20 @@ TEST_F(LightTest, ManagerTellsWhoShines)
     manager.RemoveListener(listener);
     first.SetRange(3);
     EXPECT_EQ(listener.events, "++-+~~~--");
+}
+
+/// Render pipelines ask for them when the scene is there already.
+TEST_F(LightTest, RectanglesShineOnceTheyAreAllowed)
+{
+    auto& settings = *MakeObject<GraphicsSettings>();
+    SetManagerPtrInContext(kGraphicsSettings, &settings);
+    Add().SetType(kLightRectangle);
+    for (const bool areAllowed : {false, true, false})
+    {
+        settings.SetRealtimeDirectRectangularAreaLights(areAllowed);
+        EXPECT_EQ(GetLightManager().GetRealtimeLights().size(), areAllowed ? 1U : 0U);
+    }
+    SetManagerPtrInContext(kGraphicsSettings, nullptr);
 }
 
 TEST_F(LightTest, AnimatedSpotsKeepTheirInnerPart)

@@ -90,11 +90,22 @@ TEST_F(SpritePicturesTest, NothingShowsOfWhatLiesBesideThemInTheTexture)
     SpriteRenderer& wall = Show(block, {0, -1});
     wall.SetDrawMode(kSpriteDrawTiled);
     wall.SetSize({4, 2});
+
+    // From afar, a pixel has many texels.
+    constexpr int kBrick = 64, kPage = kBrick + 2;
+    std::string pixels(kPage * kPage, 'r');
+    for (int row = 1; row <= kBrick; ++row)
+        pixels.replace(size_t(row * kPage + 1), kBrick, kBrick, 'w');
+    Sprite& brick = AddSprite(
+        {.texture = &AddTexture(kPage, pixels), .rect = Rectf(1, 1, kBrick, kBrick), .pixelsToUnits = 5 * kBrick});
+    SpriteRenderer& farWall = Show(brick, {0, 1.2F});
+    farWall.SetDrawMode(kSpriteDrawTiled);
+    farWall.SetSize({4, 0.4F});
     for (int i = 0; i < 16; ++i)
     {
-        constexpr float kHalfPixel = 0.01F;
+        constexpr float kHalfPixel = 0.01F, kUnseen = kHalfPixel / 300; // devices take it for the middle
         camera->GetTransform().SetPosition(
-            {float(2 * (i % 4) + 1) * kHalfPixel, float(2 * (i / 4) + 1) * kHalfPixel, -5});
+            {float(2 * (i % 4) + 1) * kHalfPixel + kUnseen, float(2 * (i / 4) + 1) * kHalfPixel - kUnseen, -5});
         RenderFrame();
         const Picture seen = window.GetPicture();
         size_t redCount = 0;

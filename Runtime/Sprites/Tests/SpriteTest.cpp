@@ -42,7 +42,7 @@ struct SpriteTest : testing::Test, GameObjectSystem
         const VertexData& vertices = sprite.GetRenderData().GetMeshData().vertices;
         const auto uvs = vertices.GetChannelData<const Vector2f>(kChannelTexCoord0);
         std::vector<Vector2f> result;
-        const auto round = [](float value) { return std::round(value * 4096) / 4096; }; // they stay off the edges
+        const auto round = [](float value) { return std::round(value * 1024) / 1024; }; // they stay off the edges
         for (uint32_t i = 0; i < vertices.GetVertexCount(); ++i)
             result.emplace_back(round(uvs[i].x), round(uvs[i].y));
         return result;
@@ -153,7 +153,7 @@ TEST_F(SpriteTest, IsCutOutOfATexture)
     EXPECT_THAT(GetIndices(sprite), ElementsAre(0, 1, 2, 2, 1, 3));
     const std::vector<Vector2f> uvs = GetUVs(sprite);
     EXPECT_THAT(uvs, ElementsAre(Vector2f(0.5F, 0.5F), Vector2f(1, 0.5F), Vector2f(0.5F, 0), Vector2f(1, 0)));
-    EXPECT_TRUE(CompareApproximately(sprite.GetOuterUVs(), Vector4f(0.5F, 0, 1, 0.5F), 0.0001F));
+    EXPECT_TRUE(CompareApproximately(sprite.GetOuterUVs(), Vector4f(0.5F, 0, 1, 0.5F), 0.0003F));
 
     // Mirrored in an atlas
     SpriteRenderData& data = sprite.GetRenderDataForWriting();
@@ -275,8 +275,8 @@ TEST_F(SpriteTest, FollowsWhatThePixelsShow)
     const std::vector<Vector2f> uvs = GetUVs(sprite), positions = GetPositions(sprite);
     for (size_t i = 0; i < uvs.size(); ++i)
     {
-        EXPECT_NEAR(uvs[i].x, (positions[i].x * 10 + 32) / 64, 2e-4F);
-        EXPECT_NEAR(uvs[i].y, (positions[i].y * 10 + 62) / 100, 2e-4F);
+        EXPECT_NEAR(uvs[i].x, (positions[i].x * 10 + 32) / 64, 3e-4F);
+        EXPECT_NEAR(uvs[i].y, (positions[i].y * 10 + 62) / 100, 3e-4F);
     }
 
     // What is not there has no outline.

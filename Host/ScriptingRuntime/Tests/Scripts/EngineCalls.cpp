@@ -1,4 +1,5 @@
 #include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Wind.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 // What scripts may rely on when they call the player. FileCalls.cpp and GraphicsCalls.cpp have more of it.
@@ -278,6 +279,7 @@ void CheckComponents()
 
     Expect(!parent->AddComponent(Type::Of<MonoBehaviour>()));
     Expect(!parent->AddComponent(Type::Of<Note>()));
+    Expect(!parent->AddComponent(Type::Of<WindZone>())); // tests leave its module out
     ExpectThrows<System::ArgumentException>([=] { parent->GetComponent(nullptr); });
 }
 

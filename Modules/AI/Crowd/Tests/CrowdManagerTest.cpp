@@ -213,6 +213,30 @@ TEST_F(CrowdManagerTest, WhoseTargetIsFarAndJumpsSetsOut)
     EXPECT_FALSE(Get(hunter).Has(kCrowdAgentHasDestination));
 }
 
+/// By the time that all paths are found, the first ones may have arrived.
+TEST_F(CrowdManagerTest, GroupsSetOutTogether)
+{
+    Begin(kWall);
+    crowd.SetPathfindingIterationsPerFrame(5);
+    CrowdHandle group[4];
+    for (int i = 0; i < 4; ++i)
+        group[i] = Add({0.5F + float(i), 0, 0.5F});
+    const auto getTarget = [](int i) { return Vector3f(15.5F, 0, 0.5F + float(i)); };
+    for (int i = 0; i < 4; ++i)
+        crowd.SetAgentDestination(group[i], getTarget(i));
+    do
+        crowd.Update(kFrame);
+    while (Get(group[0]).m_PathRequestState != kPathRequestNone);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_LT(Magnitude(Get(group[i]).m_Corridor.m_Target - getTarget(i)), 3.1F) << i;
+    EXPECT_EQ(Get(group[3]).m_PathRequestState, kPathRequestQueued);
+    for (int i = 0; i < 4; ++i)
+    {
+        WalkToEnd(group[i]);
+        EXPECT_EQ(Get(group[i]).m_Corridor.m_Target, getTarget(i)) << i << ": each has a place of its own";
+    }
+}
+
 TEST_F(CrowdManagerTest, PathsAreWholeAgainWhenTheTargetIsNear)
 {
     std::vector<std::string> river = kWall;

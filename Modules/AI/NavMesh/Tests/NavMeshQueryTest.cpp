@@ -43,6 +43,34 @@ TEST(NavMeshQueryTest, TellsPolygonsAboveEachOtherApart)
     EXPECT_EQ(query.GetPolyHeight(hill | 5, {2, 0, 2}, height), kNavMeshFailure | kNavMeshInvalidParam);
 }
 
+TEST(NavMeshQueryTest, NothingIsNearerThanTheNearestPolygon)
+{
+    // Steps of all heights, beside and above each other. Some are missing.
+    std::mt19937 random(5);
+    std::uniform_real_distribution<float> coordinate(-1, 9);
+    GroundTile steps{.max = {8, 8, 8}};
+    for (int i = 0; i < 100; ++i)
+    {
+        const float x = float(random() % 8), y = float(random() % 32) / 4, z = float(random() % 8);
+        const auto first = uint16_t(steps.vertices.size());
+        steps.vertices.insert(steps.vertices.end(), {{x, y, z}, {x, y, z + 1}, {x + 1, y, z + 1}, {x + 1, y, z}});
+        steps.polygons.push_back({{first, uint16_t(first + 1), uint16_t(first + 2), uint16_t(first + 3)}});
+    }
+    NavMeshFloor floor(8);
+    const NavMeshPolyRef tile = floor.Add(steps);
+    for (int i = 0; i < 1000; ++i)
+    {
+        const Vector3f point(coordinate(random), coordinate(random), coordinate(random));
+        Vector3f nearest, closest;
+        ASSERT_NE(floor.query.FindNearestPoly(point, {20, 20, 20}, {}, false, nearest), 0);
+        for (uint32_t poly = 0; poly < steps.polygons.size(); ++poly)
+        {
+            floor.query.ClosestPointOnPoly(tile | poly, point, closest);
+            EXPECT_LE(Magnitude(nearest - point), Magnitude(closest - point) + 0.0001F) << i;
+        }
+    }
+}
+
 TEST(NavMeshQueryTest, SurfacesMayBeTurned)
 {
     const Vector3f position(100, -20, 30);

@@ -174,6 +174,22 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
         return animator;
     }
 
+    /// Goes so many metres within a second, by an older animation.
+    static void LetGoWithThePhysics(GameObject& gameObject, const char* part, float way)
+    {
+        auto* clip = CreateEngineObject<AnimationClip>();
+        clip->SetLegacy(true);
+        AnimationCurve curve;
+        curve.AddKey({0, 0, way});
+        curve.AddKey({1, way, way});
+        clip->SetCurve(part, &Transform::GetClassType(), {}, "m_LocalPosition.x", &curve);
+        clip->SetName("go");
+        auto& animation = Add<Animation>(gameObject);
+        animation.SetAnimatePhysics(true);
+        animation.AddClip(*clip, "go");
+        animation.Play("go", kStopSameLayer);
+    }
+
     /// Turns by such angles a second, on and on.
     static void LetTurn(GameObject& gameObject, AnimatorUpdateMode mode, const std::array<float, 3>& angles)
     {
@@ -565,6 +581,27 @@ TEST_F(AnimatedBodiesTest, ActorsOfFilmsTakeEvenSteps)
     EXPECT_GT(actor.GetPosition().x, 0.5F);
 }
 
+/// An animation moves the gun, a script turns its barrel.
+TEST_F(AnimatedBodiesTest, BarrelsStayInTheirGuns)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
+    {
+        GameObject& gun = MakeGameObject("gun", Vector3f::kZero);
+        Transform& barrel = MakeChild(gun, "barrel");
+        auto& body = Add<Rigidbody>(barrel.GetGameObject());
+        body.SetIsKinematic(true);
+        body.SetInterpolation(interpolation);
+        LetGoWithThePhysics(gun, "", 1);
+        for (int i = 0; i < 100; ++i)
+        {
+            RunFrame([&] { barrel.SetLocalRotation(EulerToQuaternion({0, 0, 0.01F * float(i)})); });
+            EXPECT_NEAR(barrel.GetLocalPosition().x, 0, 0.021F) << interpolation << ", frame " << i;
+        }
+        DestroyObjectImmediate(&gun);
+    }
+}
+
 /// Kinematic ones, on a ship that a script moves, beside a crate that slides. Animators that don't follow the physics
 /// move in each frame.
 TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)
@@ -787,17 +824,7 @@ TEST_F(AnimatedBodiesTest, LimbsJumpWithWhomAScriptPutsElsewhere)
                 }
                 if (way == std::string("by an older animation"))
                 {
-                    auto* clip = CreateEngineObject<AnimationClip>();
-                    clip->SetLegacy(true);
-                    AnimationCurve curve;
-                    curve.AddKey({0, 0, 0.1F});
-                    curve.AddKey({1, 0.1F, 0.1F});
-                    clip->SetCurve("arm", &Transform::GetClassType(), {}, "m_LocalPosition.x", &curve);
-                    clip->SetName("wave");
-                    auto& animation = Add<Animation>(figure);
-                    animation.SetAnimatePhysics(true);
-                    animation.AddClip(*clip, "wave");
-                    animation.Play("wave", kStopSameLayer);
+                    LetGoWithThePhysics(figure, "arm", 0.1F);
                 }
                 else
                 {

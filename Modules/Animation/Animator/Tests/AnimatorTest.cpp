@@ -1338,6 +1338,41 @@ TEST_F(AnimatorTest, PeopleKnowWhereTheirHandsAndFeetAre)
     EXPECT_LT(Magnitude(hand.GetPosition() - ledge), 1e-3F);
 }
 
+/// It had a say in how the feet stand, and its events were heard.
+TEST_F(AnimatorTest, AnOutputThatWeighsNothingIsNotThere)
+{
+    constexpr int32_t kFoot = GameData::kHumanBody + 7; // the left one
+    auto* kick = CreateEngineObject<AnimationClip>();
+    ReadStored(*kick, GameData::AnimationClip({.name = "kick",
+                                               .sampleRate = 1,
+                                               .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                         {GameData::kHumanBody + 6, {1, 1}},
+                                                         {kFoot + 1, {0.1F, 0.1F}},
+                                                         {kFoot + 2, {0.3F, 0.3F}},
+                                                         {kFoot + 6, {1, 1}}}}));
+    Animator& animator = AddPerson();
+    const int32_t& steps = GetField<int32_t>(AddScript(animator.GetGameObject(), "Game.ClipListener"), "count");
+    PlayableGraph& graph = MakeGraph();
+    AnimationClipPlayable& playable = MakePlayable(graph, *kick);
+    playable.playback.footIK = false;
+    MakeOutput(playable).SetTarget(&animator);
+    RunFrame();
+    const Vector3f foot = animator.GetBoneTransform(kLeftFoot)->GetPosition();
+
+    AnimationEvent step;
+    step.functionName = "OnStep";
+    step.time = 0.25F;
+    AnimationClip& walk = MakeClip("walk", "arm", 0, 1);
+    walk.AddEvent(step);
+    AnimationPlayableOutput& output = MakeOutput(MakePlayable(graph, walk));
+    output.SetTarget(&animator);
+    output.SetWeight(0);
+    for (int frame = 0; frame < 5; ++frame)
+        RunFrame();
+    EXPECT_LT(Magnitude(animator.GetBoneTransform(kLeftFoot)->GetPosition() - foot), 1e-3F);
+    EXPECT_EQ(steps, 0);
+}
+
 /// Feet that stay where they stand go along with what a script or a ship moves, and with steps on the spot.
 TEST_F(AnimatorTest, NobodyLeavesHisFeetBehind)
 {

@@ -946,3 +946,35 @@ TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsAndLifts
         transform.SetPositionAndRotation({x, kLift * float(i + 1), 0}, EulerToQuaternion({0, kTurn * float(i + 1), 0}));
     }
 }
+
+TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
+        for (const int moment : {0, 1, 2}) // in FixedUpdate, after the step, in Update
+        {
+            SCOPED_TRACE("interpolation " + std::to_string(interpolation) + ", moment " + std::to_string(moment));
+            Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
+            Rigidbody& sailor = MakeBody();
+            sailor.GetTransform().SetParent(&ship);
+            sailor.SetIsKinematic(true);
+            sailor.SetInterpolation(interpolation);
+            const auto sail = [&](int now)
+            { now == moment ? ship.SetPosition(ship.GetPosition() + Vector3f(0.03F, 0, 0)) : void(); };
+            for (int i = 0; i < 100; ++i)
+            {
+                RunFrame(
+                    [&]
+                    {
+                        sail(0);
+                        sailor.MovePosition(sailor.GetPosition() + Vector3f(0, 0.02F, 0));
+                    },
+                    [&] { sail(1); });
+                sail(2);
+            }
+            const Vector3f place = sailor.GetTransform().GetLocalPosition();
+            EXPECT_NEAR(place.x, 0, 1e-3F);
+            EXPECT_NEAR(place.y, 0.7F, 0.041F);
+            DestroyObjectImmediate(&ship.GetGameObject());
+        }
+}

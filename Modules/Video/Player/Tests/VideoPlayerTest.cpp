@@ -574,6 +574,28 @@ TEST_F(VideoPlayerTest, WhoIsPutAtTheLastFrameAgainBeginsAnew)
         }
 }
 
+TEST_F(VideoPlayerTest, WhoMaySkipAtLastGoesOnWhereItIsPut)
+{
+    constexpr int kShort = 12, kShown = 6, kSpeed = 7; // by the clock, the same frame is due some loops later
+    const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
+    for (const std::string& film : WriteFilms(description))
+    {
+        VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+        player.SetTimeUpdateMode(kVideoGameTime);
+        player.SetSkipOnDrop(false);
+        player.SetLooping(true);
+        player.SetPlaybackSpeed(kSpeed);
+        player.SetURL(film.c_str());
+        PlayWhile([&] { return player.GetFrame() < kShown; });
+        player.SetPlaybackSpeed(1);
+        player.SetSkipOnDrop(true);
+        player.SetFrame(kShown);
+        PlayWhile([&] { return player.GetFrame() == kShown; });
+        EXPECT_EQ(player.GetFrame(), kShown + 1) << film;
+        player.Stop();
+    }
+}
+
 /// As by a slider that somebody holds.
 TEST_F(VideoPlayerTest, PausedFilmsStandWhereTheyArePutOnceMore)
 {

@@ -185,6 +185,31 @@ TEST_F(CopyTextureTest, DrawingIntoMultisampledTexturesGoesOnFromWhatWasCopied)
     EXPECT_THAT(Show(target), ElementsAre(kWhite, kGreen, kRed, kGreen));
 }
 
+TEST_F(CopyTextureTest, KnowsWhichLevelsAreOnTheDevice)
+{
+    Texture2D& source = *Texture2D::Create();
+    constexpr int kSize = 16;
+    ASSERT_TRUE(
+        source.InitTextureFromGraphicsFormat(kSize, kSize, kFormatRGBA8_UNorm, {.flags = kTextureCreateMipChain}));
+    for (int i = 0; i < kSize * kSize; ++i)
+        source.SetPixel(0, 0, i % kSize, i / kSize, i % kSize < 8 ? ColorRGBAf(1, 0, 0, 1) : ColorRGBAf(0, 1, 0, 1));
+    source.Apply(true, true);
+    Texture::SetGlobalMipmapLimit(1); // too late for one that has no pixels in memory
+    Texture2D& copy = Make(kSize, false);
+    EXPECT_TRUE(Graphics::CopyTextureSlice({&source}, {&copy}));
+    EXPECT_THAT(Show(copy), ElementsAre(kRed, kGreen, kRed, kGreen));
+    EXPECT_TRUE(Graphics::CopyTextureRegion({&source}, RectInt(8, 0, 8, 8), {&copy}, 0, 0));
+    EXPECT_THAT(Show(copy), ElementsAre(kGreen, kGreen, kRed, kGreen));
+    std::vector<ColorRGBA32> pixels(kSize * kSize);
+    AsyncGPUReadbackData data;
+    data.Init(pixels.size() * sizeof(ColorRGBA32), kMemTempJobAlloc, pixels.data());
+    data.RequestTexture(source, TextureRegion::OfLevel(source, 0), kFormatRGBA8_UNorm);
+    EXPECT_EQ(data.Update(true), kAsyncReadbackDone);
+    EXPECT_EQ(pixels.back(), ColorRGBA32(0, 255, 0, 255));
+    Texture::SetGlobalMipmapLimit(0);
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(CopyTextureTest, TellsWhatCannotBeCopied)
 {
     Texture2D &source = Make(4, true), &small = Make(2, false), &wide = Make(4, false, kFormatRGBA16_SFloat);

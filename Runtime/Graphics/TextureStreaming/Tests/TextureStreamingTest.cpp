@@ -275,3 +275,24 @@ TEST_F(TextureStreamingTest, CountsWhatThereIs)
     EXPECT_EQ(manager.GetNonStreamingTextureMemory(), memory);
     EXPECT_EQ(manager.GetRequestedMipmapLevel(late), -1);
 }
+
+TEST_F(TextureStreamingTest, TheLimitMayChangeWhileATextureComes)
+{
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    for (const bool isStreamed : {false, true})
+    {
+        SCOPED_TRACE(isStreamed);
+        Texture::SetGlobalMipmapLimit(1);
+        GameData::StoredObject stored = StoredTexture();
+        stored["m_StreamingMipmaps"] = isStreamed;
+        Texture2D& texture = *MakeObject<Texture2D>();
+        ReadStored(texture, stored);
+        texture.AwakeFromLoadThreaded();
+        Texture::SetGlobalMipmapLimit(0);
+        texture.AwakeFromLoad(kAwakeFromFile);
+        Show(texture);
+        RunFrames();
+        EXPECT_EQ(Look(), kRed);
+        DestroyObjectHighLevel(&FindGameObject("shape"));
+    }
+}
