@@ -17,7 +17,7 @@ struct ReportedButtons
 {
     std::bitset<kJoystickButtonCount> pressed;
     std::bitset<kJoystickButtonCount> released;              ///< to be told in the next frame
-    std::array<uint32_t, kJoystickButtonCount> presses = {}; ///< how many it has been told of, or never will be
+    std::array<uint32_t, kJoystickButtonCount> presses = {}; ///< that it has heard of, or never will
 };
 ReportedButtons s_Buttons[kJoystickCount + 1]; // by number
 uint32_t s_Generation;                         // of the joysticks that they belong to
