@@ -87,7 +87,7 @@ pid_t GetThreadNumber()
 
 void OnBacktraceSignal(int, siginfo_t*, void* context)
 {
-    const int error = errno; // of what was interrupted, and goes on
+    const int error = errno; // the interrupted code still needs it
     pid_t asked = GetThreadNumber();
     const bool isMyTurn = s_AskedThread.compare_exchange_strong(asked, kAnswering); // else it comes too late
     if (isMyTurn)

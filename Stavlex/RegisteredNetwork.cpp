@@ -72,7 +72,7 @@ uint32_t Traffic::Process(Transfer transfer)
         return 0;
 
     Stavlex_ErrorState error = {};
-    Stavlex_NetworkAddress remote = {}; // its slice may lie anywhere, a record may not
+    Stavlex_NetworkAddress remote = {}; // a copy, since the slice may not be aligned
     const bool hasRemote = request.remote.slice.data && request.remote.slice.size >= sizeof(remote);
     if (hasRemote)
         memcpy(&remote, request.remote.slice.data, sizeof(remote));

@@ -44,10 +44,6 @@ constexpr StorageMode GetStorageMode(ResourceOptions options)
 {
     return StorageMode(options >> 4 & 15);
 }
-constexpr CpuCacheMode GetCpuCacheMode(ResourceOptions options)
-{
-    return CpuCacheMode(options & 15);
-}
 constexpr HazardTrackingMode GetHazardTrackingMode(ResourceOptions options)
 {
     return HazardTrackingMode(options >> 8 & 3);

@@ -20,7 +20,7 @@ Host::LoaderStream::~LoaderStream()
 {
     const LibAV& av = *LibAV::Get();
     if (m_Context)
-        av.av_freep(&m_Context->buffer); // they may have exchanged it
+        av.av_freep(&m_Context->buffer); // the library may have replaced the buffer
     av.avio_context_free(&m_Context);
 }
 

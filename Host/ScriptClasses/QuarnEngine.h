@@ -341,7 +341,7 @@ struct MonoBehaviour : Behaviour
     /// Calls a declared method after some seconds. If `interval` isn't 0, it does so again and again.
     void Invoke(std::string_view method, float delay, float interval = 0);
     void CancelInvoke(std::string_view method);
-    void CancelInvoke(); ///< ends all of them
+    void CancelInvoke(); ///< cancels the calls of all methods
     bool IsInvoking(std::string_view method);
 };
 
@@ -429,7 +429,7 @@ struct RectOffset : System::Object
     ~RectOffset() noexcept(false);
 
     Rect Add(const Rect& rect);    ///< the rectangle with its edges moved outwards
-    Rect Remove(const Rect& rect); ///< and inwards
+    Rect Remove(const Rect& rect); ///< the rectangle with its edges moved inwards
 
 private:
     void* m_Offset;

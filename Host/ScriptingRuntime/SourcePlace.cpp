@@ -50,7 +50,7 @@ static int KeepPlaceInGame(void* data, uintptr_t, const char* file, int line, co
 std::string FindSourcePlace()
 {
     static backtrace_state* const s_State = backtrace_create_state(nullptr, true, &IgnoreError, nullptr);
-    static std::mutex s_Mutex; // else each of a job's threads that fail together reads all of it, for the first time
+    static std::mutex s_Mutex; // the first call reads all debug information: other threads wait for that
     const std::lock_guard lock(s_Mutex);
     std::string place;
     backtrace_full(s_State, 0, &KeepPlaceInGame, &IgnoreError, &place);

@@ -78,7 +78,7 @@ Result ChannelGroup::AddDSP(DSP& unit, DSPConnection** connection)
     MixerLock lock(m_System.m_Mixer.get());
     unit.Remove();
     m_Head->SmoothNextBlock();
-    if (m_Head->IsHeard() && unit.m_MixedBlock != m_System.m_Mixer->GetBlock()) // or it only changes its place
+    if (m_Head->IsHeard() && unit.m_MixedBlock != m_System.m_Mixer->GetBlock()) // else it only changes its place
         unit.JoinSound();
     while (DSP* input = m_Head->GetInput(0))
     {

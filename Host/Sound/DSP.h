@@ -69,8 +69,8 @@ private:
     DSP& m_To;
     std::atomic<float> m_Mix{1};
     std::atomic<float> m_RelativeAudibility{1};
-    float m_LastMix = -1;     // of the block before, if there was one: changes spread over a block
-    uint64_t m_LastBlock = 0; // in which it fades out; 0: it stays
+    float m_LastMix = -1;     // m_Mix in the block before, or -1: changes spread over a block
+    uint64_t m_LastBlock = 0; // the block in which the connection fades out; 0: it stays
 };
 
 /// A unit of the mix: takes the sum of its inputs, changes it, and hands it on to its outputs.
@@ -189,17 +189,17 @@ private:
     void* m_UserData = nullptr;
     std::vector<DSPConnection*> m_Inputs; // owned
     std::vector<DSPConnection*> m_Outputs;
-    Channel* m_Channel = nullptr; // that plays it, or that it is added to
+    Channel* m_Channel = nullptr; // the channel that plays the unit, or to which the unit was added
     bool m_IsBypassed = false;
     std::atomic<float> m_RelativeAudibility{1};
 
     // Of the present block
     uint64_t m_MixedBlock = 0;
     const float* m_Mixed = nullptr;
-    float m_LastFrame[kMaxChannels]; // once the block is forgotten
+    float m_LastFrame[kMaxChannels]; // kept when the block's samples are forgotten
     bool m_IsForgotten = false;
-    mutable uint64_t m_Search = 0; // the last search that came by
-    float m_Share = 0;             // that this search has found
+    mutable uint64_t m_Search = 0; // the number of the last search that has visited the unit
+    float m_Share = 0;             // how much of the unit reaches the loudspeakers, as that search has found
     Buffer<float> m_Sum{kMixMemory};
     Buffer<float> m_Output{kMixMemory};
 };

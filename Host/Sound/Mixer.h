@@ -54,8 +54,8 @@ private:
     void KeepHistory(const float* samples, uint32_t frames, int32_t channels);
 
     float m_LastGain = 1;
-    uint64_t m_SmoothBlock = 0; // the block that begins where the one before it ended
-    float m_End[kMaxChannels];  // of that
+    uint64_t m_SmoothBlock = 0; // the number of the block that fades in from m_End, so that nothing clicks
+    float m_End[kMaxChannels];  // the last frame before that block
     Buffer<float> m_History{kMixMemory};
     uint32_t m_HistoryFrame = 0; // where the next frame goes
 };

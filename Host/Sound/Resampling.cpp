@@ -21,7 +21,7 @@ void Store(float* samples, Float4 value)
     std::memcpy(samples, &value, sizeof value);
 }
 
-/// Through b and c, smooth at both.
+/// A curve that leads from b to c, and is smooth at both.
 template <class T>
 T Interpolate(T a, T b, T c, T d, T t)
 {

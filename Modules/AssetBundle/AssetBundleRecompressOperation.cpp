@@ -80,7 +80,7 @@ AssetBundleLoadResult AssetBundleRecompressOperation::Recompress()
     if (result == kBundleLoaded)
         result = ConvertInput();
     if (result == kBundleLoaded)
-        result = CheckOutput(); // that took a while
+        result = CheckOutput(); // again, since the conversion took a while
     if (result != kBundleLoaded)
         return result;
     const bool isThere = IsFileCreated(m_OutputPath);

@@ -184,7 +184,7 @@ private:
     // The running sound system
     std::unique_ptr<SoundKit::System> m_FMODSystem;
     std::unique_ptr<SoundManager> m_SoundManager;
-    SoundKit::ChannelGroup* m_ChannelGroup_FMODMaster = nullptr; // the kit's
+    SoundKit::ChannelGroup* m_ChannelGroup_FMODMaster = nullptr; // the one that the sound kit makes
     SoundKit::ChannelGroup* m_ChannelGroup_FX_IgnoreVol = nullptr;
     SoundKit::ChannelGroup* m_ChannelGroup_FX_UseVol = nullptr;
     SoundKit::ChannelGroup* m_ChannelGroup_NoFX_IgnoreVol = nullptr;
@@ -193,10 +193,10 @@ private:
     std::unique_ptr<ScriptSampleBuffers> m_ScriptSampleBuffers;
     AudioConfiguration m_Running{SoundKit::kStereo, 0, 0, 32, 512};
     int32_t m_RequestedDSPBufferSizeAtStart = 0;
-    uint32_t m_DefaultDSPBufferSize = 0; // the kit's
+    uint32_t m_DefaultDSPBufferSize = 0; // the size that the sound kit prefers
     int32_t m_DriverSpeakerMode = 0;
-    int32_t m_RunningSpeakerMode = SoundKit::kStereo; // as far as the driver can
-    int32_t m_ClockRate = 0;                          // in which m_TimeBase counts
+    int32_t m_RunningSpeakerMode = SoundKit::kStereo; // the wanted one, as far as the driver can play it
+    int32_t m_ClockRate = 0;                          // samples in a second of m_TimeBase
     core::string m_LastError;
 
     // Devices

@@ -38,9 +38,9 @@ void Cloth::Transfer(TransferFunction& transfer)
     transfer.Transfer(s.friction, "m_Friction");
     transfer.Transfer(s.collisionMassScale, "m_CollisionMassScale");
     transfer.Transfer(s.useContinuousCollision, "m_UseContinuousCollision");
-    transfer.Transfer(m_UseVirtualParticles, "m_UseVirtualParticles", kMetaReference);
+    transfer.Transfer(m_UseVirtualParticles, "m_UseVirtualParticles", kMetaNotAnimatable);
     transfer.Align();
-    transfer.Transfer(s.solverFrequency, "m_SolverFrequency", kMetaReference);
+    transfer.Transfer(s.solverFrequency, "m_SolverFrequency", kMetaNotAnimatable);
     transfer.Transfer(s.sleepThreshold, "m_SleepThreshold");
     transfer.Transfer(m_Coefficients, "m_Coefficients", kMetaHidden);
     transfer.Align();
@@ -48,8 +48,8 @@ void Cloth::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_SphereColliders, "m_SphereColliders");
     transfer.Align();
-    transfer.Transfer(s.selfCollisionDistance, "m_SelfCollisionDistance", kMetaReference);
-    transfer.Transfer(s.selfCollisionStiffness, "m_SelfCollisionStiffness", kMetaReference);
+    transfer.Transfer(s.selfCollisionDistance, "m_SelfCollisionDistance", kMetaNotAnimatable);
+    transfer.Transfer(s.selfCollisionStiffness, "m_SelfCollisionStiffness", kMetaNotAnimatable);
     transfer.Transfer(m_SelfAndInterCollisionIndices, "m_SelfAndInterCollisionIndices");
     transfer.Align();
     transfer.Transfer(m_VirtualParticleWeights, "m_VirtualParticleWeights");

@@ -265,7 +265,7 @@ void SimulatedCloth::FollowRoot(const Transform& root)
         return;
     m_Scale = root.GetWorldScaleLossy();
     m_Simulation->ReplaceFrame(root.GetPosition(), root.GetRotation());
-    m_MustReset |= m_WasHidden; // so are the places of its bones
+    m_MustReset |= m_WasHidden; // the places of its bones are relative to the old root, too
 }
 
 /// Links don't see the scale: they would pull a grown cloth back to the size that it had.

@@ -100,7 +100,7 @@ void ContentFileLoader::ReceiveBlock(void* userData, ContentReadBlock& block, bo
 {
     auto& loader = *static_cast<ContentFileLoader*>(userData);
     Mutex::AutoLock lock(loader.m_Mutex);
-    loader.m_News.push_back(&block);
+    loader.m_NewBlocks.push_back(&block);
     loader.m_AreAllBlocksRead = isLast;
     if (!std::exchange(loader.m_IsAwake, true))
         ScheduleJob(&RunJob<&ContentFileLoader::TakeBlocks>, userData);
@@ -112,13 +112,13 @@ void ContentFileLoader::TakeBlocks()
     {
         {
             Mutex::AutoLock lock(m_Mutex);
-            if (m_News.empty())
+            if (m_NewBlocks.empty())
             {
                 m_IsAwake = false;
                 return;
             }
-            m_Blocks.insert(m_Blocks.end(), m_News.begin(), m_News.end());
-            m_News.clear();
+            m_Blocks.insert(m_Blocks.end(), m_NewBlocks.begin(), m_NewBlocks.end());
+            m_NewBlocks.clear();
         }
         bool isOver = false;
         if (!m_NeedsNoMore)
@@ -129,7 +129,7 @@ void ContentFileLoader::TakeBlocks()
             isOver = m_BlockReader.StopReading(m_ReadRequest);
         }
         Mutex::AutoLock lock(m_Mutex);
-        if ((isOver || m_AreAllBlocksRead) && m_News.empty())
+        if ((isOver || m_AreAllBlocksRead) && m_NewBlocks.empty())
             break;
     }
     // No more blocks come: nobody else knows the loader now.

@@ -61,7 +61,7 @@ private:
     size_t m_ReadCount = 0; // how many objects have been read
 
     Mutex m_Mutex; // guards what follows
-    dynamic_array<ContentReadBlock*> m_News{kMemSerialization};
+    dynamic_array<ContentReadBlock*> m_NewBlocks{kMemSerialization};
     bool m_AreAllBlocksRead = false;
     bool m_IsAwake = false; // a job takes the blocks, or is about to
 };

@@ -16,7 +16,7 @@ void ContentReferenceResolver::SetUp(std::span<const FileIdentifier> externals)
     }
     for (size_t i = 0; i < externals.size(); ++i)
     {
-        if (externals[i].guid != GUID()) // of an asset
+        if (externals[i].guid != GUID()) // only assets have one
         {
             m_Targets.push_back({nullptr, GetPersistentManager()->InsertPathName(externals[i].pathName)});
             continue;

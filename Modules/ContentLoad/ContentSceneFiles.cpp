@@ -99,7 +99,7 @@ void ContentLoadFrontend::UnloadQueuedScenes()
     for (const uint64_t id : ids)
         if (RuntimeScene* scene = GetScene(id)) // else it has been replaced meanwhile
         {
-            GetSceneManager().UnloadSceneContents(*scene, true); // which ends the record
+            GetSceneManager().UnloadSceneContents(*scene, true); // this also ends the record
             GetSceneManager().RemoveContentScene(*scene);
         }
 }

@@ -306,7 +306,7 @@ size_t ScriptCurlRequest::OnRead(uint8_t* buffer, size_t capacity)
         capacity = size_t(std::min<uint64_t>(capacity, m_BodyLength - m_SentSize));
     size_t count = 0;
     Mutex::AutoLock lock(m_Mutex);
-    while (count < capacity && !m_ToSend.empty() && m_ToSend.front().length != 0) // that one ends it, again and again
+    while (count < capacity && !m_ToSend.empty() && m_ToSend.front().length != 0) // an empty piece stays: the end
     {
         Piece& piece = m_ToSend.front();
         const auto taken = uint32_t(std::min<size_t>(capacity - count, piece.length - piece.sentLength));
@@ -332,7 +332,7 @@ void ScriptCurlRequest::SendMoreBody(const uint8_t* data, uint32_t length, uint3
 {
     if (m_IsAborted)
         return;
-    auto* bytes = const_cast<uint8_t*>(data); // only read, or its own
+    auto* bytes = const_cast<uint8_t*>(data); // the script's bytes are only read
     if (mode == kCopied)
     {
         bytes = static_cast<uint8_t*>(AllocateWithLabel(std::max(length, 1U), 16, kMemNativeArray));

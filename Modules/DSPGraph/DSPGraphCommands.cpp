@@ -141,7 +141,7 @@ void DSPGraph::Apply(const DSPCommands::UpdateKernel& command)
 {
     const bool hasRun = RunUpdate(command);
     JobFence fence = command.fence;
-    CompleteManualJobFence(fence); // in any case: somebody may wait
+    CompleteManualJobFence(fence); // even if it hasn't run: somebody may wait
     if (command.request.IsLive())
         m_Messages.Enqueue({command.data, command.request.record, command.request.version, kUpdateDone, !hasRun});
     else

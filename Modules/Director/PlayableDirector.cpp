@@ -94,7 +94,7 @@ void PlayableDirector::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     if (Playable* root = GetRootPlayable(); root && GetGraph() && mode == kAwakeDefault)
         root->SetTimeWrapMode(m_WrapMode);
-    if (mode != kAwakeActivated) // then it goes on where it was switched off
+    if (mode != kAwakeActivated) // one that is switched on again goes on where it was
     {
         m_Time = m_InitialTime;
         m_PlayState = m_InitialState;

@@ -43,10 +43,10 @@ template <class TransferFunction>
 void Grid::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_Cells.cellSize, "m_CellSize", kMetaReference);
-    transfer.Transfer(m_Cells.cellGap, "m_CellGap", kMetaReference);
-    TransferEnum(transfer, m_Cells.layout, "m_CellLayout", kMetaReference);
-    TransferEnum(transfer, m_Cells.swizzle, "m_CellSwizzle", kMetaReference);
+    transfer.Transfer(m_Cells.cellSize, "m_CellSize", kMetaNotAnimatable);
+    transfer.Transfer(m_Cells.cellGap, "m_CellGap", kMetaNotAnimatable);
+    TransferEnum(transfer, m_Cells.layout, "m_CellLayout", kMetaNotAnimatable);
+    TransferEnum(transfer, m_Cells.swizzle, "m_CellSwizzle", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(Grid)
 

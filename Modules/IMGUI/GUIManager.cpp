@@ -66,14 +66,14 @@ void GUIManager::RepaintDisplay(int32_t display)
     if (display < 0 || display >= kGUIDisplayCount)
         return;
     const ProfilerMarker::AutoSample sample(s_Repaint);
-    if (display == GetMainDisplayIndex()) // with which each frame begins: the others add to what it says
+    if (display == GetMainDisplayIndex()) // it comes first in each frame, and the others add to its answer
         GetInputManager().SetTextFieldInput(false);
     if (!m_Scripts.IsEmpty())
         BeginOverlay();
     InputEvent event = m_Displays[display].lastEvent;
     event.type = InputEvent::kRepaint;
     if (display != m_DisplayOfMouse)
-        event.mousePosition = kNowhere; // it has left whatever it was over
+        event.mousePosition = kNowhere; // so that nothing here looks hovered
     event.displayIndex = display;
     DoGUIEvent(event);
 }

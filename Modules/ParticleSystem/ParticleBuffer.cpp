@@ -21,7 +21,7 @@ void ParticleBuffer::Reserve(size_t count)
 void ParticleBuffer::SetCount(size_t count)
 {
     if (const size_t capacity = GetCapacity(); count > capacity)
-        Reserve(std::max(count, capacity + capacity / 2)); // they come a few at a time
+        Reserve(std::max(count, capacity + capacity / 2)); // grows by half, since particles come a few at a time
     ForEachArray([count](auto& array) { array.resize_uninitialized(count); });
 }
 

@@ -222,9 +222,9 @@ private:
     struct Schedule
     {
         int32_t activeIndex = -1;
-        uint32_t markNumber = 0; // when it was last looked at for sub-emitters
-        size_t updateIndex = 0;  // among the updates that are being scheduled
-        bool isFollower = false; // is among those that follow other objects
+        uint32_t markNumber = 0; // the last search for sub-emitters that has visited the system
+        size_t updateIndex = 0;  // the place of its update among those being scheduled
+        bool isFollower = false; // whether the manager lists it among those that follow other objects
         bool isJobPending = false;
         JobFence fence; // of the last job that touches the particles: its own, or that of a system that emits into it
         CollisionModule::Quality collisionQuality = CollisionModule::Quality::kHigh;

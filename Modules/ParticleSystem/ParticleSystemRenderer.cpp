@@ -168,15 +168,15 @@ void ParticleSystemRenderer::Transfer(TransferFunction& transfer)
     transfer.Transfer(s.sortingFudge, "m_SortingFudge");
     transfer.Transfer(s.normalDirection, "m_NormalDirection");
     transfer.Transfer(s.shadowBias, "m_ShadowBias");
-    TransferEnum(transfer, s.alignment, "m_RenderAlignment", kMetaReference);
+    TransferEnum(transfer, s.alignment, "m_RenderAlignment", kMetaNotAnimatable);
     transfer.Transfer(s.pivot, "m_Pivot");
     transfer.Transfer(s.flip, "m_Flip");
-    transfer.Transfer(s.useCustomVertexStreams, "m_UseCustomVertexStreams", kMetaReference);
-    transfer.Transfer(s.enableGPUInstancing, "m_EnableGPUInstancing", kMetaReference);
-    transfer.Transfer(s.applyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaReference);
-    transfer.Transfer(s.allowRoll, "m_AllowRoll", kMetaReference);
-    transfer.Transfer(s.freeformStretching, "m_FreeformStretching", kMetaReference);
-    transfer.Transfer(s.rotateWithStretchDirection, "m_RotateWithStretchDirection", kMetaReference);
+    transfer.Transfer(s.useCustomVertexStreams, "m_UseCustomVertexStreams", kMetaNotAnimatable);
+    transfer.Transfer(s.enableGPUInstancing, "m_EnableGPUInstancing", kMetaNotAnimatable);
+    transfer.Transfer(s.applyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaNotAnimatable);
+    transfer.Transfer(s.allowRoll, "m_AllowRoll", kMetaNotAnimatable);
+    transfer.Transfer(s.freeformStretching, "m_FreeformStretching", kMetaNotAnimatable);
+    transfer.Transfer(s.rotateWithStretchDirection, "m_RotateWithStretchDirection", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(s.vertexStreams, "m_VertexStreams");
     transfer.Align();
@@ -190,7 +190,7 @@ void ParticleSystemRenderer::Transfer(TransferFunction& transfer)
         transfer.Transfer(s.meshes[i], kMeshes[i]);
     for (int i = 0; i < ParticleRendererSettings::kMaxMeshes; ++i)
         transfer.Transfer(s.meshWeightings[i], kWeightings[i]);
-    TransferEnum(transfer, s.maskInteraction, "m_MaskInteraction", kMetaReference);
+    TransferEnum(transfer, s.maskInteraction, "m_MaskInteraction", kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferForUnusedAssets)) // trails may be switched on again
         transfer.Transfer(m_UnusedTrailMaterial, "m_UnusedTrailMaterial");
     if (transfer.IsVersionSmallerOrEqual(5))

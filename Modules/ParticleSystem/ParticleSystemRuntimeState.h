@@ -23,8 +23,8 @@ struct ParticleEmissionBatch
 {
     float time;       ///< on the clock of the system
     float age;        ///< of each particle, but for those with a spacing
-    float firstIndex; ///< the number of the first particle with a spacing
-    float spacing;    ///< how much older each of them is than the one before
+    float firstAge;   ///< of the youngest particle with a spacing, in spacings
+    float spacing;    ///< how much older each such particle is than the one before
     uint32_t count;
     uint64_t spacedCount;
 };
@@ -33,7 +33,7 @@ struct ParticleEmissionBatch
 inline Float4 GetBatchAges(const ParticleEmissionBatch& batch, uint32_t k)
 {
     const Float4 numbers = Splat(float(k)) + Float4{0, 1, 2, 3};
-    return batch.age + (numbers < float(batch.spacedCount) ? (batch.firstIndex + numbers) * batch.spacing : Splat(0));
+    return batch.age + (numbers < float(batch.spacedCount) ? (batch.firstAge + numbers) * batch.spacing : Splat(0));
 }
 
 enum class ParticleSystemPlayState : uint32_t
@@ -90,7 +90,7 @@ struct ParticleSystemRuntimeState
     /// which prevents it.
     bool proceduralSupported = true;
     bool modifiedAtRuntime = false;
-    bool changedByClips = false; ///< clips have changed something, which doesn't prevent it
+    bool changedByClips = false; ///< clips have changed something; missed time can still be made up for
 
     // Scripts have asked for these arrays.
     bool keepRotation3D = false;
@@ -103,15 +103,15 @@ struct ParticleSystemRuntimeState
     Matrix4x4f emitterToSimulation = Matrix4x4f::identity; ///< for systems in world space, it leads to the world
     Quaternionf emitterRotation = Quaternionf::kIdentity;  ///< in the world
     Matrix3x3f emitterLocalRotation = Matrix3x3f::identity;
-    Matrix3x3f shapeScale = Matrix3x3f::identity; ///< of the emission shape; skewed below an uneven scale
-    Vector3f emitterScale = Vector3f::kOne;       ///< that the emitter's matrix has in it
+    Matrix3x3f shapeScale = Matrix3x3f::identity; ///< the scale of the emission shape; skewed below an uneven scale
+    Vector3f emitterScale = Vector3f::kOne;       ///< the part of the scale that is in the emitter's matrix
     bool rendererAlignmentIsOne = false;          ///< particles are turned as the world is, whatever the emitter does
 
     Vector3f previousEmitterPosition = Vector3f::kZero;
-    Vector3f emitterWay = Vector3f::kZero;      ///< a second, in this update: new particles lie along it
-    Vector3f emitterVelocity = Vector3f::kZero; ///< steady, also where fixed steps move the emitter
-    SteadyVelocity measuredVelocity;            ///< the part of it that comes from no body
-    float restingTime = 0;                      ///< for which the emitter hasn't moved
+    Vector3f emitterWayPerSecond = Vector3f::kZero; ///< in this update: new particles lie along it
+    Vector3f emitterVelocity = Vector3f::kZero;     ///< the same without jerks, also where fixed steps move the emitter
+    SteadyVelocity measuredVelocity;                ///< the part of emitterVelocity that comes from no body
+    float restingTime = 0;                          ///< since the emitter last moved
     float lastDeltaTime = 0;
 
     ParticleSystemBodyKind bodyKind = ParticleSystemBodyKind::kUnknown;

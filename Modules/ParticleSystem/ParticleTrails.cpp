@@ -34,7 +34,7 @@ MinMaxAABB ParticleTrails::CalculateBounds(size_t slots) const
     {
         for (; point < end; ++point)
         {
-            const Float4 place = LoadFloat4(&point->position.x); // and the time, which nobody reads
+            const Float4 place = LoadFloat4(&point->position.x); // the fourth lane is the time, and isn't read
             min = Min(place, min);
             max = Max(place, max);
         }

@@ -13,9 +13,9 @@ struct ParticleTrailPoint
 /// The points that one particle left behind it, in a ring.
 struct ParticleTrail
 {
-    uint32_t start = 0; ///< of the oldest one
+    uint32_t start = 0; ///< where the oldest point lies in the ring
     uint32_t count = 0;
-    float length = 0;          ///< of the way since the trail was last empty
+    float length = 0;          ///< how far the particle has gone since the trail was last empty
     bool isLeftBehind = false; ///< its particle has died, and is only there until the trail has gone
 };
 

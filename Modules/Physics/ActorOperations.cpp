@@ -156,7 +156,7 @@ void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, 
         actor.setCMassLocalPose(isCenterAutomatic ? PxTransform(PxIdentity) : PxTransform(frame.p));
         actor.setMassSpaceInertiaTensor(PxVec3(1));
         if (auto* body = actor.is<PxRigidDynamic>(); body && !body->getGlobalPose().isFinite())
-            body->setGlobalPose(pose, false); // it went with the centre
+            body->setGlobalPose(pose, false); // an invalid centre of mass has spoilt the pose, too
     }
     if (!isTensorAutomatic)
     {

@@ -101,7 +101,7 @@ void PhysicsManager::Transfer(TransferFunction& transfer)
     transfer.Transfer(s.autoSyncTransforms, "m_AutoSyncTransforms");
     transfer.Transfer(s.reuseCollisionCallbacks, "m_ReuseCollisionCallbacks");
     transfer.Transfer(s.invokeCollisionCallbacks, "m_InvokeCollisionCallbacks");
-    transfer.Transfer(s.clothInterCollisionSettingsToggle, "m_ClothInterCollisionSettingsToggle", kMetaReference);
+    transfer.Transfer(s.clothInterCollisionSettingsToggle, "m_ClothInterCollisionSettingsToggle", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(s.clothGravity, "m_ClothGravity");
     transfer.Transfer(s.contactPairsMode, "m_ContactPairsMode");

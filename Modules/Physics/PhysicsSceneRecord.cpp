@@ -174,7 +174,7 @@ void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
         LateWaking::s_Current->m_Boxes.emplace_back(this, box);
         return;
     }
-    if (m_WokenStep == m_StepCount && box.IsInside(m_WokenBox))
+    if (m_WokenBoxStep == m_StepCount && box.IsInside(m_WokenBox))
         return;
     struct FoundActors final : PxOverlapCallback
     {
@@ -192,7 +192,7 @@ void PhysicsSceneRecord::WakeBodiesIn(const AABB& box)
     for (PxRigidActor* actor : found.actors)
         WakeActor(actor);
     m_WokenBox = box;
-    m_WokenStep = m_StepCount;
+    m_WokenBoxStep = m_StepCount;
 }
 
 /// Kinematic bodies never sleep, and some games have no others.

@@ -93,7 +93,7 @@ public:
         LateWaking* const m_Outer;
         dynamic_array<std::pair<PhysicsSceneRecord*, AABB>> m_Boxes{kMemTempAlloc};
     };
-    void ForgetWokenBox() { m_WokenStep = 0; } ///< called when something is put to sleep
+    void ForgetWokenBox() { m_WokenBoxStep = 0; } ///< called when something is put to sleep
 
     /// Bodies that are shown between two steps. Each body knows the index of its entry.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }
@@ -126,7 +126,7 @@ private:
     const uint32_t m_Handle;
     bool m_IsSimulating = false;
     uint32_t m_StepCount = 1;
-    uint32_t m_WokenStep = 0; // the step before which all bodies in the box were woken
+    uint32_t m_WokenBoxStep = 0; // GetStepCount when the bodies in m_WokenBox were woken; 0: some may sleep again
     AABB m_WokenBox;
     physx::PxScene* m_Scene = nullptr;
     physx::PxControllerManager* m_ControllerManager = nullptr;

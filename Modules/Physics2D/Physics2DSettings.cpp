@@ -35,7 +35,7 @@ void Physics2DSettings::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_VelocityIterations, "m_VelocityIterations");
     transfer.Transfer(m_PositionIterations, "m_PositionIterations");
     m_Tuning.ForEach([&](float& value, const char* name, float) { transfer.Transfer(value, name); });
-    transfer.Transfer(m_JobOptions, "m_JobOptions", kMetaReference);
+    transfer.Transfer(m_JobOptions, "m_JobOptions", kMetaNotAnimatable);
     transfer.Align();
     if (isOld(4))
     {

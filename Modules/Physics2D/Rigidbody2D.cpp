@@ -45,7 +45,7 @@ void Rigidbody2D::Transfer(TransferFunction& transfer)
     }
     else
     {
-        TransferEnum(transfer, m_BodyType, "m_BodyType", kMetaReference);
+        TransferEnum(transfer, m_BodyType, "m_BodyType", kMetaNotAnimatable);
     }
     transfer.Transfer(m_Simulated, "m_Simulated");
     transfer.Transfer(m_UseFullKinematicContacts, "m_UseFullKinematicContacts");
@@ -56,8 +56,8 @@ void Rigidbody2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_AngularDrag, "m_AngularDrag");
     transfer.Transfer(m_GravityScale, "m_GravityScale");
     transfer.Transfer(m_Material, "m_Material");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
     TransferEnum(transfer, m_Interpolate, "m_Interpolate");
     TransferEnum(transfer, m_SleepingMode, "m_SleepingMode");
     TransferEnum(transfer, m_CollisionDetection, "m_CollisionDetection");
@@ -69,8 +69,7 @@ void Rigidbody2D::Transfer(TransferFunction& transfer)
     }
     else
     {
-        constexpr uint32_t kConstraintFlags = 0xC00000;
-        transfer.Transfer(m_Constraints, "m_Constraints", kConstraintFlags);
+        transfer.Transfer(m_Constraints, "m_Constraints", kMetaSetOfBits | kMetaNotAnimatable);
     }
     if (!transfer.HasFlag(kTransferWithoutHierarchy))
         return;
@@ -425,7 +424,7 @@ void Rigidbody2D::SetDragBehaviour(bool isDragged)
 void Rigidbody2D::SetSimulated(bool simulated)
 {
     if (simulated && m_Simulated && IsSeenOnItsWay())
-        return; // which goes on
+        return; // nothing changes, and its interpolation goes on
     if (m_MovementState.isAhead)
     {
         GetPhysics2DManager()->SyncTransforms();
@@ -446,7 +445,7 @@ void Rigidbody2D::SetSimulated(bool simulated)
     const bool isBack = simulated && !(m_Body->flags & PhysicsBody2D::kActive);
     m_Body->SetActive(simulated);
     if (isBack && m_SleepingMode != kStartAsleep2D)
-        m_Body->WakeUp(); // what held it may be gone
+        m_Body->WakeUp(); // what it rested on may be gone
     if (IsFree() && !wasFree)
         FlyOff();
 }

@@ -43,7 +43,7 @@ static bool HasMoved(const Vector3f& position, const Vector3f& from, float least
     return std::abs(position.x - from.x) > least || std::abs(position.y - from.y) > least;
 }
 
-/// What the way through parents may add. Scripts that move a door slowly move it farther in each frame.
+/// How far rounding in the parents' transforms may move a position. Even a slow door moves farther in a frame.
 static float GetRounding(const Vector3f& position)
 {
     constexpr float kRounding = 5e-7F, kNearby = 10;
@@ -150,7 +150,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     state.isPlaced = false;
     if (!IsInterpolatedNow(state) || (limited.x != from.x && limited.y != from.y))
         ResetPoses();
-    else if (limited.x != from.x) // along the other axis it goes on
+    else if (limited.x != from.x) // its interpolation goes on along the other axis
         state.previous.position.x = limited.x;
     else if (limited.y != from.y)
         state.previous.position.y = limited.y;
@@ -309,7 +309,7 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
     const float rounding = GetRounding(from);
     const bool isPushedAlongX = std::abs(to.x - from.x) > rounding, isPushedAlongY = std::abs(to.y - from.y) > rounding;
     // Where it is shown ahead, it was elsewhere in the last step.
-    constexpr float kJump = 10; // times as far: that is no push, and the body is to be just there
+    constexpr float kJump = 10; // a transform that moved this many times the lead was placed, not pushed
     const Pose2D ahead = GetPoseAhead(state);
     const Vector2f lead = ToVector2(ahead.position - state.current.position);
     const bool isPushed = Magnitude(ToVector2(to - from)) < kJump * Magnitude(lead);
@@ -324,7 +324,7 @@ bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
         if (isPushedAlongY)
             pose->position.y = position.y;
     }
-    state.targetPosition += ToVector2(state.current.position - before); // a move goes on from there
+    state.targetPosition += ToVector2(state.current.position - before); // a move under way goes on from the new place
     if (hasTurned)
     {
         state.isTurned = true;
@@ -387,7 +387,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     if (!isAnimated && (hasMoved || hasTurned || hasScaled))
         for (Joint2D* joint : GetJoints())
         {
-            joint->DestroyJoint(false); // while it can tell its angle
+            joint->DestroyJoint(false); // measures its angle before the bodies jump
             jointsToRebuild.push_back(joint);
         }
     if (hasMoved || hasTurned)
@@ -419,7 +419,7 @@ void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
     MovementState2D& state = m_MovementState;
     state.isPlaced |= hasMoved;
     state.current = state.shown;
-    if (!hasMoved) // where the transform may be behind the body
+    if (!hasMoved) // the transform's position may lag behind the body's
     {
         state.current.position.x = m_Body->transform.position.x;
         state.current.position.y = m_Body->transform.position.y;
@@ -534,7 +534,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     };
     if (m_BodyType == kKinematicRigidbody && motion->teleport)
     {
-        // It is seen there at once.
+        // The transform jumps at once, too, without waiting for a step.
         Transform& transform = GetTransform();
         const Vector3f position =
             transform.GetPosition() + Vector3f(motion->deltaPosition.x, motion->deltaPosition.y, 0);
@@ -552,7 +552,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     }
     else
     {
-        GetPhysics2DManager()->SyncTransforms(); // as above
+        GetPhysics2DManager()->SyncTransforms(); // a parent that has moved would end the turn
         if (m_GravityScale > 0 && m_Body->IsDynamic())
         {
             const Physics2DSettings* settings = GetPhysics2DSettings();
@@ -625,7 +625,7 @@ Vector2f Rigidbody2D::GetRelativePointVelocity(const Vector2f& bodyPoint) const
 
 void Rigidbody2D::Sleep()
 {
-    CompositeCollider2D::MergeChanged(); // which would wake it
+    CompositeCollider2D::MergeChanged(); // merging later would wake the body again
     if (m_Body)
         m_Body->PutToSleep();
 }

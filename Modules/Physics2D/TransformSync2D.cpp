@@ -36,7 +36,7 @@ dynamic_array<Collider2D*> GetEnabledColliders(const GameObject& gameObject)
     return colliders;
 }
 
-// What is remade may move transforms to other slots: so all are looked up first.
+// Rebuilding may move transforms to other slots, so all components are looked up first.
 
 void BodiesHaveNewParents(const TransformAccess* transforms, uint32_t count)
 {
@@ -99,8 +99,8 @@ void Physics2DManager::SyncBodies()
     for (const Joint2D* joint : joints)
         for (Rigidbody2D* body : {joint->GetAttachedRigidbody(), static_cast<Rigidbody2D*>(joint->GetConnectedBody())})
             if (body)
-                body->GoOnTurning(); // later, the joint would hold it back
-    for (Joint2D* joint : joints) // those whose bodies have moved together find them in their places
+                body->GoOnTurning(); // once it is rebuilt, the joint would hold the body back
+    for (Joint2D* joint : joints)    // after all bodies have moved: those that moved together still fit
         joint->Rebuild();
 }
 

@@ -30,19 +30,19 @@
 template <class TransferFunction>
 void SpriteMask::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kHiddenReference = kMetaHidden | kMetaReference;
+    constexpr uint32_t kHiddenNotAnimatable = kMetaHidden | kMetaNotAnimatable;
     Super::Transfer(transfer);
     transfer.Transfer(m_Sprite, "m_Sprite");
     transfer.Transfer(m_MaskAlphaCutoff, "m_MaskAlphaCutoff");
-    transfer.Transfer(m_StoredLayerIDs[kFront], "m_FrontSortingLayerID", kHiddenReference);
-    transfer.Transfer(m_StoredLayerIDs[kBack], "m_BackSortingLayerID", kHiddenReference);
+    transfer.Transfer(m_StoredLayerIDs[kFront], "m_FrontSortingLayerID", kHiddenNotAnimatable);
+    transfer.Transfer(m_StoredLayerIDs[kBack], "m_BackSortingLayerID", kHiddenNotAnimatable);
     transfer.Transfer(m_Range[kFront].layer, "m_FrontSortingLayer", kMetaHidden);
     transfer.Transfer(m_Range[kBack].layer, "m_BackSortingLayer", kMetaHidden);
     transfer.Transfer(m_Range[kFront].order, "m_FrontSortingOrder", kMetaHidden);
     transfer.Transfer(m_Range[kBack].order, "m_BackSortingOrder", kMetaHidden);
-    transfer.Transfer(m_IsCustomRangeActive, "m_IsCustomRangeActive", kMetaReference);
+    transfer.Transfer(m_IsCustomRangeActive, "m_IsCustomRangeActive", kMetaNotAnimatable);
     transfer.Align();
-    TransferEnum(transfer, m_SpriteSortPoint, "m_SpriteSortPoint", kMetaReference);
+    TransferEnum(transfer, m_SpriteSortPoint, "m_SpriteSortPoint", kMetaNotAnimatable);
     transfer.Align();
 }
 IMPLEMENT_OBJECT_TRANSFER(SpriteMask)

@@ -23,7 +23,7 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
     const uint32_t last = GetEndSample(segment) - 1;
     uint32_t curve = segment.first;
     int32_t sprite = m_Points[curve].sprite;
-    float passed = 0; // of the tile
+    float passed = 0; // how much of the tile is used up
     for (uint32_t i = GetFirstSample(segment); i < last; ++i)
     {
         const Vector2f way = m_Samples[i + 1] - m_Samples[i];
@@ -87,7 +87,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
     if (path.size() < 2)
         return;
 
-    Vector2f behind = path.back().position; // where the strip goes on without a seam
+    Vector2f behind = path.back().position; // the point after the end, if the strip goes on without a seam
     if (end.mode == ShapeBuildPoint::kContinuous || end.mode == ShapeBuildPoint::kBevel)
         behind = m_Samples[last + 2 < m_Samples.size() ? last + 2 : 1];
     dynamic_array<EdgeQuad> quads(path.size() - 1, kMemTempJobAlloc);
@@ -141,7 +141,7 @@ void SpriteShapeBuilder::ComputeEdgeUVs(std::span<const TilePoint> path, const C
 {
     const ShapeSpriteInfo& first = m_Edges[path[0].sprite];
     const float innerWidth = first.size.x - first.border.left - first.border.right;
-    float shown = 0; // of the sprite's inner part
+    float shown = 0; // how much of the sprite's inner part the quads so far have shown
     for (size_t i = 0; i < quads.size(); ++i)
     {
         EdgeQuad& quad = quads[i];

@@ -17,15 +17,15 @@ REGISTER_NATIVE_CLASS(SpriteShapeRenderer, "SpriteShape", {.initialize = &Sprite
 template <class TransferFunction>
 void SpriteShapeRenderer::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kHiddenReference = kMetaHidden | kMetaReference;
+    constexpr uint32_t kHiddenNotAnimatable = kMetaHidden | kMetaNotAnimatable;
     Super::Transfer(transfer);
     transfer.Transfer(m_Color, "m_Color");
     TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction");
-    transfer.Transfer(m_ShapeTexture, "m_ShapeTexture", kHiddenReference);
-    transfer.Transfer(m_Sprites, "m_Sprites", kHiddenReference);
+    transfer.Transfer(m_ShapeTexture, "m_ShapeTexture", kHiddenNotAnimatable);
+    transfer.Transfer(m_Sprites, "m_Sprites", kHiddenNotAnimatable);
     transfer.Align();
-    transfer.Transfer(m_LocalAABB, "m_LocalAABB", kHiddenReference);
-    TransferEnum(transfer, m_SpriteSortPoint, "m_SpriteSortPoint", kMetaReference);
+    transfer.Transfer(m_LocalAABB, "m_LocalAABB", kHiddenNotAnimatable);
+    TransferEnum(transfer, m_SpriteSortPoint, "m_SpriteSortPoint", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(SpriteShapeRenderer)
 

@@ -24,7 +24,7 @@ static void TransferWithSign(Enumeration& value, const char* name, TransferFunct
 template <class TransferFunction>
 void Terrain::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kHiddenReference = kMetaHidden | kMetaReference;
+    constexpr uint32_t kHiddenNotAnimatable = kMetaHidden | kMetaNotAnimatable;
     TerrainSettings& s = m_Settings;
 
     Super::Transfer(transfer);
@@ -52,7 +52,7 @@ void Terrain::Transfer(TransferFunction& transfer)
     transfer.Transfer(s.drawHeightmap, "m_DrawHeightmap");
     transfer.Transfer(s.drawInstanced, "m_DrawInstanced");
     transfer.Transfer(s.drawTreesAndFoliage, "m_DrawTreesAndFoliage");
-    transfer.Transfer(s.staticShadowCaster, "m_StaticShadowCaster", kMetaReference);
+    transfer.Transfer(s.staticShadowCaster, "m_StaticShadowCaster", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(s.ignoreQualitySettings, "m_IgnoreQualitySettings");
     transfer.Align();
@@ -60,16 +60,16 @@ void Terrain::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_MaterialTemplate, "m_MaterialTemplate");
     if constexpr (TransferFunction::kIsRemapping)
         TransferUsedTextures(m_SplatProperties.Get(), transfer);
-    transfer.Transfer(m_LightmapIndex[kStaticLightmap], "m_LightmapIndex", kHiddenReference);
-    transfer.Transfer(m_LightmapIndex[kDynamicLightmap], "m_LightmapIndexDynamic", kHiddenReference);
-    transfer.Transfer(m_LightmapTilingOffset[kStaticLightmap], "m_LightmapTilingOffset", kHiddenReference);
-    transfer.Transfer(m_LightmapTilingOffset[kDynamicLightmap], "m_LightmapTilingOffsetDynamic", kHiddenReference);
-    transfer.Transfer(m_ExplicitProbeSetHash, "m_ExplicitProbeSetHash", kHiddenReference);
+    transfer.Transfer(m_LightmapIndex[kStaticLightmap], "m_LightmapIndex", kHiddenNotAnimatable);
+    transfer.Transfer(m_LightmapIndex[kDynamicLightmap], "m_LightmapIndexDynamic", kHiddenNotAnimatable);
+    transfer.Transfer(m_LightmapTilingOffset[kStaticLightmap], "m_LightmapTilingOffset", kHiddenNotAnimatable);
+    transfer.Transfer(m_LightmapTilingOffset[kDynamicLightmap], "m_LightmapTilingOffsetDynamic", kHiddenNotAnimatable);
+    transfer.Transfer(m_ExplicitProbeSetHash, "m_ExplicitProbeSetHash", kHiddenNotAnimatable);
     transfer.Transfer(s.bakeLightProbesForTrees, "m_BakeLightProbesForTrees");
     transfer.Transfer(s.preserveTreePrototypeLayers, "m_PreserveTreePrototypeLayers");
     transfer.Align();
-    transfer.Transfer(m_DynamicUVST, "m_DynamicUVST", kHiddenReference);
-    transfer.Transfer(m_ChunkDynamicUVST, "m_ChunkDynamicUVST", kHiddenReference);
+    transfer.Transfer(m_DynamicUVST, "m_DynamicUVST", kHiddenNotAnimatable);
+    transfer.Transfer(m_ChunkDynamicUVST, "m_ChunkDynamicUVST", kHiddenNotAnimatable);
     transfer.Align();
     transfer.Transfer(m_GroupingID, "m_GroupingID");
     if (transfer.IsVersionSmallerOrEqual(5))
@@ -77,8 +77,8 @@ void Terrain::Transfer(TransferFunction& transfer)
     else
         transfer.Transfer(s.renderingLayerMask, "m_RenderingLayerMask");
     transfer.Transfer(m_AllowAutoConnect, "m_AllowAutoConnect");
-    transfer.Transfer(s.enableHeightmapRayTracing, "m_EnableHeightmapRayTracing", kMetaReference);
-    transfer.Transfer(s.enableTreesAndDetailsRayTracing, "m_EnableTreesAndDetailsRayTracing", kMetaReference);
+    transfer.Transfer(s.enableHeightmapRayTracing, "m_EnableHeightmapRayTracing", kMetaNotAnimatable);
+    transfer.Transfer(s.enableTreesAndDetailsRayTracing, "m_EnableTreesAndDetailsRayTracing", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(s.treeMotionVectorModeOverride, "m_TreeMotionVectorModeOverride");
 }

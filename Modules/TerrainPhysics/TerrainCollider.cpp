@@ -52,7 +52,7 @@ void TerrainCollider::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     const bool hadShape = m_Shape;
     Super::AwakeFromLoad(mode);
-    if (hadShape && m_Shape) // from data that may be another one now
+    if (hadShape && m_Shape) // its terrain data may have been replaced
         Create(nullptr);
 }
 
@@ -66,7 +66,7 @@ void TerrainCollider::TreesChanged()
 {
     if (!m_EnableTreeColliders)
         return;
-    m_AreTreesOld = true; // scripts may plant a forest, tree by tree
+    m_AreTreesStale = true; // scripts may plant a forest, tree by tree
     RequestColliderSync(GetGameObject());
 }
 
@@ -106,7 +106,7 @@ void TerrainCollider::Create(const Component* ignoredBody)
                        ignoredBody);
     if (!m_Shape)
         return;
-    PoseChanged(true); // as it was made, it is turned with the transform
+    PoseChanged(true); // new shapes turn with the transform, and terrains don't
     heightmap.AddUser(*this);
     if (m_EnableTreeColliders)
         UpdateTrees(*data, true);
@@ -126,7 +126,7 @@ void TerrainCollider::Cleanup()
     Super::Cleanup(); // first: others forget the shapes of trees as well, while they are there
     ReleaseTrees();
     m_HeightmapNode.Unlink();
-    m_AreTreesOld = false;
+    m_AreTreesStale = false;
 }
 
 void TerrainCollider::PoseChanged(bool force)
@@ -147,7 +147,7 @@ void TerrainCollider::PoseChanged(bool force)
         TellVehicles(); // their ground is another one now
     }
     const TerrainData* data = m_TerrainData;
-    if (std::exchange(m_AreTreesOld, false) && data)
+    if (std::exchange(m_AreTreesStale, false) && data)
         UpdateTrees(*data, false);
 }
 

@@ -44,7 +44,7 @@ void TextMesh::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Alignment, "m_Alignment");
     transfer.Transfer(m_TabSize, "m_TabSize");
     transfer.Transfer(m_FontSize, "m_FontSize");
-    transfer.Transfer(m_FontStyle, "m_FontStyle", kMetaReference);
+    transfer.Transfer(m_FontStyle, "m_FontStyle", kMetaNotAnimatable);
     transfer.Transfer(m_RichText, "m_RichText");
     transfer.Align();
     transfer.Transfer(m_Font, "m_Font");

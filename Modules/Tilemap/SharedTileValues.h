@@ -13,8 +13,7 @@ struct TilemapRefCountedData
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
-        constexpr uint32_t kNotShown = 0x10;
-        transfer.Transfer(m_RefCount, "m_RefCount", kNotShown);
+        transfer.Transfer(m_RefCount, "m_RefCount", kMetaNotEditable);
         transfer.Transfer(m_Data, "m_Data");
     }
 

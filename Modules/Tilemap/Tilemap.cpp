@@ -39,25 +39,25 @@ void Tilemap::CleanupClass()
 template <class TransferFunction>
 void Tilemap::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kMap = kMetaHidden | kMetaReference;
+    constexpr uint32_t kHiddenNotAnimatable = kMetaHidden | kMetaNotAnimatable;
     Super::Transfer(transfer);
-    transfer.Transfer(m_Tiles.tiles, "m_Tiles", kMap);
-    transfer.Transfer(m_AnimatedTiles, "m_AnimatedTiles", kMap);
-    transfer.Transfer(m_Tiles.assets.entries, "m_TileAssetArray", kMap);
-    transfer.Transfer(m_Tiles.sprites.entries, "m_TileSpriteArray", kMap);
-    transfer.Transfer(m_Tiles.matrices.entries, "m_TileMatrixArray", kMap);
-    transfer.Transfer(m_Tiles.colors.entries, "m_TileColorArray", kMap);
-    transfer.Transfer(m_Tiles.objectsToInstantiate.entries, "m_TileObjectToInstantiateArray", kMap);
-    transfer.Transfer(m_Settings.animationFrameRate, "m_AnimationFrameRate", kMetaReference);
+    transfer.Transfer(m_Tiles.tiles, "m_Tiles", kHiddenNotAnimatable);
+    transfer.Transfer(m_AnimatedTiles, "m_AnimatedTiles", kHiddenNotAnimatable);
+    transfer.Transfer(m_Tiles.assets.entries, "m_TileAssetArray", kHiddenNotAnimatable);
+    transfer.Transfer(m_Tiles.sprites.entries, "m_TileSpriteArray", kHiddenNotAnimatable);
+    transfer.Transfer(m_Tiles.matrices.entries, "m_TileMatrixArray", kHiddenNotAnimatable);
+    transfer.Transfer(m_Tiles.colors.entries, "m_TileColorArray", kHiddenNotAnimatable);
+    transfer.Transfer(m_Tiles.objectsToInstantiate.entries, "m_TileObjectToInstantiateArray", kHiddenNotAnimatable);
+    transfer.Transfer(m_Settings.animationFrameRate, "m_AnimationFrameRate", kMetaNotAnimatable);
     transfer.Transfer(m_Settings.color, "m_Color");
-    transfer.Transfer(m_Origin, "m_Origin", kMetaReference);
-    transfer.Transfer(m_Size, "m_Size", kMetaReference);
-    transfer.Transfer(m_Settings.tileAnchor, "m_TileAnchor", kMetaReference);
-    transfer.Transfer(m_Settings.orientation, "m_TileOrientation", kMetaReference);
+    transfer.Transfer(m_Origin, "m_Origin", kMetaNotAnimatable);
+    transfer.Transfer(m_Size, "m_Size", kMetaNotAnimatable);
+    transfer.Transfer(m_Settings.tileAnchor, "m_TileAnchor", kMetaNotAnimatable);
+    transfer.Transfer(m_Settings.orientation, "m_TileOrientation", kMetaNotAnimatable);
     transfer.Align();
-    transfer.Transfer(m_Settings.customOrientation, "m_TileOrientationMatrix", kMetaReference);
+    transfer.Transfer(m_Settings.customOrientation, "m_TileOrientationMatrix", kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferWithoutHierarchy)) // clones have copies of them
-        transfer.Transfer(m_InstantiatedObjects, "m_InstantiatedObjects", kMap);
+        transfer.Transfer(m_InstantiatedObjects, "m_InstantiatedObjects", kHiddenNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(Tilemap)
 

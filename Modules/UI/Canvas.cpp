@@ -27,7 +27,7 @@
 template <class TransferFunction>
 void Canvas::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kHiddenReference = kMetaHidden | kMetaReference;
+    constexpr uint32_t kHiddenNotAnimatable = kMetaHidden | kMetaNotAnimatable;
     constexpr uint32_t kUsualChannels = 25;
     transfer.SetVersion(3);
     Super::Transfer(transfer);
@@ -49,7 +49,7 @@ void Canvas::Transfer(TransferFunction& transfer)
     m_UpdateRectTransformForStandalone = uint32_t(standaloneMode);
     transfer.Align();
     auto layerID = int32_t(m_SortingLayerID);
-    transfer.Transfer(layerID, "m_SortingLayerID", kHiddenReference);
+    transfer.Transfer(layerID, "m_SortingLayerID", kHiddenNotAnimatable);
     m_SortingLayerID = uint32_t(layerID);
     transfer.Transfer(m_SortingOrder, "m_SortingOrder", kMetaHidden);
     transfer.Transfer(m_TargetDisplay, "m_TargetDisplay", kMetaHidden);
@@ -207,7 +207,7 @@ void Canvas::AddToManager()
     SetTransformInterests(transform, true);
     GetCanvasManager()->AddCanvas(*this);
     m_IsBeingDestroyed = false;
-    BroadcastHierarchyChanged(); // it hears of it first itself, and finds its parent
+    BroadcastHierarchyChanged(); // this canvas is told first, and finds its parent
     UpdateCanvasRectTransform(true);
     m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
     if (m_ParentCanvas)
@@ -237,7 +237,7 @@ void Canvas::WillDestroyComponent()
     if (!GetGameObjectPtr())
         return;
     BroadcastHierarchyChanged();
-    if (Canvas* const parent = FindParentCanvas()) // which draws the renderers from now on
+    if (Canvas* const parent = FindParentCanvas()) // it draws the renderers from here on
         parent->MarkRebuildUpwards();
 }
 

@@ -135,8 +135,6 @@ public:
     void MarkRebuildUpwards();
     /// Whether all canvases above draw this one where it stands, as soon as there is something to draw here.
     bool HasPlaceInParents() const;
-    /// The largest number of coordinates that any mesh has had.
-    uint32_t GetTexCoordDimension() const { return m_TexCoordDimension; }
     void RaiseTexCoordDimension(uint32_t dimension);
 
     // --- For the CanvasManager, which asks sorting roots. See Rendering/. ---
@@ -233,7 +231,7 @@ private:
     bool m_IsBeingDestroyed = false;
     bool m_AreBoundsDirty = true;
     MinMaxAABB m_Bounds;
-    uint32_t m_TexCoordDimension = 2;
+    uint32_t m_TexCoordDimension = 2; // the largest that any mesh has had
 
     Canvas* m_ParentCanvas = nullptr;
     CanvasRendererHandle m_PlaceInParent; // attached while this one draws something there

@@ -21,7 +21,7 @@ template <class TransferFunction>
 void CanvasRenderer::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaReference);
+    transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaNotAnimatable);
     if constexpr (TransferFunction::kIsRemapping)
         if (transfer.HasFlag(kTransferForUnusedAssets)) // the canvas may be the only one that uses them
         {
@@ -272,7 +272,7 @@ void CanvasRenderer::SetMesh(Mesh* mesh)
                          int32_t(CanvasRenderInstruction::kMaxDraws));
     m_MeshData = SharedObjectRef<const SharedMeshData>(mesh ? &mesh->GetSharedMeshData() : nullptr);
     m_LocalBounds = mesh ? MinMaxAABB(mesh->GetLocalBounds()) : MinMaxAABB();
-    ForgetCachedMesh(); // it may be the new one itself
+    ForgetCachedMesh(); // last, since `mesh` may be the cached one
     MarkDirty(kDirtyCanvasBox | kDirtyLocalBox | kDirtyGeometry | kDirtyBatches);
 }
 

@@ -63,7 +63,7 @@ void VisualEffect::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_StartSeed, "m_StartSeed");
     transfer.Transfer(resetsSeed, "m_ResetSeedOnPlay", kMetaBool);
-    transfer.Transfer(allowsInstancing, "m_AllowInstancing", kMetaBool | kMetaReference);
+    transfer.Transfer(allowsInstancing, "m_AllowInstancing", kMetaBool | kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(static_cast<VFXPropertySheet::Serialized&>(m_PropertySheet), "m_PropertySheet");
     if constexpr (TransferFunction::kIsReading)
@@ -171,7 +171,7 @@ void VisualEffect::CreateSystems()
 void VisualEffect::ReleaseRuntime(bool clearValues, bool detachRenderer)
 {
     if (VFXManager* manager = GetVFXManager(); manager && !m_Systems.empty())
-        manager->ClearCameraCommands(); // they may name them
+        manager->ClearCameraCommands(); // they may name these systems
     for (VFXSystem* system : m_Systems)
         DeleteWithLabel(system, GetMemoryLabel());
     m_Systems.clear_dealloc();

@@ -175,20 +175,20 @@ private:
     void GatherBounds(VFXUpdateContext& context);
     void DeliverOutputEvents();
 
-    VFXPropertySheet m_PropertySheet; // as stored
-    VFXExposedValues m_ExposedValues; // as they are
+    VFXPropertySheet m_PropertySheet; // the values as they are stored
+    VFXExposedValues m_ExposedValues; // the present values
     dynamic_array<VFXSystem*> m_Systems;
     AlignedGrowableBuffer m_Commands[2]; // one is filled while the other is read
-    uint32_t m_CurrentCommands = 0;      // the one that is filled
-    size_t m_CommandPlace = 0;           // in the other
-    uint32_t m_StepsDone = 0;            // of the command there
+    uint32_t m_CurrentCommands = 0;      // which of m_Commands is being filled
+    size_t m_CommandPlace = 0;           // where the reading of the other one goes on
+    uint32_t m_StepsDone = 0;            // how many steps of the command at that place are done
     dynamic_array<VFXOutputEvent> m_OutputEvents;
     dynamic_array<uint32_t> m_BufferSlots;
     PPtr<VisualEffectAsset> m_Asset;
     VFXBatchedEffect* m_BatchedEffect = nullptr;
     uint32_t m_InstanceHandle = VFXBatchedEffect::kNoHandle;
     FastPropertyName m_InitialEventName = FastPropertyName("OnPlay");
-    Matrix4x4f m_LocalToWorld = Matrix4x4f::identity; // if the asset wants it
+    Matrix4x4f m_LocalToWorld = Matrix4x4f::identity; // kept up to date only if the asset wants it
     MinMaxAABB m_Bounds{Vector3f::kZero, Vector3f::kZero};
     float m_PlayRate = 1;
     double m_Time = 0;

@@ -136,14 +136,14 @@ void VisualEffect::RunSteps(uint32_t count, float delta, VFXStepParameters& step
     if (count == 0)
         return;
     const VFXStepParameters before = step;
-    step.isNotLast = true;
-    step.isLast = false;
+    step.drawsNothing = true;
+    step.isLastOfFrame = false;
     step.deltaTime = step.stepDelta = delta;
     step.needsExpressions = true;
     for (uint32_t i = 0; i < count; ++i)
         SimulateStep(kVFXEvaluate | kVFXSimulate, step, context);
-    step.isNotLast = before.isNotLast;
-    step.isLast = before.isLast;
+    step.drawsNothing = before.drawsNothing;
+    step.isLastOfFrame = before.isLastOfFrame;
     step.deltaTime = before.deltaTime;
     step.stepDelta = before.stepDelta;
 }

@@ -170,7 +170,7 @@ void VirtualTexturingManager::GrabHandleInfo(int32_t index, Material* material, 
     info.layerCount = params.layerCount;
     if (!material)
         return;
-    material->GetProperties(); // so that they are there
+    material->GetProperties(); // builds the sheet if there is none
     ShaderPropertySheet& sheet = *material->GetWritableSharedData().properties;
     sheet.SetArray(s_AtlasParams, kShaderPropVector, params.atlasParams, 2);
     sheet.SetTextureBinding(s_TranslationTable, params.translationTable, kTexDim2D);

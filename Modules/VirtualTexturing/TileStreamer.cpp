@@ -187,7 +187,7 @@ bool TileStreamer::BindCpuCache(const RenderTileSet& tileSet)
         record = &m_CpuCaches.emplace_back(CpuCacheRecord{cache, tileSet.kind, 0});
     }
     ++record->users;
-    tileSet.tileSet->BindCpuCache(record->cache); // they fit
+    tileSet.tileSet->BindCpuCache(record->cache); // can't fail: they fit
     return true;
 }
 

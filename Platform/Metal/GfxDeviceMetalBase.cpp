@@ -49,7 +49,6 @@ void GfxDeviceMetalBase::SetUserBackfaceMode(bool enable)
 {
     if (std::exchange(m_UserBackfaceMode, enable) == enable)
         return;
-    m_TransformDirty = true;
     m_Context.state.isRasterStateDirty = m_Context.state.isDepthStencilDirty = true;
 }
 
@@ -57,7 +56,6 @@ void GfxDeviceMetalBase::SetForceCullMode(CullMode mode)
 {
     if (std::exchange(m_ForceCullMode, mode) == mode)
         return;
-    m_TransformDirty = true;
     m_Context.state.isRasterStateDirty = true;
 }
 
@@ -128,13 +126,11 @@ void GfxDeviceMetalBase::DisableScissor()
 void GfxDeviceMetalBase::BeginFrame()
 {
     m_InsideFrame = true;
-    m_TransformDirty = true;
 }
 
 void GfxDeviceMetalBase::EndFrame()
 {
     m_InsideFrame = false;
-    m_TransformDirty = true;
 }
 
 void GfxDeviceMetalBase::CreateGPUFence(GraphicsFence* fence, uint32_t, uint32_t)

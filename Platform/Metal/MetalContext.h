@@ -173,12 +173,12 @@ public:
         const GpuProgramParameters* parameters[kShaderTypeCount] = {};
         struct MatrixPlace
         {
-            int32_t entry = -1; ///< the binder's
+            int32_t entry = -1; ///< a MetalConstantBufferBinder's
             uint32_t offset = 0;
         };
-        MatrixPlace matrices[kShaderPerDrawMatrixCount][2]; ///< in the vertex program's constants and in the other's
-        ComputeProgramMetal* computeProgram = nullptr;      ///< that the encoder knows
-        Gpu::Ref<Gpu::RenderPipelineState> renderPipeline;  ///< that the encoder knows
+        MatrixPlace matrices[kShaderPerDrawMatrixCount][2]; ///< in the constants of vertex and fragment program
+        ComputeProgramMetal* computeProgram = nullptr;      ///< the one that the encoder has
+        Gpu::Ref<Gpu::RenderPipelineState> renderPipeline;  ///< the one that the encoder has
         RenderTargetSetup targets;
         int16_t attachmentFormats = -1; ///< in the AttachmentFormatRegistry
         RectInt viewport;               ///< from the top down

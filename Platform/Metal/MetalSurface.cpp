@@ -23,7 +23,7 @@ static std::atomic<MetalSurfaceHelper*> s_Active{nullptr};
 MetalSurfaceHelper::MetalSurfaceHelper() = default;
 MetalSurfaceHelper::~MetalSurfaceHelper() = default;
 
-// --- Who there is ---
+// --- The list of surfaces ---
 
 void InitMetalSurface(MetalSurfaceHelper& helper, Host::Gpu::Layer& layer)
 {
@@ -83,7 +83,7 @@ void DestroyMetalSurfaces()
         helper->surface = nullptr;
 }
 
-// --- How they are to be ---
+// --- Their settings ---
 
 HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& helper)
 {
@@ -126,7 +126,7 @@ void UpdateMetalSurface(MetalSurfaceHelper& helper)
     if (!device)
         return; // the screen manager comes again when there is one
     const ScopedDeviceOwnership ownership;
-    device->WaitForRenderJobs(); // which still draw into the surface as it is
+    device->WaitForRenderJobs(); // they may still draw into the surface
     if (!helper.surface)
     {
         auto surface = std::make_unique<QuarnDisplaySurfaceMTL>(helper);

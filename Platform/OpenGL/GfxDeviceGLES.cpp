@@ -199,7 +199,6 @@ uint32_t GfxDeviceGLES::GetDeviceCapsWord()
 void GfxDeviceGLES::BeginFrame()
 {
     m_InsideFrame = true;
-    m_TransformDirty = true;
     GetFramebuffers().SetDefaultRenderTargetsDontCare();
     if (!m_FrameTiming->IsEnabled())
         return;
@@ -212,7 +211,6 @@ void GfxDeviceGLES::EndFrame()
     GetFramebuffers().InvalidateDefaultDepth(true);
     AdvanceDataBufferPoolFrame();
     m_InsideFrame = false;
-    m_TransformDirty = true;
     if (!m_FrameTiming->IsEnabled())
         return;
     m_FrameTiming->EndGpuFrame();
@@ -327,7 +325,6 @@ void GfxDeviceGLES::SetUserBackfaceMode(bool enable)
 {
     if (std::exchange(m_UserBackfaceMode, enable) == enable)
         return;
-    m_TransformDirty = true;
     ApplyFrontFace();
 }
 
@@ -335,7 +332,6 @@ void GfxDeviceGLES::SetForceCullMode(CullMode mode)
 {
     if (std::exchange(m_ForceCullMode, mode) == mode)
         return;
-    m_TransformDirty = true;
     SetRasterState(m_State->GetRasterState());
 }
 

@@ -395,7 +395,7 @@ struct GamepadState
     Vector2f rightStick;
     float leftTrigger;
     float rightTrigger;
-    float motion[13]; ///< which these game pads don't tell
+    float motion[13]; ///< unused: these game pads don't tell it
 };
 static_assert(sizeof(GamepadState) == 80);
 
@@ -448,7 +448,7 @@ public:
 
 private:
     const std::shared_ptr<Host::GameController> m_Controller;
-    std::atomic<uint16_t> m_ID{0}; ///< it may be asked before it knows its number
+    std::atomic<uint16_t> m_ID{0}; ///< 0: not known yet, though other threads may ask
     std::atomic<bool> m_WasReset{false};
     NativeStateEvent<GamepadState, MakeInputCode("GPAD")> m_Event;
 };

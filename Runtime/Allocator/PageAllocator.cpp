@@ -37,7 +37,7 @@ void* PageAllocatorBlock::Allocate(uint32_t size, uint32_t alignment)
     if (!m_Page)
         return nullptr;
     m_Used = uint32_t(begin) + size;
-    constexpr size_t kAhead = 512; // other threads have read what lay there in the last frame
-    PrefetchForWriting<1>(m_Page + m_Used + kAhead);
+    constexpr size_t kPrefetchDistance = 512; // other threads have read what lay there in the last frame
+    PrefetchForWriting<1>(m_Page + m_Used + kPrefetchDistance);
     return m_Page + begin;
 }

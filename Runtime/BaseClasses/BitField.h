@@ -11,8 +11,7 @@ struct BitField
     void Transfer(TransferFunction& transfer)
     {
         transfer.SetVersion(2);
-        constexpr uint32_t kBitsOfOneValue = 0x400000;
-        transfer.Transfer(m_Bits, "m_Bits", kMetaHidden | kBitsOfOneValue);
+        transfer.Transfer(m_Bits, "m_Bits", kMetaHidden | kMetaSetOfBits);
         // Old files have 16 layers, of which bit 5 stands for all that came later.
         if (TransferFunction::kIsReading && transfer.IsVersionSmallerOrEqual(1) && (m_Bits & 32))
             m_Bits |= 0xFFFF0000;

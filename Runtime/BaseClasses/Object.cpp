@@ -199,7 +199,7 @@ int32_t Object::AllocateInstanceIDs(uint32_t count)
 {
     const int64_t step = int64_t(kInstanceIDStep) * count;
     const auto lowest = int32_t(uint32_t(s_LastInstanceID.fetch_add(step) + step) | 0x80000000);
-    const bool beginAnew = lowest - step + kInstanceIDStep >= 0; // in their middle
+    const bool beginAnew = lowest - step + kInstanceIDStep >= 0; // the IDs begin anew in the middle of this group
     return beginAnew ? AllocateInstanceIDs(count) : lowest;
 }
 
@@ -368,7 +368,7 @@ size_t Object::CountObjectsOfType(const NativeTypeRecord& type)
 
 void UnregisterObject(Object* object)
 {
-    CatchUp(); // it may itself be among them
+    CatchUp(); // `object` may be among those that other threads have registered
     if (s_ObjectDispatcherActive)
         ObjectDispatcher::ObjectDestroyed(object);
 
@@ -433,7 +433,7 @@ ObjectRegistryLock::ObjectRegistryLock(Side side)
         return;
     if (side == kRead)
     {
-        if (s_IsReader || CurrentThread::IsMainThread()) // which alone changes what it reads
+        if (s_IsReader || CurrentThread::IsMainThread()) // only the main thread changes the registry
             return;
         s_RegistryLock.ReadLock();
         s_IsReader = true;

@@ -86,7 +86,7 @@ void Camera::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_ShutterSpeed, "m_ShutterSpeed");
     transfer.Transfer(m_Aperture, "m_Aperture");
     transfer.Transfer(m_FocusDistance, "m_FocusDistance");
-    transfer.Transfer(m_FocalLength, "m_FocalLength", kMetaReference);
+    transfer.Transfer(m_FocalLength, "m_FocalLength", kMetaNotAnimatable);
     transfer.Transfer(m_BladeCount, "m_BladeCount");
     transfer.Transfer(m_Curvature, "m_Curvature");
     transfer.Transfer(m_BarrelClipping, "m_BarrelClipping");
@@ -96,13 +96,13 @@ void Camera::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_NormalizedViewPortRect, "m_NormalizedViewPortRect");
     transfer.Transfer(m_NearClip, "near clip plane");
     transfer.Transfer(m_FarClip, "far clip plane");
-    transfer.Transfer(m_FieldOfView, "field of view", kMetaReference);
+    transfer.Transfer(m_FieldOfView, "field of view", kMetaNotAnimatable);
     transfer.Transfer(m_Orthographic, "orthographic");
     transfer.Align();
     transfer.Transfer(m_OrthographicSize, "orthographic size");
     transfer.Transfer(m_Depth, "m_Depth");
     transfer.Transfer(m_CullingMask, "m_CullingMask");
-    transfer.Transfer(m_RenderingPath, "m_RenderingPath", kMetaReference);
+    transfer.Transfer(m_RenderingPath, "m_RenderingPath", kMetaNotAnimatable);
     transfer.Transfer(m_TargetTexture, "m_TargetTexture");
     if (transfer.HasFlag(kTransferForUnusedAssets)) // scripts may have forgotten them
     {
@@ -110,11 +110,11 @@ void Camera::Transfer(TransferFunction& transfer)
             transfer.Transfer(texture, "m_TargetColorBufferTextures");
         transfer.Transfer(m_ReplacementShader, "m_ReplacementShader");
     }
-    transfer.Transfer(m_TargetDisplay, "m_TargetDisplay", kMetaReference);
+    transfer.Transfer(m_TargetDisplay, "m_TargetDisplay", kMetaNotAnimatable);
     TransferEnum(transfer, m_TargetEye, "m_TargetEye");
     transfer.Transfer(m_HDR, "m_HDR");
     transfer.Transfer(m_AllowMSAA, "m_AllowMSAA");
-    transfer.Transfer(m_AllowDynamicResolution, "m_AllowDynamicResolution", kMetaReference);
+    transfer.Transfer(m_AllowDynamicResolution, "m_AllowDynamicResolution", kMetaNotAnimatable);
     transfer.Transfer(m_ForceIntoRT, "m_ForceIntoRT");
     transfer.Transfer(m_OcclusionCulling, "m_OcclusionCulling");
     transfer.Align();
@@ -230,7 +230,7 @@ void Camera::AddToManager()
     if (m_ImplicitAspect)
         ResetAspect();
     m_TimeOfLastPosition = GetTimeManager().GetCurTime();
-    m_StepsOfLastPosition = GetTimeManager().GetFixedTime().m_CurFrameTime;
+    m_FixedTimeOfLastPosition = GetTimeManager().GetFixedTime().m_CurFrameTime;
     m_FrameOfVelocity = kNotYetRendered;
     m_Velocity = {};
     m_UseCustomNonJitteredProjection = false;
@@ -347,14 +347,15 @@ void Camera::UpdateVelocity()
         // Frames may have passed in which it wasn't rendered.
         const auto getPassed = [](double& last, double now) { return float(now - std::exchange(last, now)); };
         m_TimeOfWay = getPassed(m_TimeOfLastPosition, time.GetCurTime());
-        m_TimeOfSteps = getPassed(m_StepsOfLastPosition, time.GetFixedTime().m_CurFrameTime);
+        m_FixedTimeOfWay = getPassed(m_FixedTimeOfLastPosition, time.GetFixedTime().m_CurFrameTime);
     }
     m_LastPosition = position; // it may move between two renders
     const Vector3f way = position - m_PositionBefore;
-    const bool mayRest = m_TimeOfSteps == 0 && m_TimeOfWay < time.GetFixedDeltaTime(); // as what moves it had no turn
+    // What moves the camera may have had no turn since then.
+    const bool mayRest = m_FixedTimeOfWay == 0 && m_TimeOfWay < time.GetFixedDeltaTime();
     m_Velocity = m_VelocityBefore;
     if (m_TimeOfWay > 0 && !(mayRest && way == Vector3f::kZero))
-        m_Velocity.Measure(way, {m_TimeOfWay, m_TimeOfSteps});
+        m_Velocity.Measure(way, {m_TimeOfWay, m_FixedTimeOfWay});
 }
 
 RuntimeScene* Camera::GetScene() const

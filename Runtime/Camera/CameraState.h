@@ -137,14 +137,14 @@ struct CameraState
     uint32_t m_EventMask = ~0U;                         ///< the layers that get mouse events through it
     float m_Depth = 0;                                  ///< cameras render from the lowest to the highest
     SteadyVelocity m_Velocity;
-    SteadyVelocity m_VelocityBefore; ///< in the last frame in which it was rendered
+    SteadyVelocity m_VelocityBefore; ///< in the previous frame in which the camera was rendered
     Vector3f m_LastPosition = Vector3f::kZero;
-    Vector3f m_PositionBefore = Vector3f::kZero; ///< in the last frame in which it was rendered
-    double m_TimeOfLastPosition = 0;             ///< when the frame of the velocity began
-    double m_StepsOfLastPosition = 0;            ///< the time of fixed steps at that moment
-    int64_t m_FrameOfVelocity = -1;              ///< in which UpdateVelocity was last called
-    float m_TimeOfWay = 0;                       ///< since the last frame in which it was rendered
-    float m_TimeOfSteps = 0;                     ///< the time of fixed steps since then
+    Vector3f m_PositionBefore = Vector3f::kZero; ///< in the same frame as m_VelocityBefore
+    double m_TimeOfLastPosition = 0;             ///< the game's time at m_LastPosition
+    double m_FixedTimeOfLastPosition = 0;        ///< the time of fixed steps at m_LastPosition
+    int64_t m_FrameOfVelocity = -1;              ///< the frame in which UpdateVelocity was last called
+    float m_TimeOfWay = 0;                       ///< the game's time from m_PositionBefore to m_LastPosition
+    float m_FixedTimeOfWay = 0;                  ///< the time of fixed steps on the same way
     float m_OrthographicSize = 5;                ///< half the height of what it sees
     float m_NearClip = 0.3F;
     float m_FarClip = 1000;

@@ -165,7 +165,7 @@ void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
     context->m_ShadowMapCache = &camera.GetTemporaryTargets();
     context->m_MotionVectorFrame = GetRendererUpdateManager().GetFrameCount();
     const bool isWireframe = device.GetWireframe();
-    context->SetupCameraData(cull.replacementShader != nullptr);
+    context->SetupCameraData();
     context->CollectObjects({cull.replacementShader, cull.replacementTag});
 
     RenderTexture* const depthNormals = RenderOpaqueGeometry(*context, cull, renderingPath);

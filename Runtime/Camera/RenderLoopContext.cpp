@@ -1,10 +1,8 @@
 #include "Runtime/Camera/RenderLoopContext.h"
 
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
@@ -23,8 +21,6 @@ RenderLoopContext::RenderLoopContext(MemLabelId label, Camera& camera, SharedRen
     , m_Scene(&scene)
     , m_RenderNodes(scene.renderNodes)
 {
-    const CameraStackState* state = GetRenderManager().GetCurrentStackState();
-    m_StackTargetMode = state ? state->targetMode : kTargetBackBuffer;
 }
 
 RenderLoopContext::~RenderLoopContext()
@@ -32,7 +28,7 @@ RenderLoopContext::~RenderLoopContext()
     SyncFence(m_DepthPassFence);
 }
 
-void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
+void RenderLoopContext::SetupCameraData()
 {
     enum
     {
@@ -54,7 +50,6 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
     m_SortsOpaqueByDistance =
         m_Camera.m_OpaqueSortMode == kSortFrontToBack ||
         (m_Camera.m_OpaqueSortMode == kSortAutomatic && !GetGraphicsCaps().m_HasHiddenSurfaceRemoval);
-    m_ReplacementShaderInUse = usesReplacementShader;
     const Texture2D* const cookie = GetRenderSettings().GetSpotCookie();
     m_SpotCookie = cookie ? cookie->GetTextureID() : kNoTextureID;
 }
@@ -85,14 +80,14 @@ static bool DescribeMaterial(const RenderNodeMaterial& material, const Replaceme
 
 void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
 {
-    constexpr uint32_t kAhead = 8; // jobs have just written the nodes, on other processors
+    constexpr uint32_t kPrefetchDistance = 8; // jobs have just written the nodes, on other processors
     const Vector4f depthRow = m_WorldToCamera.GetRow(2);
     const RenderNodeMaterial* lastMaterial = nullptr;
     RenderObjectData object = {};
     for (uint32_t nodeIndex = 0; nodeIndex < m_RenderNodes.GetRendererNodeCount(); ++nodeIndex)
     {
-        if (nodeIndex + kAhead < m_RenderNodes.GetRendererNodeCount())
-            m_RenderNodes.GetNode(nodeIndex + kAhead).PrefetchForLoops();
+        if (nodeIndex + kPrefetchDistance < m_RenderNodes.GetRendererNodeCount())
+            m_RenderNodes.GetNode(nodeIndex + kPrefetchDistance).PrefetchForLoops();
         const RenderNode& node = m_RenderNodes.GetNode(nodeIndex);
         if (node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
             continue;

@@ -56,7 +56,7 @@ public:
     RenderLoopContext(MemLabelId label, Camera& camera, SharedRendererScene& scene);
 
     /// Takes the camera's place, and how it sorts transparent objects.
-    void SetupCameraData(bool usesReplacementShader);
+    void SetupCameraData();
 
     /// Fills both lists from the visible renderers: an object for each of their materials.
     void CollectObjects(const ReplacementShader& replacement);
@@ -73,10 +73,8 @@ public:
     int32_t m_CameraType = 0;
     TransparencySortMode m_TransparencySortMode = kSortPerspective; ///< never the default
     bool m_SortsOpaqueByDistance = false;
-    bool m_ReplacementShaderInUse = false;
     uint32_t m_MotionVectorFrame = 0;
     TextureID m_SpotCookie = kNoTextureID; ///< the scene's, for spotlights without one of their own
-    uint32_t m_StackTargetMode;            ///< a CameraStackTargetMode
 
     SharedObjectRef<SharedRendererScene> m_Scene;
     RenderNodeQueue& m_RenderNodes; ///< the scene's

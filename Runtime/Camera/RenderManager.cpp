@@ -348,7 +348,7 @@ void RenderManager::RenderWithScriptablePipeline(const dynamic_array<int32_t>& c
 
 void RenderManager::EnsureScriptablePipelineInitialized()
 {
-    const bool hasRendered = !Shader::GetGlobalRenderPipeline().empty(); // it tells shaders its name
+    const bool hasRendered = !Shader::GetGlobalRenderPipeline().empty(); // it gives shaders its name as it renders
     if (IsScriptableRenderPipelineActive() && !hasRendered)
         ExecuteScriptableRenderLoop({});
 }

@@ -75,7 +75,7 @@ int32_t RendererScene::AddRenderer(Renderer& renderer)
             m_PendingAddRenderers.push_back(&renderer);
         return kNoHandle;
     }
-    CancelPendingAdd(renderer); // it comes now
+    CancelPendingAdd(renderer); // it is added at once
     const BaseRenderer* added = &renderer;
     if (std::any_of(m_PendingRemoveHandles.begin(), m_PendingRemoveHandles.end(),
                     [&](int32_t handle) { return m_Nodes[handle].renderer == added; }))
@@ -194,7 +194,7 @@ void RendererScene::NotifyVisible()
 
 void RendererScene::NotifyInvisible()
 {
-    NotifyVisible(); // those whose shadow alone was seen
+    NotifyVisible(); // reports those of which only a shadow was seen
     {
         const RenderingCallbackScope scope(*this);
         for (size_t i = 0; i < m_Nodes.size(); ++i)

@@ -101,7 +101,7 @@ struct PlayableWalk
                 playable.AdvanceTime(frame.effectiveSpeed * context.deltaTime);
             playable.NotifyPlayState(context);
             if (playable.HasFlag(Playable::kIsDestroyed))
-                return true; // by its own script
+                return true; // its own script has destroyed it
             if (isPlaying)
                 playable.PrepareFrame(context);
             else if (isDelayed && playable.m_LeadTime >= playable.m_Delay)

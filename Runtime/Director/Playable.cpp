@@ -258,7 +258,7 @@ void Playable::SetTime(double time)
     m_WasProcessed = false;
     if (!HasFlag(kPropagatesSetTime) || HasFlag(kIsPropagatingTime))
         return;
-    SetFlag(kIsPropagatingTime, true); // it may lead back to itself
+    SetFlag(kIsPropagatingTime, true); // its inputs may lead back to it
     for (int32_t i = 0; i < GetInputCount(); ++i)
         if (Playable* source = GetInputs()[i].source)
             source->SetTime(time);

@@ -179,7 +179,7 @@ protected:
         kIsBeingDestroyed = 0x1000, ///< along with its inputs, which come first
         kIsPropagatingTime = 0x2000,
         kHasInputs = 0x10000, ///< saves most playables a look at their connections
-        kIsOnPath = 0x4000,   // while cycles are searched
+        kIsOnPath = 0x4000,   // while cycles are searched: the search has come through this playable
         kIsFreeOfCycles = 0x8000
     };
     bool HasFlag(Flags flag) const { return m_Flags & flag; }

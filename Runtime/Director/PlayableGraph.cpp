@@ -227,7 +227,7 @@ void PlayableGraph::DisconnectSubgraph(Playable& playable)
 {
     if (playable.m_Flags & (Playable::kIsDestroyed | Playable::kIsBeingDestroyed))
         return;
-    playable.m_Flags |= Playable::kIsBeingDestroyed; // it may lead back to itself
+    playable.m_Flags |= Playable::kIsBeingDestroyed; // its inputs may lead back to it
     for (int32_t i = 0; i < playable.GetInputCount(); ++i)
         if (Playable* source = playable.GetInput(i))
             DisconnectSubgraph(*source);
@@ -271,7 +271,7 @@ void PlayableGraph::DestroyPendingPlayables()
             PlayableGraphWalk walk; // scripts may destroy others
             playable->OnDestroy();
         }
-        playable->DisconnectAllInputs(); // or have connected it again
+        playable->DisconnectAllInputs(); // scripts may have connected it again
         playable->DisconnectAllOutputs();
         --m_PlayableCount;
         DeleteWithLabel(playable, kMemDirector);

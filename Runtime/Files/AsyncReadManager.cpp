@@ -198,7 +198,7 @@ ReadStatus AsyncReadManager::Read(AsyncReadCommand& command)
     Mutex::AutoLock lock(m_ReaderMutex);
     FileWrapper* file = nullptr;
     if (command.fileHandleId == 0)
-        file = m_ReaderCache.GetOrOpen(command.path, command.readCommands); // which only scripts have
+        file = m_ReaderCache.GetOrOpen(command.path, command.readCommands); // only scripts' reads have those
     else if (const auto found = m_OpenFiles.find(command.fileHandleId); found != m_OpenFiles.end())
         file = found->second;
 

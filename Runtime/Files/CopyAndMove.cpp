@@ -125,7 +125,7 @@ bool MoveFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, 
 
     FileSystemEntry copy(isElsewhere ? MakeNameBeside(destination) : core::string(source.Path()));
     FileSystemEntry backup(MakeNameBeside(destination));
-    FileSystemEntry oldSource(MakeNameBeside(source)); // what can be renamed can also be deleted
+    FileSystemEntry oldSource(MakeNameBeside(source)); // renamed first: what can be renamed can also be deleted
     bool isMoved = (!isElsewhere || CopyFileOrDirectory(source, copy)) && MoveIntoPlace(copy, destination, backup);
     if (isMoved && isElsewhere && !source.Move(oldSource))
     {

@@ -93,7 +93,7 @@ static const CoreInternalCalls s_MetricsCalls(
 
 // --- Paths ---
 
-/// The local name comes as it was, and goes as it is.
+/// The script's text in `localName` stays unless a file system writes another one.
 static bool GetLocalFileSystemName(const core::string& path, ScriptingStringPtr& localName, uint64_t& offset,
                                    uint64_t& size)
 {

@@ -43,7 +43,7 @@ private:
     {
         int32_t hint;
         int32_t id;
-        uint32_t lastPass; ///< in which it was asked for
+        uint32_t lastPass; ///< the last pass that asked for the control
         bool focusable;
         Rectf rect;
     };
@@ -56,7 +56,7 @@ private:
 
     dynamic_array<Control> m_Controls;
     uint32_t m_Pass = 0;
-    size_t m_Index = 0; // from where the next one is looked for
+    size_t m_Index = 0; // where the search for the next control begins
     int32_t m_FirstFocusableID = kNoControl;
     int32_t m_LastFocusableID = kNoControl;
 

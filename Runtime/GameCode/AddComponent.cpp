@@ -120,7 +120,7 @@ bool ComponentCollector::CheckDuplicates(const NativeTypeRecord& type) const
     if (!existing || DoesComponentAllowMultipleInclusion(type))
         return true;
     if (type.IsDerivedFrom(Transform::GetClassType()) && &existing->GetType() != &type)
-        return true; // it is replaced
+        return true; // the new transform replaces it
     return Refuse(
         core::Format("Can't add component '%s' to %s because such a component is already added to the game object!",
                      type.className, m_GameObject.GetName()));

@@ -105,7 +105,7 @@ void GameObject::ActivateAwakeRecursively(DeactivateOperation operation, AwakeFr
     struct Level
     {
         GameObject* gameObject;
-        uint32_t outerState; // to come back to: it may be in the middle of its destruction
+        uint32_t outerState; // restored afterwards: it may be in the middle of its destruction
         uint32_t nextChild;
         bool isActive;
         bool hasChanged;

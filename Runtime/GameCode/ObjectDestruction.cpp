@@ -324,7 +324,7 @@ static void DestroyGameObject(GameObject& gameObject)
         BatchDelete batch;
         AddHierarchyToBatch(gameObject, batch);
     }
-    RectTransform::UpdateReparentedRectTransforms(); // of those that were saved: scripts hear of it
+    RectTransform::UpdateReparentedRectTransforms(); // for children that scripts have saved: scripts hear of it
 }
 
 static void DestroyComponent(Component& component)

@@ -80,7 +80,6 @@ void GfxDevice::InvalidateState()
 {
     m_UserBackfaceMode = false;
     m_ForceCullMode = kCullUnknown;
-    m_TransformDirty = true;
     if (m_Immediate)
         m_Immediate->Reset();
 }
@@ -105,7 +104,6 @@ bool GfxDevice::SetInvertProjectionMatrix(bool invert)
     if (m_InvertProjectionMatrix == invert)
         return false;
     m_InvertProjectionMatrix = invert;
-    m_TransformDirty = true;
     m_TransformChangedFlags |= kProjectionChanged;
     m_BuiltinParams.changed = true;
     m_BuiltinParams.vectors[kShaderVecProjectionParams].x = invert ? -1.0F : 1.0F;
@@ -143,7 +141,6 @@ void GfxDevice::SetViewMatrix(const Matrix4x4f& matrix)
     m_BuiltinParams.SetMatrix(kShaderMatMatrixV, matrix);
     Matrix4x4f::Invert3DAffine(matrix, m_BuiltinParams.matrices[kShaderMatMatrixInvV]);
     GfxDevice::SetWorldMatrix(Matrix4x4f::identity);
-    m_TransformDirty = true;
     m_TransformChangedFlags |= kViewChanged;
     GfxDevice::UpdateViewProjectionMatrix();
     MirrorToEyes(kStereoView, matrix);
@@ -163,7 +160,6 @@ void GfxDevice::SetProjectionMatrix(const Matrix4x4f& matrix)
     Matrix4x4f projection = matrix;
     ConvertToDeviceProjection(projection);
     m_BuiltinParams.SetMatrix(kShaderMatMatrixProjection, projection);
-    m_TransformDirty = true;
     m_TransformChangedFlags |= kProjectionChanged;
     MirrorToEyes(kStereoProjection, matrix);
 }
@@ -241,13 +237,11 @@ void GfxDevice::SetSinglePassStereo(SinglePassStereo mode)
         return;
     m_StereoState.SetSinglePassStereo(mode);
     m_SinglePassStereo = mode;
-    m_TransformDirty = true;
 }
 
 void GfxDevice::SetStereoActiveEye(uint32_t eyes)
 {
     m_StereoActiveEye = eyes;
-    m_TransformDirty = true;
 }
 
 void GfxDevice::SetPerRendererParams(uint32_t a, uint32_t b, uint32_t c)
@@ -261,14 +255,12 @@ void GfxDevice::SetPerRendererParams(uint32_t a, uint32_t b, uint32_t c)
 void GfxDevice::SetInstanceMultiplier(uint32_t multiplier)
 {
     m_InstanceMultiplier = multiplier;
-    m_TransformDirty = true;
 }
 
 void GfxDevice::SetGlobalDepthBias(float bias, float slopeBias)
 {
     m_GlobalDepthBias = bias;
     m_GlobalSlopeDepthBias = slopeBias;
-    m_TransformDirty = true;
 }
 
 void GfxDevice::GetGlobalDepthBias(float& bias, float& slopeBias)
@@ -627,7 +619,7 @@ void GfxDevice::ReleaseTextureResource(TextureID texture)
 void GfxDevice::CopyTextureResource(uint64_t, TextureID newID, TextureID oldID)
 {
     SwapTextureResources(newID, oldID);
-    DeleteTexture(oldID); // with what the new one had before
+    DeleteTexture(oldID); // it has what the new one had before
     FreeTextureID(oldID);
 }
 

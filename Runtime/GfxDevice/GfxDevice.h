@@ -60,7 +60,6 @@ enum TextureUploadFlags : uint32_t
 {
     kUploadTakeOverData = 0x1,  ///< the data is not copied: the device reads it later, and its owner must keep it
     kUploadReadable = 0x2,      ///< the main thread keeps the pixels
-    kUploadOption = 0x8,        ///< asked for by kTextureCreateUploadOption. No device here reads it
     kUploadPreProcessed = 0x10, ///< the data was prepared for the device
     kUploadWithoutData = 0x20,  ///< makes the texture only
     kUploadAlphaIsOptional = 0x80
@@ -897,7 +896,6 @@ protected:
     GfxDeviceType m_Renderer = kGfxDeviceNone;
     bool m_IsClientDevice = false;
     bool m_InsideFrame = false;
-    bool m_TransformDirty = true;            ///< something below must be given to the graphics interface again
     bool m_UsesPreparedShaderParams = false; ///< SetShadersThreadable takes the parameters' values ready-made
     int32_t m_StencilRef = 0;
     uint32_t m_TransformChangedFlags = 0; ///< TransformChange bits, since the shaders were set

@@ -210,7 +210,6 @@ void GfxDevice::SetRenderTargets(const RenderTargetSetup& setup)
     m_ActiveCubeFace = setup.cubeFace;
     m_ActiveDepthSlice = setup.depthSlice;
     m_ActiveTargetWidth = first ? first->width : 0;
-    m_TransformDirty = true;
     SetRenderTargetsImpl(setup);
 }
 
@@ -425,7 +424,6 @@ void GfxDevice::BeginRenderPass(const RenderPassSetup& setup)
     m_ActiveCubeFace = first.cubeFace;
     m_ActiveDepthSlice = first.depthSlice;
     m_ActiveTargetWidth = first.surface->width;
-    m_TransformDirty = true;
     BeginRenderPassImpl(m_CurrentRenderPass);
 }
 

@@ -28,7 +28,7 @@ struct GeometryBufferReference
     bool isResolved = false;
     uint32_t kind = 0; ///< kGfxBufferVertex or kGfxBufferIndex
     void* mapping = nullptr;
-    void* writePointer = nullptr; ///< of a buffer that is mapped already: the geometry jobs' end unmaps it
+    void* writePointer = nullptr; ///< set if the buffer is mapped already: the end of the geometry jobs unmaps it
 };
 
 /// A texture and a sampler in the places where a program looks for them. -1 leaves one out.
@@ -44,7 +44,7 @@ static_assert(sizeof(GfxTextureParam) == 16);
 /// The buffers that vertices come from.
 struct VertexStreamSetup
 {
-    static constexpr uint32_t kMostStreams = 9; ///< of a mesh, and the default vertices
+    static constexpr uint32_t kMostStreams = 9; ///< those of a mesh, and one with default values
 
     bool operator==(const VertexStreamSetup&) const = default;
 

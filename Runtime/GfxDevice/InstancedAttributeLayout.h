@@ -9,7 +9,7 @@ struct BuiltinInstancedProperty
     FastPropertyName name;
     FastPropertyName arrayName; ///< where shaders read one value for each instance
     uint16_t kind;              ///< the low byte: how many components. Bit 8: of sprites and light probes.
-    uint16_t groupCount;        ///< how many of the next ones go together, when a group begins here
+    uint16_t groupCount;        ///< if a group begins here, how many properties it has
     const char* type;
 };
 enum BuiltinInstancedPropertyIndex : uint32_t

@@ -20,7 +20,7 @@ class NullGpuProgram final : public GpuProgram
 NullGfxDevice::NullGfxDevice(MemLabelId label) : GfxThreadableDevice(label)
 {
     m_Renderer = kGfxDeviceNull;
-    m_UsesPreparedShaderParams = false; // nor any others
+    m_UsesPreparedShaderParams = false; // it uses no parameters at all
     m_MaxPendingFrames = -1;
     m_FrameTiming = NewWithLabel<FrameTimingManager>(label, *this);
     m_Targets.colorCount = 1;

@@ -27,11 +27,7 @@ public:
     void SetStencilState(const DeviceStencilState*, int32_t) override {}
     void SetSRGBWrite(bool) override {}
     bool GetSRGBWrite() override { return false; }
-    void SetUserBackfaceMode(bool enable) override
-    {
-        m_UserBackfaceMode = enable;
-        m_TransformDirty = true;
-    }
+    void SetUserBackfaceMode(bool enable) override { m_UserBackfaceMode = enable; }
     void SetForceCullMode(CullMode) override {}
     void SetWireframe(bool) override {}
     bool GetWireframe() override { return false; }
@@ -102,16 +98,8 @@ public:
     void DeleteTexture(TextureID) override {}
 
     bool SkipsPresentBeforeUpdate() override { return false; }
-    void BeginFrame() override
-    {
-        m_InsideFrame = true;
-        m_TransformDirty = true;
-    }
-    void EndFrame() override
-    {
-        m_InsideFrame = false;
-        m_TransformDirty = true;
-    }
+    void BeginFrame() override { m_InsideFrame = true; }
+    void EndFrame() override { m_InsideFrame = false; }
     void PresentFrame() override {}
     void FinishRendering() override {}
     bool HasCPUFencePassed(uint32_t fence) override { return int32_t(fence - m_LastCompletedCPUFence) <= 0; }

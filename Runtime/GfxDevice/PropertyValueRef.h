@@ -13,7 +13,7 @@ struct PropertyValueRef
         kFirstSheet,
         kSecondSheet,
         kBuiltin,
-        kNoProperty, ///< asked for by a name that is none
+        kNoProperty, ///< the name was none
         kNotFound
     };
 
@@ -29,8 +29,8 @@ struct PropertyValueRef
 ///     const PropertyValueRef cutoff = sources.Find(s_Cutoff, kShaderPropFloat);
 struct PropertyValueSources
 {
-    const ShaderPropertySheet* first;  ///< of the object
-    const ShaderPropertySheet* second; ///< everybody's
+    const ShaderPropertySheet* first;  ///< the sheet of the object or its material
+    const ShaderPropertySheet* second; ///< the global properties
     const BuiltinShaderParams* builtin;
     /// The thread's device, if the value is looked up only at the draw: it may still have what others have destroyed.
     const GfxThreadableDevice* device = nullptr;

@@ -13,7 +13,7 @@ VertexDeclaration* VertexDeclarationCache::Find(GfxDevice& device, const VertexC
     {
         VertexDeclaration* declaration = device.GetVertexDeclarationForLayout(layout);
         m_Count = std::min(m_Count + 1, kSize);
-        place = m_Count - 1; // of the one that nobody has asked for the longest
+        place = m_Count - 1; // replaces the one that nobody has asked for the longest
         m_Entries[place] = {layout, declaration};
     }
     std::rotate(m_Entries, m_Entries + place, m_Entries + place + 1);

@@ -279,9 +279,9 @@ void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint3
     { return i == 0 || parts[i].mesh->geometry != parts[i - 1].mesh->geometry; };
     for (size_t i = 0; i < parts.size(); ++i)
     {
-        constexpr size_t kAhead = 8;
-        if (i + kAhead < parts.size())
-            Prefetch<sizeof(Matrix4x4f)>(&parts[i + kAhead].node->worldMatrix);
+        constexpr size_t kPrefetchDistance = 8;
+        if (i + kPrefetchDistance < parts.size())
+            Prefetch<sizeof(Matrix4x4f)>(&parts[i + kPrefetchDistance].node->worldMatrix);
         const Part& part = parts[i];
         if (isFirstWithGeometry(i))
             part.mesh->geometry->AddRef();
@@ -333,10 +333,10 @@ void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& bat
     parts.reserve(batch.count);
     const auto prefetch = [&](size_t item) // caches don't hold all that a camera sees
     {
-        constexpr size_t kAhead = 12;
-        if (item + kAhead >= batch.count)
+        constexpr size_t kPrefetchDistance = 12;
+        if (item + kPrefetchDistance >= batch.count)
             return;
-        const RenderNode& soon = queue.GetNode(batch.items[item + kAhead].node);
+        const RenderNode& soon = queue.GetNode(batch.items[item + kPrefetchDistance].node);
         Prefetch<sizeof(Matrix4x4f)>(&soon.worldMatrix);
         Prefetch<sizeof(void*)>(&soon.transformType);
         Prefetch<sizeof(void*)>(&soon.drawData);

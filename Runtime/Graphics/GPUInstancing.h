@@ -15,9 +15,9 @@ struct InstancingCapabilities
 {
     static constexpr uint32_t kSizeStep = 2048; ///< of buffers, in bytes
     static constexpr uint32_t kShortestArray = 32, kArrayGrowth = 4;
-    static constexpr int32_t kVariableArray = 2; ///< the declared size of arrays that fill their buffer
+    static constexpr int32_t kVariableArraySize = 2; ///< shaders declare it for arrays that are as long as their buffer
 
-    bool hasVariableSize = false;    ///< arrays that are declared so fill their buffer
+    bool hasVariableSize = false;    ///< kVariableArraySize has that meaning
     bool isAllocatedInSteps = false; ///< programs are made again for each length: there should be few
     bool hasExactSizes = false;      ///< else buffers have sizes in steps
     uint32_t maxBufferSize = 0;

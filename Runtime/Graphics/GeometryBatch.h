@@ -125,8 +125,8 @@ public:
     uint8_t* GetData() { return m_Memory->data; }
     void Add(const Item& item, uint32_t vertexCount, uint32_t indexCount)
     {
-        constexpr uint32_t kAhead = 20; // jobs have read what lay there in the last frame
-        PrefetchForWriting<sizeof(Item)>(m_Items + GetItemCount() + kAhead);
+        constexpr uint32_t kPrefetchDistance = 20; // jobs have read what lay there in the last frame
+        PrefetchForWriting<sizeof(Item)>(m_Items + GetItemCount() + kPrefetchDistance);
         new (&m_Items[GetItemCount()]) Item(item);
         CountItem(vertexCount, indexCount);
     }

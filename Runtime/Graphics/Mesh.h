@@ -119,8 +119,8 @@ public:
     /// The number is the same for all who draw this mesh, and for no other. 0 before it has awoken.
     uint32_t GetMeshID() const { return m_MeshID; }
     CollisionMeshData& GetCollisionMeshData() { return m_CollisionMeshData; }
-    /// What still makes the collision meshes, after a large mesh was read. To awake, the mesh waits for it. May be
-    /// null.
+    /// The work that still makes the collision meshes, after a large mesh was read. To awake, the mesh waits for it.
+    /// May be null.
     const std::shared_ptr<CollisionMeshBaking>& GetBaking() const { return m_Baking; }
 
     // --- Who hears of changes ---
@@ -274,7 +274,7 @@ public:
 
     // --- Bones (MeshBoneWeights.cpp) ---
 
-    /// The most that any vertex has: 0, 1, 2, 4, or SharedMeshData::kVariableBoneCount for more.
+    /// The most bones that any vertex has: 0, 1, 2, 4, or SharedMeshData::kVariableBoneCount for more.
     uint32_t GetBonesPerVertex() const;
     /// Takes any number of bones for each vertex; `weights` holds them one after the other. Returns false, with an
     /// error, when something does not fit. With no vertices, the mesh loses its bones.
@@ -403,9 +403,9 @@ private:
     friend Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner);
 };
 
-/// A mesh of the owner's own: the given one when it is that already, else a copy.
+/// Returns a mesh that only this owner has: the given one if it is that already, else a copy.
 Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner);
 
-// A number for geometry that is no Mesh, which no mesh has either. It is never 0.
+// Returns a number for geometry that is no Mesh. No mesh has the same one, and it is never 0.
 uint32_t AllocateMeshID();
 void ReleaseMeshID(uint32_t id);

@@ -116,7 +116,7 @@ RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc
     texture->m_TextureSettings.SetWrapMode(kTexWrapClamp);
     texture->m_TextureSettings.m_Aniso = 0;
     texture->ApplySettings();
-    if (!desc.HasFlag(kRTFlagTransientDepth))
+    if (!desc.HasFlag(kRTFlagNoAttachmentHints))
         texture->SetSurfaceAttachmentHints(
             kRTSurfaceColor | kRTSurfaceResolvedColor | kRTSurfaceDepth | kRTSurfaceResolvedDepth, 0, 1, false, 1.0F);
     return texture;

@@ -56,14 +56,14 @@ struct StaticBatchInfo
 template <class TransferFunction>
 void Renderer::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kHiddenReference = kMetaHidden | kMetaReference;
+    constexpr uint32_t kHiddenNotAnimatable = kMetaHidden | kMetaNotAnimatable;
 
     Super::Transfer(transfer);
     transfer.Transfer(m_Enabled, "m_Enabled", kMetaHidden);
     TRANSFER_FLAG(shadowCastingMode, "m_CastShadows")
     TRANSFER_FLAG(receivesShadows, "m_ReceiveShadows", kMetaBool)
     TRANSFER_FLAG(isDynamicOccludee, "m_DynamicOccludee", kMetaBool)
-    TRANSFER_FLAG(isStaticShadowCaster, "m_StaticShadowCaster", kMetaBool | kMetaReference)
+    TRANSFER_FLAG(isStaticShadowCaster, "m_StaticShadowCaster", kMetaBool | kMetaNotAnimatable)
     TRANSFER_FLAG(motionVectorMode, "m_MotionVectors")
     TRANSFER_FLAG(lightProbeUsage, "m_LightProbeUsage")
     TRANSFER_FLAG(reflectionProbeUsage, "m_ReflectionProbeUsage")
@@ -72,15 +72,13 @@ void Renderer::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_Data.renderingLayerMask, "m_RenderingLayerMask");
     transfer.Transfer(m_Data.rendererPriority, "m_RendererPriority");
-    transfer.Transfer(m_Data.lightmapIndex[kStaticLightmap], "m_LightmapIndex", kHiddenReference);
-    transfer.Transfer(m_Data.lightmapIndex[kDynamicLightmap], "m_LightmapIndexDynamic", kHiddenReference);
-    transfer.Transfer(m_Data.lightmapScaleOffset[kStaticLightmap], "m_LightmapTilingOffset", kHiddenReference);
-    transfer.Transfer(m_Data.lightmapScaleOffset[kDynamicLightmap], "m_LightmapTilingOffsetDynamic", kHiddenReference);
+    transfer.Transfer(m_Data.lightmapIndex[kStaticLightmap], "m_LightmapIndex", kHiddenNotAnimatable);
+    transfer.Transfer(m_Data.lightmapIndex[kDynamicLightmap], "m_LightmapIndexDynamic", kHiddenNotAnimatable);
+    transfer.Transfer(m_Data.lightmapScaleOffset[kStaticLightmap], "m_LightmapTilingOffset", kHiddenNotAnimatable);
+    transfer.Transfer(m_Data.lightmapScaleOffset[kDynamicLightmap], "m_LightmapTilingOffsetDynamic",
+                      kHiddenNotAnimatable);
     if (ShouldTransferMaterials())
-    {
-        constexpr uint32_t kBit5 = 0x20;
-        transfer.Transfer(m_Materials, "m_Materials", kBit5);
-    }
+        transfer.Transfer(m_Materials, "m_Materials", kMetaAssetList);
     StaticBatchInfo batch = {m_Data.staticBatchFirstSubMesh, m_Data.staticBatchSubMeshCount};
     transfer.Transfer(batch, "m_StaticBatchInfo", kMetaHidden);
     if constexpr (TransferFunction::kIsReading)
@@ -92,7 +90,7 @@ void Renderer::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_ProbeAnchor, "m_ProbeAnchor");
     transfer.Transfer(m_LightProbeVolumeOverride, "m_LightProbeVolumeOverride");
     transfer.Align();
-    transfer.Transfer(m_SortingLayerID, "m_SortingLayerID", kHiddenReference);
+    transfer.Transfer(m_SortingLayerID, "m_SortingLayerID", kHiddenNotAnimatable);
     transfer.Transfer(m_SortingLayer, "m_SortingLayer", kMetaHidden);
     transfer.Transfer(m_SortingOrder, "m_SortingOrder", kMetaHidden);
     transfer.Align();
@@ -484,7 +482,7 @@ void Renderer::SetStaticBatchInfo(uint32_t firstSubMesh, uint32_t subMeshCount)
     m_Data.staticBatchFirstSubMesh = uint16_t(firstSubMesh);
     m_Data.staticBatchSubMeshCount = uint16_t(subMeshCount);
     if (!m_Data.flags.hasOwnLocalBounds)
-        ResetLocalBounds(); // they are those of its part
+        ResetLocalBounds(); // they are those of its part of the mesh
 }
 
 void Renderer::ClearStaticBatchInfo()

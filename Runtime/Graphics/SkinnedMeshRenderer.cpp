@@ -25,7 +25,7 @@ void SkinnedMeshRenderer::Transfer(TransferFunction& transfer)
 {
     transfer.SetVersion(2);
     Super::Transfer(transfer);
-    transfer.Transfer(m_Quality, "m_Quality", kMetaReference);
+    transfer.Transfer(m_Quality, "m_Quality", kMetaNotAnimatable);
     transfer.Transfer(m_UpdateWhenOffscreen, "m_UpdateWhenOffscreen");
     transfer.Transfer(m_SkinnedMotionVectors, "m_SkinnedMotionVectors");
     transfer.Align();
@@ -204,7 +204,7 @@ void SkinnedMeshRenderer::SetClothSlot(int32_t slot)
     if (m_ClothSlot == slot)
         return;
     m_ClothSlot = slot;
-    m_DirtyAABB |= slot == kNoCloth; // it was where the cloth has been
+    m_DirtyAABB |= slot == kNoCloth; // the box was the cloth's
     m_NeedsSkinning = true;
     m_SkinnedVertices.clear_dealloc();
     MarkDirty();

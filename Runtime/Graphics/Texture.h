@@ -32,7 +32,6 @@ enum TextureCreationFlags : uint32_t
     kTextureCreateUninitialized = 1 << 2,     ///< the pixels hold whatever the memory held
     kTextureCreateKeepDeviceTexture = 1 << 3, ///< while the pixels in memory are replaced
     kTextureCreateWithoutData = 1 << 4,       ///< no pixels in memory
-    kTextureCreateUploadOption = 1 << 5,      ///< handed to the device with the pixels
     kTextureCreateNative = 1 << 8,            ///< stands for a texture that others made
     kTextureCreateUnlimited = 1 << 9,         ///< of any size, whatever the device can do
     kTextureCreateWithoutUpload = 1 << 10,    ///< the device makes it, but gets no pixels

@@ -354,8 +354,6 @@ uint32_t Texture2D::GetUploadFlags(bool withoutPixels) const
         flags |= kUploadPreProcessed;
     if (m_IsAlphaChannelOptional)
         flags |= kUploadAlphaIsOptional;
-    if (m_CreationFlags & kTextureCreateUploadOption)
-        flags |= kUploadOption;
     return flags;
 }
 
@@ -641,7 +639,6 @@ static void SwapPixelBytes(uint8_t* pixels, uint32_t size, GraphicsFormat format
 template <class TransferFunction>
 void Texture2D::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kMetaOfPixels = 0x10; // not for people to change
     Super::Transfer(transfer);
     transfer.SetVersion(2);
 
@@ -653,10 +650,10 @@ void Texture2D::Transfer(TransferFunction& transfer)
     stored.format = GetTextureFormat(stored.layout.format, stored.layout.crunchKind == kTextureCrunched);
     uint32_t imageSize = uint32_t(stored.layout.imageSize);
     int32_t mipsStripped = 0; // what is written has all that there is
-    transfer.Transfer(stored.layout.width, "m_Width", kMetaOfPixels);
-    transfer.Transfer(stored.layout.height, "m_Height", kMetaOfPixels);
-    transfer.Transfer(imageSize, "m_CompleteImageSize", kMetaOfPixels);
-    transfer.Transfer(mipsStripped, "m_MipsStripped", kMetaOfPixels);
+    transfer.Transfer(stored.layout.width, "m_Width", kMetaNotEditable);
+    transfer.Transfer(stored.layout.height, "m_Height", kMetaNotEditable);
+    transfer.Transfer(imageSize, "m_CompleteImageSize", kMetaNotEditable);
+    transfer.Transfer(mipsStripped, "m_MipsStripped", kMetaNotEditable);
     TransferEnum(transfer, stored.format, "m_TextureFormat", kMetaHidden);
     if (transfer.IsVersionSmallerOrEqual(1))
     {
@@ -666,7 +663,7 @@ void Texture2D::Transfer(TransferFunction& transfer)
     }
     else
     {
-        transfer.Transfer(stored.layout.mipCount, "m_MipCount", kMetaOfPixels);
+        transfer.Transfer(stored.layout.mipCount, "m_MipCount", kMetaNotEditable);
     }
     transfer.Transfer(m_IsReadable, "m_IsReadable");
     transfer.Transfer(m_IsPreProcessed, "m_IsPreProcessed", kMetaHidden);
@@ -678,7 +675,7 @@ void Texture2D::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_StreamingMipmapsPriority, "m_StreamingMipmapsPriority");
     transfer.Align();
-    transfer.Transfer(stored.layout.imageCount, "m_ImageCount", kMetaOfPixels);
+    transfer.Transfer(stored.layout.imageCount, "m_ImageCount", kMetaNotEditable);
     TransferEnum(transfer, m_TextureDimension, "m_TextureDimension", kMetaHidden);
     transfer.Transfer(m_TextureSettings, "m_TextureSettings");
     transfer.Transfer(m_UsageMode, "m_LightmapFormat");

@@ -122,7 +122,8 @@ public:
     void SetLoadsAllMips(bool loadsAll) { m_LoadsAllMips = loadsAll; }
     int32_t GetStreamingIndex() const { return m_StreamingIndex; }
     void SetStreamingIndex(int32_t index) { m_StreamingIndex = index; }
-    bool IsPreProcessed() const { return m_IsPreProcessed; } ///< for the device, when the game was built
+    /// Whether the build has prepared the pixels for the device.
+    bool IsPreProcessed() const { return m_IsPreProcessed; }
     bool GetStreamingMipmaps() const { return m_StreamingMipmaps; }
     int32_t GetStreamingMipmapsPriority() const { return m_StreamingMipmapsPriority; }
     const StreamingInfo& GetStreamData() const { return m_StreamData; }

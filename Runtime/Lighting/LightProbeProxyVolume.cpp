@@ -27,18 +27,18 @@ template <class TransferFunction>
 void LightProbeProxyVolume::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_BoundingBoxMode, "m_BoundingBoxMode", kMetaReference);
+    transfer.Transfer(m_BoundingBoxMode, "m_BoundingBoxMode", kMetaNotAnimatable);
     transfer.Transfer(m_ResolutionX, "m_ResolutionX");
     transfer.Transfer(m_ResolutionY, "m_ResolutionY");
     transfer.Transfer(m_ResolutionZ, "m_ResolutionZ");
     transfer.Transfer(m_ResolutionProbesPerUnit, "m_ResolutionProbesPerUnit");
     transfer.Transfer(m_BoundingBoxSize, "m_BoundingBoxSize");
     transfer.Transfer(m_BoundingBoxOrigin, "m_BoundingBoxOrigin");
-    transfer.Transfer(m_ResolutionMode, "m_ResolutionMode", kMetaReference);
-    transfer.Transfer(m_ProbePositionMode, "m_ProbePositionMode", kMetaReference);
-    transfer.Transfer(m_RefreshMode, "m_RefreshMode", kMetaReference);
-    transfer.Transfer(m_QualityMode, "m_QualityMode", kMetaReference);
-    transfer.Transfer(m_DataFormat, "m_DataFormat", kMetaReference);
+    transfer.Transfer(m_ResolutionMode, "m_ResolutionMode", kMetaNotAnimatable);
+    transfer.Transfer(m_ProbePositionMode, "m_ProbePositionMode", kMetaNotAnimatable);
+    transfer.Transfer(m_RefreshMode, "m_RefreshMode", kMetaNotAnimatable);
+    transfer.Transfer(m_QualityMode, "m_QualityMode", kMetaNotAnimatable);
+    transfer.Transfer(m_DataFormat, "m_DataFormat", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(LightProbeProxyVolume)
 

@@ -7,7 +7,7 @@ class ColorRGBAf
 {
 public:
     static const char* GetTypeString() { return "ColorRGBA"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -13,7 +13,7 @@ class MinMaxAABB
 {
 public:
     static const char* GetTypeString() { return "MinMaxAABB"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

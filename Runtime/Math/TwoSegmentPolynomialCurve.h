@@ -73,7 +73,7 @@ struct TwoSegmentPolynomialCurve
 
     CubicPolynomial segments[2];
     float timeValue;     ///< where the second segment begins
-    float velocityValue; ///< the integral up to there, after DoubleIntegrate
+    float velocityValue; ///< after DoubleIntegrate, the integral up to the second segment
 
 private:
     static constexpr float kLastStart = 0.99999F; ///< a second segment that begins later lasts for no time

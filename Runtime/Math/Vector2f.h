@@ -6,7 +6,7 @@ class Vector2f
 {
 public:
     static const char* GetTypeString() { return "Vector2f"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -6,7 +6,7 @@
 struct int3_storage
 {
     static const char* GetTypeString() { return "int3_storage"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

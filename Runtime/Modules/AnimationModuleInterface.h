@@ -20,10 +20,10 @@ class AnimationBindingInterface;
 /// The property that a curve of an animation clip drives, named by hashes.
 struct GenericBinding
 {
-    uint32_t path = 0;      ///< of the game object, below the animated one
+    uint32_t path = 0;      ///< of the path from the animated game object down to the property's
     uint32_t attribute = 0; ///< CRC-32 of the property's name, unless a custom binding puts something else here
     int32_t script = 0;     ///< instance ID
-    int32_t typeID = -1;    ///< of the component's class
+    int32_t typeID = -1;    ///< the class of the component
     uint8_t customType = 0; ///< the index of the custom binding that made it; 0 without one
     uint8_t isPPtrCurve = 0;
     uint8_t isIntCurve = 0;
@@ -38,7 +38,7 @@ struct BoundCurve
 
     // Only the animation module uses these.
     const AnimationBindingInterface* binding = nullptr; ///< null for what the module reads and writes itself
-    uint32_t kind = 0;                                  ///< how it does that: an AnimatedPropertyKind
+    uint32_t kind = 0; ///< an AnimatedPropertyKind: how the module reads and writes the value
     void* value = nullptr;                              ///< where it lies in the target
     std::shared_ptr<const void> keepAlive; ///< the script object in which it lies, when it isn't the target's own
 };

@@ -8,21 +8,16 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
-namespace
-{
-constexpr uint32_t kNameFlags = 0x10;
-}
-
 template <class TransferFunction>
 void MonoScript::Transfer(TransferFunction& transfer)
 {
     NamedObject::Transfer(transfer); // a script has no text of its own
     transfer.SetVersion(7);
-    transfer.Transfer(m_ExecutionOrder, "m_ExecutionOrder", kNameFlags);
-    transfer.Transfer(m_PropertiesHash, "m_PropertiesHash", kNameFlags);
-    transfer.Transfer(m_ClassName, "m_ClassName", kNameFlags);
-    transfer.Transfer(m_Namespace, "m_Namespace", kNameFlags);
-    transfer.Transfer(m_AssemblyName, "m_AssemblyName", kNameFlags);
+    transfer.Transfer(m_ExecutionOrder, "m_ExecutionOrder", kMetaNotEditable);
+    transfer.Transfer(m_PropertiesHash, "m_PropertiesHash", kMetaNotEditable);
+    transfer.Transfer(m_ClassName, "m_ClassName", kMetaNotEditable);
+    transfer.Transfer(m_Namespace, "m_Namespace", kMetaNotEditable);
+    transfer.Transfer(m_AssemblyName, "m_AssemblyName", kMetaNotEditable);
 }
 IMPLEMENT_OBJECT_TRANSFER(MonoScript)
 REGISTER_NATIVE_CLASS(MonoScript, "Core")

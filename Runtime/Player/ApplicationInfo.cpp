@@ -41,7 +41,7 @@ core::string GetApplicationVersion()
 
 SandboxType GetSandboxType()
 {
-    // A sandbox shows the application neither.
+    // In a sandbox, the application sees neither of these.
     static const SandboxType s_Type =
         access("/private/var/lib/", F_OK) == 0 || access("/bin/bash", R_OK) == 0 ? kNotSandboxed : kSandboxed;
     return s_Type;

@@ -102,7 +102,7 @@ void TimeManager::NotifyFramePhase(FramePhase phase)
     }
     else if (phase == FramePhase::LoopEnd && mode == FramePacingMode::VSync)
     {
-        m_HasWaited = true; // for the display
+        m_IsCollectorDone = true; // while the frame waited for the display
     }
     else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)
     {
@@ -141,15 +141,15 @@ void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
     constexpr double kSleepMargin = 0.0001;    // and so does sleep: the thread stays awake for the rest
 
     s_WaitForTargetFPS.BeginSample(); // until StampFrame
-    const bool hasWaited = std::exchange(m_HasWaited, false);
+    const bool isCollectorDone = std::exchange(m_IsCollectorDone, false);
     const double interval =
         (mode == FramePacingMode::VSync ? GetVSyncInterval() : 1.0 / GetActualTargetFrameRate()) - timeLeft;
     if (!(interval > 0))
         return;
-    m_HasWaited = timeLeft > 0;
+    m_IsCollectorDone = timeLeft > 0;
 
     const auto getElapsed = [this] { return GetTimeSinceStartup() - m_LastFrameStamp; };
-    if (!hasWaited && IsGarbageCollectorIncremental())
+    if (!isCollectorDone && IsGarbageCollectorIncremental())
         CollectIncrementalFor(int64_t(std::max(kCollectorMargin, interval - getElapsed() - kCollectorMargin) * 1e9));
     if (mode == FramePacingMode::VSync)
         return;

@@ -125,7 +125,7 @@ void CleanupEngine()
     TypeRegistry::CallCleanupClass();
     ModuleCallbacks::Get().cleanup.Invoke();
     ReleaseBlitResources();
-    StopRenderThread();          // which uploads
+    StopRenderThread();          // it uploads
     CleanupAsyncUploadManager(); // first: it waits for its reads
     CleanupAsyncReadManager();
     RenderBufferManager::Get()->Cleanup();

@@ -5,7 +5,7 @@
 
 Vector3f SteadyVelocity::FindSteadiest(const Vector3f& way, std::initializer_list<float> times) const
 {
-    constexpr float kRounding = 1e-4F; // of its square: when several are as steady, the first one counts
+    constexpr float kRounding = 1e-4F; // of the squared speed: when several are as steady, the first one counts
     Vector3f steadiest = Vector3f::kZero;
     float leastChange = INFINITY;
     for (const float time : times)

@@ -108,7 +108,7 @@ private:
     float m_MaximumParticleTimestep = 0.03F;
     double m_LastFrameStamp = 0;
     double m_FrameStamps[100] = {}; // of the last frames, in turn
-    bool m_HasWaited = false;       // most of the time until the next frame
+    bool m_IsCollectorDone = false; // the garbage collector has had this frame's time
 };
 
 inline TimeManager* GetTimeManagerPtr()

@@ -95,8 +95,8 @@ private:
         static constexpr size_t kBlockSize = 16 * 1024;
         Mutex m_Mutex;
         dynamic_array<char*> m_Blocks{kMemProfiler};
-        char* m_BlockEnd = nullptr; // of the last block
-        size_t m_Free = 0;          // before it
+        char* m_BlockEnd = nullptr; // the end of the last block
+        size_t m_Free = 0;          // how many bytes before m_BlockEnd are free
     };
 
     struct MarkerKey

@@ -67,7 +67,7 @@ void ProfilerMarker::RemoveListener(Listener& listener, Samples samples)
                 return;
             link = &link->load()->next;
         }
-        link->store(listener.next.load(), std::memory_order_release); // its own link stays, for those who stand here
+        link->store(listener.next.load(), std::memory_order_release); // `listener.next` stays, for threads on their way
     }
     const ProfilerCounter* counter = GetCounter();
     if (!HasListeners(samples) && samples == kCpuSamples && counter && counter->lastListenerRemoved)

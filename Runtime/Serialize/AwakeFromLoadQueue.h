@@ -69,10 +69,10 @@ private:
     template <class Visit>
     static void ForEachItem(const dynamic_array<Item>& queue, Visit visit)
     {
-        constexpr size_t kAhead = 8;
+        constexpr size_t kPrefetchDistance = 8;
         for (size_t i = 0; i < queue.size(); ++i)
         {
-            __builtin_prefetch(queue[std::min(i + kAhead, queue.size() - 1)].object);
+            __builtin_prefetch(queue[std::min(i + kPrefetchDistance, queue.size() - 1)].object);
             visit(queue[i]);
         }
     }

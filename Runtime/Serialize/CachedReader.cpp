@@ -14,7 +14,7 @@ void CachedReader::InitRead(CacheReaderBase& source, uint64_t position, uint64_t
     m_WindowEnd = size < length && position < length - size ? position + size : length;
     m_OutOfBounds = false;
     constexpr uint64_t kAlwaysWithoutData = 4096, kWithoutDataPerByte = 16;
-    m_MostWithoutData = kAlwaysWithoutData + kWithoutDataPerByte * (m_WindowEnd - std::min(position, m_WindowEnd));
+    m_EmptyElementsLeft = kAlwaysWithoutData + kWithoutDataPerByte * (m_WindowEnd - std::min(position, m_WindowEnd));
 
     LockBlock(position / m_BlockSize);
     m_Position = m_CacheStart + (CheckBounds(position, 0) ? position % m_BlockSize : 0);
@@ -38,7 +38,7 @@ void CachedReader::LockBlock(uint64_t block)
     m_Block = block;
     m_BlockStart = block * m_BlockSize;
     const bool isComplete = m_Source->LockCacheBlock(block, m_CacheStart, m_CacheEnd);
-    m_Position = m_CacheStart; // never left in the memory of the block before
+    m_Position = m_CacheStart; // it must not point into the last block's memory
     if (!isComplete)
         ReportOutOfBounds();
 
@@ -100,9 +100,9 @@ bool CachedReader::CheckCount(int64_t count, uint64_t smallestElement)
     const uint64_t position = GetPosition();
     const uint64_t left = position < m_WindowEnd ? m_WindowEnd - position : 0;
     const bool takesData = smallestElement != 0;
-    if (count >= 0 && uint64_t(count) <= (takesData ? left / smallestElement : m_MostWithoutData))
+    if (count >= 0 && uint64_t(count) <= (takesData ? left / smallestElement : m_EmptyElementsLeft))
     {
-        m_MostWithoutData -= takesData ? 0 : count;
+        m_EmptyElementsLeft -= takesData ? 0 : count;
         return !m_OutOfBounds;
     }
     ReportOutOfBounds();

@@ -92,6 +92,6 @@ private:
     uint64_t m_BlockSize = 0;
     uint64_t m_WindowStart = 0;
     uint64_t m_WindowEnd = 0;       // never behind the end of the source
-    uint64_t m_MostWithoutData = 0; // elements, which take memory all the same
+    uint64_t m_EmptyElementsLeft = 0; // elements without stored data that arrays may still have: they take memory, too
     bool m_OutOfBounds = false;
 };

@@ -26,7 +26,7 @@ bool IsPlainText(core::string_ref text)
 {
     constexpr uint64_t kOnes = 0x0101010101010101;
     constexpr uint64_t kHighBits = kOnes << 7;
-    const auto isBelow = [](uint64_t characters, uint64_t limit) // in some character
+    const auto isBelow = [](uint64_t characters, uint64_t limit) // whether any of them is
     { return (characters - kOnes * limit) & ~characters & kHighBits; };
     const auto isPlain = [&](uint64_t characters) {
         return !(isBelow(characters, ' ') | isBelow(characters ^ kOnes * '"', 1) |

@@ -24,8 +24,8 @@ void TransferReference(int32_t& instanceID, TransferFunction& transfer)
         LocalSerializedObjectIdentifier identifier = {instanceID, 0};
         if (TransferFunction::kIsWriting && isStored)
             identifier = GetPersistentManager()->InstanceIDToLocalSerializedObjectIdentifier(instanceID);
-        transfer.Transfer(identifier.localSerializedFileIndex, "m_FileID", kMetaHidden | kMetaReference);
-        transfer.Transfer(identifier.pathID, "m_PathID", kMetaHidden | kMetaReference);
+        transfer.Transfer(identifier.localSerializedFileIndex, "m_FileID", kMetaHidden | kMetaNotAnimatable);
+        transfer.Transfer(identifier.pathID, "m_PathID", kMetaHidden | kMetaNotAnimatable);
         if constexpr (TransferFunction::kIsReading)
         {
             if (!isStored)

@@ -173,7 +173,7 @@ private:
         const char* const digits = m_Next + isNegative;
         if (!IsDigit(*digits))
             return ParseRareValue();
-        uint64_t number = 0; // as if there were no point
+        uint64_t number = 0; // all digits, as if there were no decimal point
         const auto readDigits = [&](const char* next)
         {
             for (; IsDigit(*next); ++next)
@@ -234,7 +234,7 @@ private:
             reader.Parse<kFlags | rapidjson::kParseStopWhenDoneFlag>(stream, m_Document);
         if (!result.IsError())
             m_Next += stream.Tell();
-        else if (*m_Next != '\0') // which means another error when something is open
+        else if (*m_Next != '\0') // the end means another error when something is open
             m_Error.Set(result.Code(), m_Next - m_Begin + result.Offset());
         return !result.IsError();
     }

@@ -286,7 +286,7 @@ void PersistentManager::MakeObjectUnpersistent(int32_t instanceID, MakeUnpersist
     if (!object)
         return;
     if (s_ObjectDispatcherActive)
-        ObjectDispatcher::ObjectDestroyed(object); // while it can be told for an asset
+        ObjectDispatcher::ObjectDestroyed(object); // before it stops being an asset
     object->SetIsPersistent(false);
 }
 

@@ -79,7 +79,7 @@ struct PersistentManager::PendingObject
 struct PersistentManager::Interlude
 {
     core::hash_set<int32_t> instanceIDs{kMemTempAlloc};
-    bool needsOthers = false; ///< that a loading thread has in its hands
+    bool needsOthers = false; ///< it needs objects that a loading thread is reading
 };
 
 void LoadProgress::Advance()
@@ -285,7 +285,7 @@ void PersistentManager::LoadRemainingPreallocatedObjects()
             InstanceIDToSerializedObjectIdentifier(object.instanceID, object.identifier);
         std::sort(pending.begin(), pending.end());
         for (const PendingObject& object : pending)
-            if (!FindLoadedOrReading(object.instanceID) && // as the script of another
+            if (!FindLoadedOrReading(object.instanceID) && // it may have come as the script of another
                 !ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true))
             {
                 // The object's file is gone: it keeps the values that it was made with.
@@ -509,7 +509,7 @@ void PersistentManager::LoadAndIntegrate(Load load, LoadingTurn::Entry entry)
         queue.RegisterLoadedObjects();
     }
     queue.PersistentManagerAwakeFromLoad();
-    LoadAndIntegrate(&LoadNothingMore); // but what those that awoke have brought
+    LoadAndIntegrate(&LoadNothingMore); // integrates what those that awoke have brought
 }
 
 void PersistentManager::IntegrateAllThreadedObjects()

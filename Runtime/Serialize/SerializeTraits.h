@@ -79,12 +79,12 @@ struct SerializeTraits<core::string>
     }
 };
 
-/// Whether values lie in a stream as they do in memory, so that many can be read at once: numbers, and types that say
-/// so by having the constant.
+/// Whether values lie in a stream as they do in memory, so that many can be read at once. Numbers do; types of 4-byte
+/// values say so by having the constant kHasStoredLayout.
 template <class T>
 constexpr bool kIsPlainData = SerializeTraits<T>::kIsBasic || requires
 {
-    T::kHoldsOnlyWords;
+    T::kHasStoredLayout;
 };
 
 template <class T>

@@ -24,6 +24,8 @@ enum TransferMetaFlags : uint32_t
 {
     kMetaNone = 0,
     kMetaHidden = 0x1,
+    kMetaNotEditable = 0x10,     ///< editors show the field, but nobody changes it there
+    kMetaAssetList = 0x20,       ///< the materials of renderers, the clips of animations
     kMetaHierarchy = 0x40,       ///< the references that tie a game object, its components and its children together
     kMetaBool = 0x100,           ///< a single byte that JSON may write as true or false
     kMetaNoIndex = 0x1000,       ///< see kTransferWithoutIndexes
@@ -31,9 +33,10 @@ enum TransferMetaFlags : uint32_t
     kMetaAlignedInside = 0x8000, ///< something inside is aligned: never read it as one block. Set by Align.
     kMetaNotInJSON = 0x80000,
     kMetaVector = 0x200000, ///< set by the routines of vectors, quaternions and colours
-    kMetaReference = 0x800000,
-    kMetaHexadecimal = 0x1000000, ///< JSON writes the number in hexadecimal
-    kMetaCharacter = 0x2000000,   ///< a number that scripts take for a character
-    kMetaUnmanaged = 0x8000000,   ///< lies in script objects as plain memory: fixed buffers, lazily loaded references
-    kMetaComponents = 0x10000000, ///< a game object's list of components
+    kMetaSetOfBits = 0x400000,
+    kMetaNotAnimatable = 0x800000, ///< clips don't find the field by its path. The class may still offer it to them.
+    kMetaHexadecimal = 0x1000000,  ///< JSON writes the number in hexadecimal
+    kMetaCharacter = 0x2000000,    ///< a number that scripts take for a character
+    kMetaUnmanaged = 0x8000000,    ///< lies in script objects as plain memory: fixed buffers, lazily loaded references
+    kMetaComponents = 0x10000000,  ///< a game object's list of components
 };

@@ -53,7 +53,7 @@ RenderTextureDesc GetGrabTextureDesc(Camera& camera, int32_t width, int32_t heig
         }
         desc.colorFormat = active->GetColorFormat();
         isScaled = active->GetUseDynamicScale();
-        if (isScaled) // and so is the copy, from its full size
+        if (isScaled) // the copy will be scaled, too, so it starts from the full size
         {
             desc.width = int32_t(std::lround(double(width) * target.width / active->GetScaledWidth()));
             desc.height = int32_t(std::lround(double(height) * target.height / active->GetScaledHeight()));

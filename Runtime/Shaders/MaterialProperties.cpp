@@ -372,7 +372,7 @@ void Material::CopyPropertiesFromMaterial(Material& source)
     source.EnsureBuilt();
     m_SavedProperties = source.m_SavedProperties;
     GetTextureStreamingManager().MaterialTextureChanged(*this);
-    BuildProperties(); // which adds what only our own shader has
+    BuildProperties(); // adds the properties that only our own shader has
     SharedMaterialData& data = GetWritableSharedData();
     for (uint32_t type = 0; type < kShaderPropTypeCount; ++type) // also those that the source doesn't save
         for (uint32_t i = 0; i < source.m_SharedData->properties->GetPropertyCount(ShaderPropertyType(type)); ++i)

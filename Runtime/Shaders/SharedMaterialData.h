@@ -56,7 +56,7 @@ public:
     // These are for batches: see ShaderBatching. They are kept up to date while the batcher is active.
     GfxBuffer* constantBuffer = nullptr;               ///< null: the shader has none
     dynamic_array<TextureID> textureIDs{kMemMaterial}; ///< by the shader's numbers
-    bool needsBatchUpdate = true;                      ///< the two are old
+    bool needsBatchUpdate = true;                      ///< constantBuffer and textureIDs are out of date
 
     MaterialTextureStacks textureStacks;
 

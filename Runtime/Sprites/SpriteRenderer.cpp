@@ -40,10 +40,10 @@ void SpriteRenderer::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Size, "m_Size", kMetaVector);
     transfer.Transfer(m_AdaptiveModeThreshold, "m_AdaptiveModeThreshold");
     TransferEnum(transfer, m_SpriteTileMode, "m_SpriteTileMode");
-    transfer.Transfer(m_WasSpriteAssigned, "m_WasSpriteAssigned", kMetaReference | kMetaHidden);
+    transfer.Transfer(m_WasSpriteAssigned, "m_WasSpriteAssigned", kMetaNotAnimatable | kMetaHidden);
     transfer.Align();
     TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction");
-    TransferEnum(transfer, m_SpriteSortPoint, "m_SpriteSortPoint", kMetaReference);
+    TransferEnum(transfer, m_SpriteSortPoint, "m_SpriteSortPoint", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(SpriteRenderer)
 REGISTER_NATIVE_CLASS(SpriteRenderer, "Core", {.initialize = &SpriteRenderer::InitializeClass})
@@ -185,7 +185,7 @@ void SpriteRenderer::SetFlip(bool& flip, bool value)
     if (flip == value)
         return;
     flip = value;
-    if (m_DeformableBuffer && m_Data.flags.hasOwnLocalBounds) // they came with the vertices
+    if (m_DeformableBuffer && m_Data.flags.hasOwnLocalBounds) // the bounds came with the vertices
         m_Data.localBounds.m_Center[&flip == &m_FlipX ? 0 : 1] *= -1;
     UpdateLocalBounds();
     ReportChange();

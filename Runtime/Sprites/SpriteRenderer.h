@@ -137,10 +137,10 @@ private:
     bool m_FlipY = false;
     SpriteMaskInteraction m_MaskInteraction = kSpriteIgnoresMasks;
     SpriteSortPoint m_SpriteSortPoint = kSpriteSortsByCenter;
-    SharedObjectRef<const ShaderPropertySheet> m_SpriteProperties; // the sprite's; it may have others by now
+    SharedObjectRef<const ShaderPropertySheet> m_SpriteProperties; // the sprite's, when they were last looked at
     ShaderPropertySheet* m_SecondaryTextures = nullptr;
     const void* m_DeformableBuffer = nullptr;
-    size_t m_DeformableSize = 0; // for which it was accepted
+    size_t m_DeformableSize = 0; // the size that the sprite's vertices had when the buffer was set
 
     Vector2f m_Size = Vector2f::kOne;
     SpriteDrawMode m_DrawMode = kSpriteDrawSimple;
@@ -149,7 +149,7 @@ private:
     bool m_WasSpriteAssigned = false;
     bool m_IsTilingDirty = false;
     bool m_HasLostTextures = false;
-    static inline int32_t s_DirtyTilingCount = 0; // of all sprite renderers
+    static inline int32_t s_DirtyTilingCount = 0; // how many sprite renderers have m_IsTilingDirty set
     SpriteRenderData* m_TiledData = nullptr;      // made when first needed
-    JobFence m_TilingFence;                       // of the job that writes its triangles
+    JobFence m_TilingFence;                       // the job that writes the triangles of m_TiledData
 };

@@ -55,7 +55,7 @@ void SpriteRendererGroupRenderer::SetTexture(const Texture2D* texture)
     auto* const properties = NewWithLabel<ShaderPropertySheet>(kMemRenderer, kMemRenderer);
     SetSpriteTexture(*properties, texture);
     properties->SetFloat(s_MaskInteractionEnabled, 0);
-    properties->SetVector(s_RendererColor, Vector4f(1, 1, 1, 1)); // they are in the vertices
+    properties->SetVector(s_RendererColor, Vector4f(1, 1, 1, 1)); // colours are in the vertices
     properties->SetVector(s_Flip, Vector4f(1, 1, 0, 0));
     properties->ComputeHashes();
     SetSharedProperties(properties);

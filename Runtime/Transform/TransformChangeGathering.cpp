@@ -62,12 +62,13 @@ struct TransformChangeDispatch::Collection
     template <class Visit>
     void ForEachChangedBlock(uint32_t job, bool forget, Visit visit)
     {
-        constexpr size_t kAhead = 8, kSmallHierarchy = 256; // as most are, which lie all over the memory
+        // Most hierarchies are small, and lie all over the memory.
+        constexpr size_t kPrefetchDistance = 8, kSmallHierarchy = 256;
         const std::span<const WorkItem> share = GetShare(job);
         for (size_t i = 0; i < share.size(); ++i)
         {
-            if (i + kAhead < share.size())
-                Prefetch<kSmallHierarchy>(share[i + kAhead].hierarchy);
+            if (i + kPrefetchDistance < share.size())
+                Prefetch<kSmallHierarchy>(share[i + kPrefetchDistance].hierarchy);
             const WorkItem& item = share[i];
             TransformHierarchy& hierarchy = *item.hierarchy;
             if (!(hierarchy.combinedChangedMask & systems))

@@ -385,7 +385,7 @@ void Transform::TakePlaceOf(Transform& replaced)
         [&](uint32_t slot)
         {
             if (auto* rectTransform = dynamic_object_cast<RectTransform>(access.hierarchy->transformPointers[slot]))
-                rectTransform->SyncAnchoredPositions(false); // else the new one puts it back where it was
+                rectTransform->SyncAnchoredPositions(false); // else the new transform would put it back where it was
         });
     std::swap(m_Hierarchy, replaced.m_Hierarchy);
     std::swap(m_HierarchyIndex, replaced.m_HierarchyIndex);

@@ -8,7 +8,7 @@ class AudioListener;
 class AudioManager;
 
 /// A sound system whose mix the test asks for, block by block, and sees: 48,000 stereo frames a second, in blocks of
-/// 480. Comes behind what makes game objects, and goes before it: by then there are none.
+/// 480. List it after the base that makes game objects: it ends first, when no objects are left.
 ///
 ///     struct RadioTest : testing::Test, ScriptingSystem, AudioOutput {};
 ///     ...
@@ -23,9 +23,9 @@ struct AudioOutput
     ~AudioOutput();
     static GameData::StoredObject MakeSettings();
 
-    /// Each lasts 10 ms. Left and right in turns.
+    /// Plays frames of 10 ms each. Returns the samples, left and right in turns.
     std::vector<float> PlayFrames(int count);
-    /// How loud a tone was, in both.
+    /// Returns how loud a tone was, on the left and on the right.
     static std::pair<float, float> MeasureStereo(const std::vector<float>& samples, float hertz);
 
     AudioManager& manager;

@@ -20,7 +20,7 @@ public:
 
     /// Empties it.
     std::string TakeText();
-    /// While only this thread logs.
+    /// Call it only while no other thread logs.
     const std::string& GetText() const { return m_Text; }
 
 private:

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-/// Tells which ways the engine takes through its code, and which numbers it compares on them. Only a build by the
-/// preset "fuzz" tells: in others there are neither.
+/// Tells which branches the engine's code takes, and which numbers it compares on its way. Only builds of the preset
+/// "fuzz" have either.
 namespace EngineTrace
 {
 struct Comparison
@@ -12,8 +12,8 @@ struct Comparison
     uint32_t width; ///< in bytes; 0 where there is none
 };
 
-/// Since the last call, those that no earlier call has seen.
+/// Whether the engine has taken branches since the last call that no earlier call has seen.
 bool FindNewWays();
-/// One of the latest, by any number.
+/// Returns one of the latest comparisons. Any number will do.
 Comparison GetComparison(uint32_t number);
 } // namespace EngineTrace

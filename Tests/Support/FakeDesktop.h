@@ -62,7 +62,7 @@ public:
         screen.frame = screen.visibleFrame = frame;
         return screen;
     }
-    /// Sends the event to the window, unless it is for none.
+    /// Sends the event to the window, unless the event belongs to no window.
     void Send(Host::Event event) const
     {
         event.window = &window->window;

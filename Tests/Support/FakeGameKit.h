@@ -87,7 +87,7 @@ public:
         return true;
     }
 
-    std::string error; ///< of everything that is asked for
+    std::string error; ///< if not empty, everything that is asked for fails with it
     Host::GamePlayer localPlayer;
     bool isAuthenticated = false;
     std::function<void(const Host::GameDialog* dialog, const std::string& error)> onAuthenticate;

@@ -21,7 +21,7 @@ struct GameObjectSystem : LoadingSystem
     /// Throws when there is none.
     static GameObject& FindGameObject(const std::string& name);
 
-    /// Active, at the top of the hierarchy.
+    /// Makes an active game object at the top of the hierarchy.
     static GameObject& MakeGameObject(const char* name, const Vector3f& position);
     template <class T>
     static T& Add(GameObject& gameObject)

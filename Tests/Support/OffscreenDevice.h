@@ -26,7 +26,8 @@ class OffscreenDevice
 public:
     using Pixel = std::array<int, 4>; ///< red, green, blue, alpha
 
-    /// Black, with nothing in the way. It is one for OpenGL, and throws when the machine has none: see OffscreenMetal.
+    /// Makes a device with a black image and the farthest depth. It draws through OpenGL, unless there is an
+    /// OffscreenMetal, and throws when the machine has no OpenGL.
     explicit OffscreenDevice(int width = 64, int height = 64, GraphicsFormat format = kFormatRGBA8_UNorm);
     OffscreenDevice(const OffscreenDevice&) = delete;
     ~OffscreenDevice();

@@ -43,9 +43,9 @@ private:
 /// When a change makes a difference after all. Bits.
 enum PhysicsExceptions : uint32_t
 {
-    kChangedByWaking = 1,  ///< it puts something to sleep on its way
-    kChangedByCloning = 2, ///< clones don't know of it
-    kChangedByMotion = 4,  ///< it takes hold of things where they are, which is luck until they rest. So it waits
+    kChangedByWaking = 1,  ///< the change puts something to sleep on its way
+    kChangedByCloning = 2, ///< clones don't know of the change
+    kChangedByMotion = 4,  ///< the change takes hold of things where they are: it waits until they rest
     kChangedByPauses = 8   ///< what was off, or is a clone, counts anew from where it is
 };
 

@@ -7,7 +7,7 @@
 void StartPhysics();
 void StopPhysics();
 
-/// What the 3D physics needs besides: its modules run, and has its settings.
+/// What the 3D physics needs besides: its modules run, and it has its settings.
 ///
 ///     struct DoorTest : testing::Test, PhysicsSystem {};
 ///     ...

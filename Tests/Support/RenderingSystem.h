@@ -22,7 +22,7 @@ struct RenderingSystem : JobThreads, GameObjectSystem
     ~RenderingSystem();
 
     void LoadScene(const GameData::SerializedFile& scene);
-    /// All cameras.
+    /// Renders a frame with all cameras.
     static void RenderFrame();
 
     struct Screen : ScreenManager

@@ -57,7 +57,8 @@ consteval size_t FindProperty(const Property (&properties)[kCount], std::string_
     return place;
 }
 
-/// Those that change in a story, with the present values of their properties. They can be recreated as they are:
+/// The components that change in a story, with the present values of their properties. They can be made again with
+/// these values:
 ///
 ///     StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
 ///     ...
@@ -89,7 +90,7 @@ struct StoryCast
             member.values[place + 1] = 0;
         property.set(*member.owner, value);
     }
-    /// All owners are new, but for their values.
+    /// Makes new owners with the old values.
     template <class Make>
     void MakeAll(const Make& make)
     {

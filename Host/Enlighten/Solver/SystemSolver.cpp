@@ -200,7 +200,7 @@ void SystemSolver::WriteDirection(uint32_t target, uint32_t* texel) const
 void SystemSolver::EndReceiving()
 {
     m_HasReceived = true;
-    m_MustShine = true; // it reflects that
+    m_MustShine = true; // it reflects what it has received
     isConverged = false;
 }
 } // namespace Enlighten

@@ -53,14 +53,14 @@ private:
     Visibility m_Visibility;
     // For each point:
     std::vector<Color> m_Albedo, m_Glow;
-    std::vector<Color> m_Direct;   // from the lights, on white
-    std::vector<Color> m_Light;    // that it sends, as others know it
-    std::vector<Color> m_NewLight; // that it would send
+    std::vector<Color> m_Direct;   // the light that lamps would throw on it if it were white
+    std::vector<Color> m_Light;    // the light that it sends to other systems
+    std::vector<Color> m_NewLight; // the light that it would send now: only a visible difference is passed on
     uint64_t m_LightVersion = 0;
-    uint64_t m_LightsVersion = ~0ULL; // of the scene's lights, when they were last looked at
+    uint64_t m_LightsVersion = ~0ULL; // the version of the scene's lights that was last looked at
     bool m_MustLight = false;
     bool m_MustShine = true;
-    bool m_MustPublish = true; // however small the change
+    bool m_MustPublish = true; // m_NewLight is passed on, however small the difference
 
     LightReceiver m_Receiver;
     std::vector<Color> m_Received; // by the lightmap, row by row

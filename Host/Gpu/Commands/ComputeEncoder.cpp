@@ -71,7 +71,7 @@ private:
         return false;
     }
 
-    const ComputePipelineState* m_Pipeline = nullptr; // which the work holds
+    const ComputePipelineState* m_Pipeline = nullptr; // kept alive by the work that uses it
 };
 } // namespace
 

@@ -305,7 +305,7 @@ private:
     }
 
     const Extent m_Size;
-    const RenderPipelineState* m_Pipeline = nullptr; // which the work holds
+    const RenderPipelineState* m_Pipeline = nullptr; // kept alive by the work that uses it
 };
 
 class SoftwareParallelRenderEncoder final : public PassEncoder<SoftwareEncoder<ParallelRenderCommandEncoder>>

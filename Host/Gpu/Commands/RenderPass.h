@@ -24,7 +24,7 @@ struct RenderPass : Object
 
     RenderPassDescriptor descriptor;
     const bool isParallel;             ///< several encoders draw it
-    std::atomic<int> openEncoders = 0; ///< of those
+    std::atomic<int> openEncoders = 0; ///< how many of these have not ended
 };
 
 /// Returns false when the pass is wrong, and reports the fault.

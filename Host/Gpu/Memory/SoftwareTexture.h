@@ -15,7 +15,7 @@ struct Image
 {
     char* data;
     uint64_t bytesPerRow;
-    uint64_t bytesPerImage; ///< of a volume's plane
+    uint64_t bytesPerImage; ///< bytes in each plane of a volume
 
     char* At(uint64_t bytesPerBlock, uint32_t x, uint32_t y, uint32_t z) const
     {
@@ -106,7 +106,7 @@ private:
 
     const PixelCodec& m_Codec;
     const Ref<TextureMemory> m_Memory;
-    uint32_t m_FirstLevel = 0; // of the memory's, for views
+    uint32_t m_FirstLevel = 0; // the level of the memory with which a view begins
     uint32_t m_FirstSlice = 0;
 };
 } // namespace Host::Gpu

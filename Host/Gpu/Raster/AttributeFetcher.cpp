@@ -28,7 +28,7 @@ static const PixelCodec& GetCodec(VertexFormat format)
         using enum PixelCodec::Kind;
         struct Group
         {
-            VertexFormat first; // with two components, unless there is only one
+            VertexFormat first; // the one with `firstCount` components. The others follow it.
             PixelCodec::Kind kind;
             uint8_t bits;
             uint8_t firstCount = 2;

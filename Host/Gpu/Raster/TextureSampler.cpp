@@ -74,7 +74,7 @@ static TexturePoint FindNextFace(uint32_t face, float across, float down)
     }
 }
 
-/// The library's asks the processor first.
+/// Is quicker than std::floor, which looks at each call whether the processor has an instruction for it.
 static int64_t Floor(float value)
 {
     const auto whole = int64_t(value);
@@ -206,7 +206,7 @@ private:
     const SoftwareTexture& m_Texture;
     const uint32_t m_Slice;
     const uint32_t m_Level;
-    int32_t m_FaceSize; ///< of a cube that is filtered: also across its edges. Else 0
+    int32_t m_FaceSize; ///< of a cube that is filtered across its edges; else 0
     int32_t m_Pixels[3][2];
     float m_SecondPart[3];
 };

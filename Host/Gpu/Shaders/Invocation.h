@@ -5,7 +5,6 @@
 namespace Host::Gpu
 {
 constexpr uint32_t kMaxVaryings = 16;
-constexpr uint32_t kMaxControlPoints = 32;
 using Float4 = std::array<float, 4>;
 using AttributeValues = std::array<Color, kMaxBufferBindings>;
 
@@ -64,10 +63,10 @@ struct Invocation
     };
     Slopes GetSlopes(const Float4& value);
 
-    Neighbor neighbor = Neighbor::None; ///< the one that it runs for
+    Neighbor neighbor = Neighbor::None; ///< the pixel for which the function runs, if only for the slopes
     std::vector<Float4> valuesRight;
     std::vector<Float4> valuesBelow;
-    size_t valueCount = 0; ///< asked for so far
+    size_t valueCount = 0; ///< how many slopes were asked for so far
 
     /// The invocation that runs on this thread.
     static thread_local Invocation* t_Current;

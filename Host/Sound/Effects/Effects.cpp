@@ -299,7 +299,7 @@ private:
             }
         };
         m_Setting.ForEachFrame(frames, runFrame);
-        const float length = std::hypot(m_Sine, m_Cosine); // which rounding changes
+        const float length = std::hypot(m_Sine, m_Cosine); // rounding makes it drift away from 1
         m_Sine /= length;
         m_Cosine /= length;
     }

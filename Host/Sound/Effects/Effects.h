@@ -50,7 +50,7 @@ private:
     uint64_t m_Block = 0;       // the last block that the effect took part in
     bool m_WasBypassed = false; // in that block
     bool m_JoinsSound = false;
-    Buffer<float> m_Input{kMixMemory}; // which fades in then
+    Buffer<float> m_Input{kMixMemory}; // a copy of the input, which fades in or out when m_WasBypassed changes
 };
 
 /// The setting of an effect, which is one number or several. A new setting takes over within a block: the output of the

@@ -77,7 +77,7 @@ void NavMeshBuildState::AddTerrain(const NavMeshBuildSource& source, const AABB&
                                    TransformAABBByPose(localBounds, m_Data.m_Position, m_Data.m_Rotation), pieces);
     for (SharedMeshData* piece : pieces)
     {
-        MinMaxAABB bounds; // those of the pieces are in the world
+        MinMaxAABB bounds; // local: the piece's own bounds are in the world
         for (const SubMesh& subMesh : piece->subMeshes)
             bounds.Encapsulate(MinMaxAABB(subMesh.localAABB));
         const AABB box = bounds.ToAABB();

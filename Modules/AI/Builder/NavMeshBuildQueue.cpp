@@ -153,7 +153,7 @@ void NavMeshBuildState::Integrate(const AABB& localBounds)
     for (const int32_t surfaceId : surfaceIds)
     {
         manager.UpdateNavMeshData(surfaceId, m_Settings);
-        if (!m_KeepsOthers) // else the data have lost theirs, but those outside of the bounds still lead somewhere
+        if (!m_KeepsOthers) // else links outside of the built bounds still lead somewhere, and stay
             manager.UpdateLinks(surfaceId, m_OffMeshLinks);
     }
 }

@@ -41,7 +41,7 @@ template <class TransferFunction>
 void NavMeshAgent::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_Settings.agentTypeID, "m_AgentTypeID", kMetaReference);
+    transfer.Transfer(m_Settings.agentTypeID, "m_AgentTypeID", kMetaNotAnimatable);
     transfer.Transfer(m_Settings.radius, "m_Radius");
     transfer.Transfer(m_Settings.speed, "m_Speed");
     transfer.Transfer(m_Settings.acceleration, "m_Acceleration");

@@ -16,7 +16,7 @@ void OffMeshLink::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.SetVersion(3);
     transfer.Transfer(m_AreaIndex, "m_AreaIndex");
-    transfer.Transfer(m_AgentTypeID, "m_AgentTypeID", kMetaReference);
+    transfer.Transfer(m_AgentTypeID, "m_AgentTypeID", kMetaNotAnimatable);
     transfer.Transfer(m_Start, "m_Start");
     transfer.Transfer(m_End, "m_End");
     transfer.Transfer(m_CostOverride, "m_CostOverride");

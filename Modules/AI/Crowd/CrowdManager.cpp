@@ -51,7 +51,7 @@ bool CrowdManager::SetNavMesh(NavMesh* navMesh, const HeightMeshQuery* heightMes
     m_HeightMeshQuery = heightMeshQuery;
     m_CurrentPathRequest = 0;
     for (CrowdAgent& agent : m_Agents) // their corners lie on the old mesh; the new one may use the same references
-        agent.m_Corners.origin = agent.m_Corners.turnOrigin = 0;
+        agent.m_Corners.inputHash = agent.m_Corners.inputHashAtTurn = 0;
     bool isWhole = m_PathQueue.Init(navMesh, maxPathNodes) &&
                    NavMeshSucceeded(m_NavMeshQuery.Init(navMesh, std::min(maxPathNodes, kMaxNodes)));
     for (NavMeshQuery& query : m_WorkerQueries)
@@ -232,7 +232,7 @@ void CrowdManager::UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int3
 /// Marks a path that was found by other rules.
 void CrowdManager::MarkPathStale(CrowdAgent& agent)
 {
-    agent.m_KnownWays = 0; // also for one that has come as near as the old rules let it
+    agent.m_KnownWayVersion = 0; // also for one that has come as near as the old rules let it
     if (agent.m_Corners.count > 0 || agent.m_Corridor.m_Path.size() >= 2 || agent.m_Corridor.m_Flags & kCorridorPartial)
         agent.m_Corridor.m_NavMeshVersion = 0;
     if (agent.m_PathRequestState == kPathRequestSearching)

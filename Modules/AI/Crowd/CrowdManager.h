@@ -102,18 +102,19 @@ struct CrowdAgent
     int32_t m_NeighbourCount = 0;
     CornerBuffer m_Corners;
     Vector3f m_Position = Vector3f::kZero;
+    Vector3f m_PreviousPosition = Vector3f::kZero; ///< before the last update
     Vector3f m_Displacement = Vector3f::kZero; ///< away from others: first as a velocity, then as a distance
     Vector3f m_DesiredVelocity = Vector3f::kZero;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_NewVelocity = Vector3f::kZero;    ///< leads past others
-    Vector3f m_ActualVelocity = Vector3f::kZero; ///< by how far it went; during an update the old position
+    Vector3f m_ActualVelocity = Vector3f::kZero; ///< by how far it went in the last update
     float m_RemainingDistance = -1;              ///< below 0: not known
     float m_TopologyOptimizationTime = 0;
     float m_DesiredSpeed = 0;
     Vector3f m_RequestedTarget = Vector3f::kZero; ///< as it was asked for
     Vector3f m_PendingTarget = Vector3f::kZero;   ///< the nearest place on the ground
     NavMeshPolyRef m_TargetRef = 0;
-    uint32_t m_KnownWays = 0; ///< the mesh's version when it last looked for a path
+    uint32_t m_KnownWayVersion = 0; ///< the mesh's GetWayVersion when the agent last looked for a path
     CrowdPathRequestState m_PathRequestState = kPathRequestNone;
     CrowdAgentState m_State = kCrowdAgentIdle;
     uint8_t m_Flags = 0;

@@ -57,7 +57,7 @@ bool LeadToPath(const PathCorridor& corridor, dynamic_array<NavMeshPolyRef>& pat
 }
 
 /// Lets an agent go where it went before, if that is still possible, and shorter than its new path. The search only
-/// guesses how long ways are: whose ground changes all the time, that would turn back again and again.
+/// estimates lengths: on ground that changes all the time, agents would else turn back again and again.
 void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
 {
     PathCorridor& corridor = agent.m_Corridor;
@@ -224,7 +224,7 @@ bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
         return false;
     // It has come as near as it got. Are there new ways?
     const bool isOnLastStep = agent.m_Corners.count > 0 && agent.m_Corners.flags[0] & kCornerEnd;
-    return agent.m_KnownWays != navMesh.GetWayVersion() ||
+    return agent.m_KnownWayVersion != navMesh.GetWayVersion() ||
            (corridor.m_Flags & kCorridorPartial && isOnLastStep && corridor.IsStale(navMesh));
 }
 
@@ -245,7 +245,7 @@ struct StraightWay
     bool Take(PathCorridor& corridor) const
     {
         if (std::equal(crossed, crossed + std::min<size_t>(count, corridor.m_Path.size()), corridor.m_Path.begin()))
-            return false; // it goes that way, as most do
+            return false; // the corridor goes that way already, as most do
         dynamic_array<NavMeshPolyRef> path(corridor.m_Path);
         if (!MergePathStart(path, crossed, count) || path == corridor.m_Path)
             return false;
@@ -356,7 +356,7 @@ bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& posit
         return false;
     CrowdAgent& agent = *found;
     agent.m_RequestedTarget = position;
-    agent.m_KnownWays = GetNavMesh() ? GetNavMesh()->GetWayVersion() : 0;
+    agent.m_KnownWayVersion = GetNavMesh() ? GetNavMesh()->GetWayVersion() : 0;
     agent.Set(kCrowdAgentHasDestination);
     Vector3f point;
     const NavMeshPolyRef poly = FindNearestPoly(position, agent.m_Params.m_Radius, GetFilter(agent), point);

@@ -60,19 +60,19 @@ NavMeshStatus PathCorridor::FindCorners(CornerBuffer& corners, const NavMeshQuer
         const uint64_t seed = CityHash64WithSeed(ends, sizeof(ends), query.GetNavMesh()->GetGroundVersion());
         return CityHash64WithSeed(path + first, (size - first) * sizeof(*path), seed);
     };
-    const uint64_t origin = getHash(m_Position, 0);
-    if (corners.count > 0 && corners.origin == origin)
+    const uint64_t inputHash = getHash(m_Position, 0);
+    if (corners.count > 0 && corners.inputHash == inputHash)
         return kNavMeshSuccess;
 
     // On its way to the next turn, an agent finds the same corners there and behind it.
     PathTurn turn;
-    uint64_t turnOrigin = 0;
+    uint64_t inputHashAtTurn = 0;
     if (size > 0 && NavMeshSucceeded(query.FindTurn({0, m_Position}, m_Target, path, size, turn)) &&
         !IsReached(turn.point, query) && std::none_of(path, path + turn.index, IsOffMeshRef))
-        turnOrigin = getHash(turn.point, std::min(turn.index, size - 1));
-    const bool isKnown = corners.count > 0 && turnOrigin != 0 && corners.turnOrigin == turnOrigin;
-    corners.origin = origin;
-    corners.turnOrigin = turnOrigin;
+        inputHashAtTurn = getHash(turn.point, std::min(turn.index, size - 1));
+    const bool isKnown = corners.count > 0 && inputHashAtTurn != 0 && corners.inputHashAtTurn == inputHashAtTurn;
+    corners.inputHash = inputHash;
+    corners.inputHashAtTurn = inputHashAtTurn;
     if (isKnown)
         return kNavMeshSuccess;
 
@@ -111,8 +111,7 @@ bool PathCorridor::OptimizePathTopology(NavMeshQuery& query, const QueryFilter& 
     dynamic_array<NavMeshPolyRef> other(m_Path);
     if (!MergePathStart(other, path, count) || other == m_Path)
         return false;
-    // The search only guesses how long ways are, and elsewhere it guesses otherwise: agents would turn back again and
-    // again.
+    // The search only estimates lengths, and differently from each place: agents would turn back again and again.
     const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& way)
     { return query.GetPathCost(m_Position, m_Target, way.data(), way.size(), filter); };
     if (!(getCost(other) < getCost(m_Path)))

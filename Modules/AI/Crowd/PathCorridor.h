@@ -21,8 +21,8 @@ struct CornerBuffer
     uint8_t flags[kMaxCorners];
     NavMeshPolyRef polys[kMaxCorners];
     Vector3f points[kMaxCorners];
-    uint64_t origin = 0;     ///< a hash of the position, the target, the path and the ground
-    uint64_t turnOrigin = 0; ///< the same hash for the next corner in place of the position; 0: the position matters
+    uint64_t inputHash = 0;       ///< of what the corners were found from: position, target, path and ground
+    uint64_t inputHashAtTurn = 0; ///< the same with the next corner in place of the position; 0: the position matters
 };
 
 /// The polygons between the place where an agent stands and the one where it wants to be. The first one may be 0: then

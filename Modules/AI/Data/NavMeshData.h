@@ -36,7 +36,7 @@ struct HeightmapData
 struct HeightMeshBVNode
 {
     static const char* GetTypeString() { return "HeightMeshBVNode"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
@@ -49,7 +49,7 @@ struct HeightMeshBVNode
     Vector3f min = Vector3f::kZero;
     Vector3f max = Vector3f::kZero;
     int32_t i = 0; ///< the first triangle; below 0, how many nodes to skip to leave the subtree
-    int32_t n = 0; ///< of triangles
+    int32_t n = 0; ///< how many triangles there are
 };
 
 /// The ground as it was built, with fewer triangles. Agents stand on it exactly.

@@ -219,7 +219,7 @@ void AvoidObstacles(CrowdAgent& agent, ObstacleAvoidanceQuery& query, const Crow
 
 void Integrate(CrowdAgent& agent, const CrowdUpdateContext& context)
 {
-    agent.m_ActualVelocity = agent.m_Position;
+    agent.m_PreviousPosition = agent.m_Position;
     if (agent.IsOnLink())
         return;
     const float deltaTime = context.deltaTime;

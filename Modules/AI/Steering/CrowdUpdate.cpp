@@ -242,5 +242,5 @@ void CrowdManager::Update(float deltaTime)
     TriggerOffMeshLinks(deltaTime);
     MoveOverOffMeshLinks(deltaTime);
     data.ForEachAgent([&](CrowdAgent& agent, const QueryFilter&, NavMeshQuery&)
-                      { agent.m_ActualVelocity = (agent.m_Position - agent.m_ActualVelocity) / deltaTime; });
+                      { agent.m_ActualVelocity = (agent.m_Position - agent.m_PreviousPosition) / deltaTime; });
 }

@@ -186,7 +186,7 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
     m_InvMaxSpeed = 1 / maxSpeed;
     const Vector2f current = ToLocalDirection(velocity), desired = ToLocalDirection(desiredVelocity);
     PrepareCircles(current);
-    const Matrix4x4f& m = m_WorldToLocal; // only turned: its rows are the way back
+    const Matrix4x4f& m = m_WorldToLocal; // a pure rotation: its rows are the inverse's columns
     const auto toWorld = [&](const Vector2f& direction)
     {
         return Vector3f(m.Get(0, 0), m.Get(0, 1), m.Get(0, 2)) * direction.x +

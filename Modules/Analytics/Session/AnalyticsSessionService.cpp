@@ -274,7 +274,7 @@ void AnalyticsSessionService::PauseSession()
 
 void AnalyticsSessionService::StopSession()
 {
-    m_ContinuousEvents.FlushAll(); // as long as the queue takes what they tell
+    m_ContinuousEvents.FlushAll(); // while the queue still takes events
     if (m_State == kRunning)
     {
         SendAppRunning();

@@ -125,7 +125,7 @@ void EventDispatcher::Step()
         m_IsListenerAsked = true;
         if (m_Listener->OnDispatcherStopping() && m_Step == kIdle)
         {
-            m_Jobs.Run([this] { Step(); }); // when the new events are in their container
+            m_Jobs.Run([this] { Step(); }); // runs once the new events are in their container
             return;
         }
     }

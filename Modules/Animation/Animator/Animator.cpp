@@ -139,7 +139,7 @@ void Animator::Deactivate(DeactivateOperation operation)
     if (m_WriteDefaultValuesOnDisable)
         WriteDefaultValues();
     ClearInternalState();
-    m_LastMemory = {}; // it may come back elsewhere
+    m_LastMemory = {}; // the object may come back in another place
     if (!m_KeepAnimatorStateOnDisable)
         m_LastBindings = nullptr;
     m_Renderers.Stop();

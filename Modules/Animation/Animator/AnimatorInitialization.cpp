@@ -37,7 +37,7 @@ void Animator::Initialize()
     m_Rig =
         std::make_unique<AnimatorRig>(*gameObject->GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
     m_Rig->avatar.memory = m_LastMemory;
-    m_Rig->avatar.memory.isFirstEvaluation |= !m_IsVisible; // where nobody looks, only the first one is sure to come
+    m_Rig->avatar.memory.isFirstEvaluation |= !m_IsVisible; // out of sight, there may be no second one
     m_Rig->ReadRoot();
     m_Rig->context.animator = this;
     if (const auto original = std::move(m_OriginalValues))
@@ -65,7 +65,7 @@ void Animator::Rebind(bool writeDefaultValues)
     if (isBound && !m_IsWritingProperties)
     {
         ClearControllerDataSet();
-        m_LastBindings = nullptr; // what it shows now is how it is by default
+        m_LastBindings = nullptr; // what it shows becomes the default
     }
     Initialize();
     StartVisibility();

@@ -87,7 +87,7 @@ void AnimatorRig::SetDefaultValues(const ValueArray& values)
 {
     ValueArray& defaults = m_Bindings->GetDefaultValues();
     if (&values != &defaults)
-        return ValueArrayCopy(values, defaults); // what is shown stays
+        return ValueArrayCopy(values, defaults); // the shown values stay
     ValueArrayCopy(defaults, avatar.output->values);
     ValueArrayCopy(defaults, *m_Shown);
 }

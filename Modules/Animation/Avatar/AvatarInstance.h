@@ -30,8 +30,8 @@ struct AvatarInput
 struct AvatarMemory
 {
     xform avatarX; ///< the object in the world
-    xform footX[2];
-    xform rootOfFeet;              ///< where the object was then
+    xform footX[2];                ///< the feet after the last step
+    xform rootOfFeet;              ///< where the object was when footX was set
     Float4 pivot{};                ///< the point between the feet that stands still
     float pivotWeight = 0.5F;      ///< how near it is to the right foot
     bool isFirstEvaluation = true; ///< until some time has passed

@@ -54,7 +54,6 @@ bool IsDiscreteField(ScriptingClassPtr scriptClass, core::string_ref path)
 
 static AnimatedPropertyKind GetAnimatablePropertyKind(const TypeTreeIterator& node)
 {
-    constexpr uint32_t kMetaNotAnimatable = kMetaReference; // what the flag says of fields that are no references
     if (node->m_MetaFlag & kMetaNotAnimatable)
         return kUnbound;
     const core::string_ref type = node.Type();

@@ -297,7 +297,7 @@ bool DriveSameValue(const GenericBinding& a, const GenericBinding& b)
     if (a.path != b.path || a.typeID != b.typeID || GetAttribute(a) != GetAttribute(b) ||
         a.isPPtrCurve != b.isPPtrCurve)
         return false;
-    const bool isRotation = IsTransform(a) && GetAttribute(a) == kTransformRotation; // of any order
+    const bool isRotation = IsTransform(a) && GetAttribute(a) == kTransformRotation; // whatever the order of its angles
     if (a.customType != b.customType && !isRotation)
         return false;
     // Two assets may stand for one script.

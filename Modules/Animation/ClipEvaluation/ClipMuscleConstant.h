@@ -20,7 +20,7 @@ enum HumanCurveIndex : int32_t
 struct ValueDelta
 {
     static const char* GetTypeString() { return "ValueDelta"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {

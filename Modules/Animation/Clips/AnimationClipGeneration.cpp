@@ -21,7 +21,7 @@ public:
     template <class T>
     const AnimationCurveTpl<T>& Get(const AnimationCurveTpl<T>& curve)
     {
-        auto& copies = std::get<std::deque<AnimationCurveTpl<T>>>(m_Copies); // they stay where they are
+        auto& copies = std::get<std::deque<AnimationCurveTpl<T>>>(m_Copies); // a deque: references stay valid
         if (BakeWeightedKeys(curve, copies.emplace_back(), m_FrameRate))
             return copies.back();
         copies.pop_back();

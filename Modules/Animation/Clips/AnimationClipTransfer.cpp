@@ -4,16 +4,14 @@
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
-static constexpr uint32_t kMetaNotForPeople = 0x10;
-
 template <class TransferFunction>
 void AnimationClip::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     transfer.SetVersion(7);
     transfer.Transfer(m_Legacy, "m_Legacy");
-    transfer.Transfer(m_Compressed, "m_Compressed", kMetaNotForPeople);
-    transfer.Transfer(m_UseHighQualityCurve, "m_UseHighQualityCurve", kMetaNotForPeople);
+    transfer.Transfer(m_Compressed, "m_Compressed", kMetaNotEditable);
+    transfer.Transfer(m_UseHighQualityCurve, "m_UseHighQualityCurve", kMetaNotEditable);
     transfer.Align();
     TransferRotationCurves(transfer);
     transfer.Transfer(m_EulerCurves, "m_EulerCurves", kMetaHidden);
@@ -38,8 +36,8 @@ void AnimationClip::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_ClipBindingConstant, "m_ClipBindingConstant");
     if (transfer.IsVersionSmallerOrEqual(6))
         m_NeedsIntegerCurveFixup = true;
-    transfer.Transfer(m_HasGenericRootTransform, "m_HasGenericRootTransform", kMetaNotForPeople);
-    transfer.Transfer(m_HasMotionFloatCurves, "m_HasMotionFloatCurves", kMetaNotForPeople);
+    transfer.Transfer(m_HasGenericRootTransform, "m_HasGenericRootTransform", kMetaNotEditable);
+    transfer.Transfer(m_HasMotionFloatCurves, "m_HasMotionFloatCurves", kMetaNotEditable);
     transfer.Align();
     transfer.Transfer(m_Events, "m_Events", kMetaHidden);
 }

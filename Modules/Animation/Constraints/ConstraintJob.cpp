@@ -96,11 +96,12 @@ void ConstraintJobData::Compute(size_t first, size_t end)
 
 void ConstraintJobData::Apply(size_t first, size_t end) const
 {
-    constexpr size_t kAhead = 20, kSmallHierarchy = 256; // as most are, which other processors have just read
+    // Most hierarchies are small, and other processors have just read them.
+    constexpr size_t kPrefetchDistance = 20, kSmallHierarchy = 256;
     for (size_t i = first; i < end; ++i)
     {
-        if (i + kAhead < end)
-            PrefetchForWriting<kSmallHierarchy>(m_Items[i + kAhead].constrainedTransform.hierarchy);
+        if (i + kPrefetchDistance < end)
+            PrefetchForWriting<kSmallHierarchy>(m_Items[i + kPrefetchDistance].constrainedTransform.hierarchy);
         const TransformAccess& transform = m_Items[i].constrainedTransform;
         const xform& result = m_Results[i];
         const uint32_t mask = m_ResultMasks[i];

@@ -18,7 +18,7 @@ enum AnimationValueType : uint32_t
 struct ValueConstant
 {
     static const char* GetTypeString() { return "ValueConstant"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {

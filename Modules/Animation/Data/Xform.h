@@ -34,7 +34,7 @@ struct float3
 struct float4
 {
     static const char* GetTypeString() { return "float4"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {

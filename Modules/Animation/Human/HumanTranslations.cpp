@@ -69,7 +69,7 @@ void HumanSetTDoF(const Human& human, const HumanPose& pose, const SkeletonPose&
         const MovingBone bone(human, i);
         if (!bone.Exists())
             continue;
-        xform parent; // as the frame bone sees it: the rest of the body doesn't matter
+        xform parent; // relative to the frame bone
         for (int32_t node = skeleton.GetParent(bone.node); node != bone.frameNode && node != -1;
              node = skeleton.GetParent(node))
             parent = local[node] * parent;

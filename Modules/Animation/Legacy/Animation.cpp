@@ -36,7 +36,7 @@ void Animation::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.SetVersion(3);
     transfer.Transfer(m_Animation, "m_Animation");
-    transfer.Transfer(m_Animations, "m_Animations");
+    transfer.Transfer(m_Animations, "m_Animations", kMetaAssetList);
     transfer.Transfer(m_WrapMode, "m_WrapMode");
     transfer.Transfer(m_PlayAutomatically, "m_PlayAutomatically");
     transfer.Transfer(m_AnimatePhysics, "m_AnimatePhysics");

@@ -35,13 +35,13 @@ struct AnimationClipPlayable::Evaluation
     const bool hasRootScale;
 
     HeapRuntimeAllocator allocator{kMemAnimation};
-    const uint32_t curveCount;          ///< of those that are evaluated
+    const uint32_t curveCount;          ///< how many curves are evaluated
     ClipMemory* memory = nullptr;       ///< made when the clip is first sampled
-    ClipMemory* targetMemory = nullptr; ///< for another time, which doesn't follow the clip's
+    ClipMemory* targetMemory = nullptr; ///< samples the target's time, which doesn't follow the clip's
     dynamic_array<float> values{kMemAnimation};
-    dynamic_array<float> otherValues{kMemAnimation}; ///< at the time before, or of the target
+    dynamic_array<float> otherValues{kMemAnimation}; ///< those of the previous time, or of the target's
     ClipTime time;                                   ///< of the values
-    bool isSampled = false;                          ///< the values are those of that time, and needed later
+    bool isSampled = false;                          ///< `values` are those of `time`, and needed later
     RootMotionResult root;
 
     /// The values that the clip has at its ends, for clips that are bent or added. All others are the defaults.
@@ -191,7 +191,7 @@ void AnimationClipPlayable::SetTime(double time)
 {
     m_WasSetToSameTime |= m_HasSetTime && time == GetTime();
     m_PreviousTime = GetTime();
-    if (m_HasSetTime) // twice: what it moves goes on from there
+    if (m_HasSetTime) // set twice: the next step starts where the first call went
         m_StepSpan.end = m_PreviousTime;
     m_HasSetTime = true;
     AnimationPlayable::SetTime(time);
@@ -205,7 +205,7 @@ void AnimationClipPlayable::AdvanceTime(double delta)
     if (const PlayableGraph* graph = GetGraph())
     {
         double moved = HasFlag(kHasLooped) ? delta : GetTime() - m_PreviousTime;
-        if (!m_StateMemory) // scripts may hold it, or take it elsewhere, which is no pace
+        if (!m_StateMemory) // a script may hold the clip or set its time: a jump is no pace
             moved = std::clamp(moved, std::min(delta, 0.0), std::max(delta, 0.0));
         m_Pace = graph->GetLastDelta() > 0 ? moved / graph->GetLastDelta() : 0;
         m_PaceCount = graph->GetPrepareCount();
@@ -300,7 +300,7 @@ void AnimationClipPlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
         if (input.needsRootMotion)
             evaluation.Sample(GetClipTime(clipInput.previousTime).time, evaluation.otherValues);
         evaluation.time = GetClipTime(clipInput.time);
-        // Of most clips nothing is needed yet. Their values are used at once then, when they are still in the cache.
+        // Most clips have nothing to give in this pass. They are sampled in the next one, where their values are used.
         evaluation.isSampled = input.needsRootMotion || input.needsRootTransform || input.earlyFloats ||
                                context.avatar->IsHuman() || evaluation.hasRootTransform || evaluation.hasRootScale;
         if (evaluation.isSampled)
@@ -478,7 +478,7 @@ void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& conte
 {
     Evaluation& evaluation = *m_Evaluation;
     const bool movesBone = (input.needsRootMotion || input.needsRootTransform) && !input.isAdditive &&
-                           context.avatar->HasRootMotionBone(); // the object has its way
+                           context.avatar->HasRootMotionBone(); // the object moves in its place
     const auto reparent = [&](const xform& root, ValueArray& values)
     { ReparentRootMotionBone(*context.avatar, context.skeletonValues, root, values); };
     if (movesBone)
@@ -489,7 +489,7 @@ void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& conte
         return;
     const bool isNew = !evaluation.ends.start;
     const auto& ends = evaluation.GetEnds(context);
-    if (isNew && movesBone) // where the clip starts and stops never changes
+    if (isNew && movesBone) // once is enough: the clip's ends never change
     {
         reparent(evaluation.root.startX, *ends.start);
         reparent(evaluation.root.stopX, *ends.stop);
@@ -607,7 +607,7 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     const bool runsBack = !m_StateMemory && HasFlag(kHasMovedOn) && !HasFlag(kHasLooped) && span.end < span.start;
     const float speed = (m_StateMemory ? m_StateInfo.speedMultiplier : 1) * playback.speed * (runsBack ? -1 : 1);
     EventRange range = GetEventRange(span, speed);
-    if (isEntering || m_WasSetToSameTime) // also what lies exactly where it begins
+    if (isEntering || m_WasSetToSameTime) // includes events exactly at the start
         range.from += std::signbit(speed) ? kMoment : -kMoment;
     m_WasSetToSameTime = false;
     const bool endsWithLoop = isLeaving && m_Evaluation->loops && m_StateMemory && EndWithTransition(range, speed);

@@ -108,14 +108,14 @@ private:
     AssetReference m_ClipReference;
     std::unique_ptr<Evaluation> m_Evaluation; // only for clips that the animator knows
     double m_PreviousTime = 0;
-    double m_Pace = 0; // when it last moved on
-    uint32_t m_PaceCount = 0;
+    double m_Pace = 0;        // how fast its time went when it last moved on
+    uint32_t m_PaceCount = 0; // the graph's prepare count at that time
     mutable uint32_t m_StepNumber = 0;
     mutable Span m_StepSpan = {};
-    bool m_IsRootMotionProcessed = false; // in this frame
+    bool m_IsRootMotionProcessed = false; // whether this frame's root motion was processed
 
     // For events.
-    bool m_HasSetTime = false;       // since the last advance
+    bool m_HasSetTime = false;       // a time was set since the last advance
     bool m_WasSetToSameTime = false; // events exactly at that time fire
     bool m_HasEventRange = false;
     float m_EventRangeStart = 0;

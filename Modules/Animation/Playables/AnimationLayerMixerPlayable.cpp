@@ -12,8 +12,8 @@ struct AnimationLayerMixerPlayable::LayerMemory
     LayerMemory(const AnimatorEvaluationContext& context, Layer& layer, HeapRuntimeAllocator& allocator);
 
     AnimationNodeOutput& output;
-    ValueArrayMask* mask = nullptr; ///< null when everything is meant
-    ValueArrayMask* root;           ///< what it has written of the object's own transform, from the first pass
+    ValueArrayMask* mask = nullptr; ///< what the layer may change; null for everything
+    ValueArrayMask* root;           ///< what the first pass has written of the object's own transform
     bool hasRootMotion = true;
 };
 
@@ -29,7 +29,7 @@ struct AnimationLayerMixerPlayable::Memory
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     std::vector<std::unique_ptr<LayerMemory>> layers;
-    ValueArray* below = nullptr; ///< what the layers so far have made
+    ValueArray* below = nullptr; ///< the result of all layers below the one that is evaluated
 };
 
 AnimationLayerMixerPlayable::LayerMemory::LayerMemory(const AnimatorEvaluationContext& context, Layer& layer,
@@ -264,7 +264,7 @@ void AnimationLayerMixerPlayable::Process(const AnimatorEvaluationContext& conte
         layerInput.isAdditive = m_Layers[i].isAdditive;
         layerInput.humanMask = m_Layers[i].humanMask;
         layerInput.previousValues = m_Memory->below;
-        pass.Clear(layer.output); // of the frame before: some playables only add to what they find
+        pass.Clear(layer.output); // some playables only add to what they find, and that is the last frame's
         pass.Evaluate(*source, context, layerInput, layer.output);
         pass.Blend({context, layerInput, layer.mask, layer.hasRootMotion, weight}, layer, output);
     }
@@ -294,7 +294,7 @@ void AnimationLayerMixerPlayable::ProcessRootMotion(const AnimatorEvaluationCont
         }
         void Blend(const LayerBlend& blend, LayerMemory& layer, AnimationNodeOutput& output) const
         {
-            layer.output.motion.deltaTime = blend.input.deltaTime; // for playables that go on from it
+            layer.output.motion.deltaTime = blend.input.deltaTime; // a pose captured from it needs this
             blend.BlendRootMotion(layer.output, output);
             ValueArrayMaskCopyTQS(blend.context.rootValues, layer.output.mask, *layer.root);
         }

@@ -3,7 +3,7 @@
 #include "Modules/Animation/AnimationScriptingClasses.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 
-/// The memory with which several inputs are mixed. Most mixers have but one input that counts, most of the time.
+/// The memory for mixing several inputs. Most mixers hardly ever need it, since only one of their inputs has a weight.
 struct AnimationMixerPlayable::Mix
 {
     explicit Mix(const AnimatorEvaluationContext& context)
@@ -14,7 +14,7 @@ struct AnimationMixerPlayable::Mix
     ~Mix() { DestroyValueArrayWeights(&weights, allocator); }
 
     HeapRuntimeAllocator allocator{kMemAnimation};
-    AnimationNodeOutput output; ///< of one input after the other
+    AnimationNodeOutput output; ///< takes what one input after the other gives
     ValueArrayWeights& weights;
 };
 
@@ -131,7 +131,7 @@ void AnimationMixerPlayable::Process(Pass pass, AnimationNodeOutput& output)
     };
     if (!HasMemory())
         return pass.Clear(output);
-    dynamic_array<Input> inputs(kMemTempAlloc); // those that count
+    dynamic_array<Input> inputs(kMemTempAlloc); // those with a weight
     inputs.reserve(GetInputCount());
     for (int32_t i = 0; i < GetInputCount(); ++i)
         if (const float weight = GetInputWeight(i); weight > 0)
@@ -149,7 +149,7 @@ void AnimationMixerPlayable::Process(Pass pass, AnimationNodeOutput& output)
     float sum = 0;
     for (const Input& input : inputs)
     {
-        pass.Clear(m_Mix->output); // of the input before: some playables only add to what they find
+        pass.Clear(m_Mix->output); // some playables only add to what they find, and that is the last input's
         pass.Evaluate(*input.playable, m_Mix->output);
         pass.Add(output, m_Mix->output, m_Mix->weights, input.weight);
         sum += input.weight;

@@ -112,7 +112,7 @@ void AnimatorControllerPlayable::Rebuild()
                        m_Controller->GetName());
         }
     }
-    // What scripts hear at once, they must hear on the main thread.
+    // These messages are sent in the middle of the evaluation, and scripts run only on the main thread.
     const bool hearsAtOnce =
         HasBehaviourFor(*this, kOnStateMachineEnter) || HasBehaviourFor(*this, kOnStateMachineExit);
     SetJobSafe(m_Instance && m_Controller->GetMultiThreadedStateMachine() && !hearsAtOnce);
@@ -283,7 +283,7 @@ void AnimatorControllerPlayable::Advance(float deltaTime)
     MarkRoot();
 }
 
-/// The animator looks at the playable that it knows.
+/// Tells the playable at the root what is needed here: the animator asks only that one.
 void AnimatorControllerPlayable::MarkRoot()
 {
     AnimationPlayable& root = FindRoot();
@@ -370,7 +370,7 @@ void AnimatorControllerPlayable::RestoreMemory(const ControllerMemory& memory)
 {
     if (!m_Instance || m_Instance->memory.controller != memory.controller)
         return;
-    // In place: the layers know where theirs is.
+    // Copies each in place, since the layers point to their memory.
     ControllerMemory& own = m_Instance->memory;
     std::copy(memory.stateMachines.begin(), memory.stateMachines.end(), own.stateMachines.begin());
     std::copy(memory.layers.begin(), memory.layers.end(), own.layers.begin());
@@ -393,8 +393,8 @@ struct AnimatorControllerPlayable::ParameterCurves
 {
     struct Curve
     {
-        uint32_t parameter; ///< among the floats
-        uint32_t value;     ///< the float that the curve drives
+        uint32_t parameter; ///< index among the float parameters
+        uint32_t value;     ///< index of the float that the curve drives
         float before = 0;   ///< what the parameter was when the step began
     };
 
@@ -419,9 +419,9 @@ struct AnimatorControllerPlayable::ParameterCurves
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     dynamic_array<Curve> curves{kMemAnimation};
-    ValueArrayMask* floats = nullptr;     ///< all that are needed before everything else; null without any
-    ValueArray* defaultValues = nullptr;  ///< the animator's, but parameters have their first values
-    ValueArray* previousValues = nullptr; ///< of the step before, but of parameters what they are; null without curves
+    ValueArrayMask* floats = nullptr;     ///< the floats that the first pass needs; null without any
+    ValueArray* defaultValues = nullptr;  ///< the animator's, with the first values of parameters
+    ValueArray* previousValues = nullptr; ///< the last step's, with parameters as they are; null without curves
 };
 
 AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvaluationContext& context,
@@ -549,7 +549,7 @@ void AnimatorControllerPlayable::CollectAnimationEvents(dynamic_array<ClipEventS
             if (clipWeight == 0)
             {
                 if (stateWeight > 0)
-                    clip.SetLastEventWeight(stateWeight); // blended in later, it doesn't enter then
+                    clip.SetLastEventWeight(stateWeight); // blended in later, it isn't entered again
                 continue;
             }
             const bool isLeft = messages & kOnStateExit;

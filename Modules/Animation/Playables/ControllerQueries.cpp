@@ -136,7 +136,7 @@ bool AnimatorControllerPlayable::HasState(int32_t layer, uint32_t id) const
     return machine && FindStateIndex(*machine, id) != -1;
 }
 
-/// Returns null when that state isn't shown as such.
+/// Returns null also for a current state that is frozen as a pose: it plays no clips.
 LayerStateMixer* AnimatorControllerPlayable::GetClipMixer(int32_t layer, bool current) const
 {
     LayerStateMixer* mixer = ValidateLayer(layer) ? m_Instance->mixers[layer] : nullptr;
@@ -196,8 +196,7 @@ int32_t AnimatorControllerPlayable::ResolveLayer(const StateRequest& request) co
     return layer;
 }
 
-/// Scripts divide by 0, as in Play("Climb", 0, way / wholeWay). No figure comes back from such a time, nor ends such a
-/// transition.
+/// Scripts may divide by 0, as in Play("Climb", 0, way / wholeWay). With such a time, a state or transition never ends.
 static float GetUsableTime(float time)
 {
     return std::isfinite(time) ? time : 0;
@@ -231,7 +230,7 @@ bool AnimatorControllerPlayable::GotoState(const StateRequest& request)
 
 // --- Parameters ---
 
-/// Gives the place of the value, when there is one of its type.
+/// Points `value` to the parameter's value, if it is of that type.
 template <class T>
 uint32_t AnimatorControllerPlayable::AccessParameter(uint32_t id, bool isWritten, T*& value) const
 {

@@ -54,7 +54,7 @@ void StatePlayerPlayable::UpdateClips(const BlendTreeConstant* motion, const Cli
         if (i >= m_UsedClipCount)
         {
             GetClipPlayable(i).SetClip(nullptr);
-            SetInputWeight(int32_t(i), 0); // of a state with more clips, whose transition was interrupted
+            SetInputWeight(int32_t(i), 0); // left by an interrupted transition to a state with more clips
         }
         GetClipPlayable(i).ClearEventRange();
     }

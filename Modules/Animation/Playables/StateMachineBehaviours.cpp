@@ -150,7 +150,7 @@ bool SendStateMessages(AnimatorControllerPlayable& playable, uint32_t messages, 
     for (uint32_t machine = 0; StateMachineOutput* output = playable.GetMachineOutput(machine); ++machine)
     {
         const StateMachineOutput noted = *output;
-        if (messages != kOnStateIK) // that comes layer by layer
+        if (messages != kOnStateIK) // each layer sends that by itself, so it stays noted
         {
             output->currentMessages &= ~messages;
             output->interruptedMessages &= ~messages;

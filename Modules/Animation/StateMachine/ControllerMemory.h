@@ -34,7 +34,7 @@ struct GotoStateInfo
 {
     uint32_t stateID = 0;
     float normalizedTime = 0;
-    float timeOffset = 0; ///< in seconds, on top of it
+    float timeOffset = 0; ///< in seconds, added to normalizedTime
     float duration = 0;   ///< of the transition
     float transitionTime = 0;
     bool hasFixedDuration = false; ///< in seconds, not in times through the state that is left

@@ -409,7 +409,7 @@ bool Evaluation::StartTransition(int32_t source, uint32_t index, const TimeWindo
     const uint32_t destination = ResolveDestination(transition.m_DestinationState);
     if (m_Input.listener.IsStopped())
         return false;
-    if (StartRequestedTransition()) // by a script that has heard of it
+    if (StartRequestedTransition()) // a script that was told may have asked for another one
         return true;
     m_Memory.Next().index = destination;
     m_Memory.transitionIndex = int32_t(index);

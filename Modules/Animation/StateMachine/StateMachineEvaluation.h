@@ -60,8 +60,8 @@ struct StateMachineOutput
     uint32_t nextMessages = 0;
     uint32_t interruptedMessages = 0;
     bool ikOnFeet = false;
-    bool wasInterrupted = false; ///< one transition by another
-    bool isFinished = false;     ///< a transition
+    bool wasInterrupted = false; ///< a transition was interrupted by another one
+    bool isFinished = false;     ///< a transition has ended
 };
 
 /// Makes one step: the current state goes on, and may be left for another one. Allocates nothing. The output is that of

@@ -14,7 +14,7 @@
 
 // --- Binding ---
 
-/// An entry has come at the end of the list.
+/// Makes the handle of the list's last entry, which is new.
 template <class Handle, class T>
 static Handle MakeHandle(const dynamic_array<T>& bindings)
 {

@@ -111,7 +111,7 @@ SoundKit::Result ReadUnit(SoundKit::DSPState& dsp, float* input, float* output, 
     return result;
 }
 
-/// A copy that ends.
+/// Copies a name, and sees to it that a 0 ends it.
 template <size_t kSize>
 void CopyName(char (&out)[kSize], const char (&name)[kSize])
 {

@@ -31,7 +31,7 @@ void AudioReverbFilter::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     TransferFields(*this, transfer);
-    transfer.Transfer(m_ReverbPreset, "m_ReverbPreset", kMetaReference);
+    transfer.Transfer(m_ReverbPreset, "m_ReverbPreset", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(AudioReverbFilter)
 

@@ -23,20 +23,20 @@ void AudioReverbZone::Transfer(TransferFunction& transfer)
     SoundKit::ReverbProperties& p = m_Properties;
     transfer.Transfer(m_MinDistance, "m_MinDistance");
     transfer.Transfer(m_MaxDistance, "m_MaxDistance");
-    transfer.Transfer(m_ReverbPreset, "m_ReverbPreset", kMetaReference);
-    transfer.Transfer(p.room, "m_Room", kMetaReference);
-    transfer.Transfer(p.roomHF, "m_RoomHF", kMetaReference);
-    transfer.Transfer(p.decayTime, "m_DecayTime", kMetaReference);
-    transfer.Transfer(p.decayHFRatio, "m_DecayHFRatio", kMetaReference);
-    transfer.Transfer(p.reflections, "m_Reflections", kMetaReference);
-    transfer.Transfer(p.reflectionsDelay, "m_ReflectionsDelay", kMetaReference);
-    transfer.Transfer(p.reverb, "m_Reverb", kMetaReference);
-    transfer.Transfer(p.reverbDelay, "m_ReverbDelay", kMetaReference);
-    transfer.Transfer(p.hfReference, "m_HFReference", kMetaReference);
-    transfer.Transfer(p.diffusion, "m_Diffusion", kMetaReference);
-    transfer.Transfer(p.density, "m_Density", kMetaReference);
-    transfer.Transfer(p.lfReference, "m_LFReference", kMetaReference);
-    transfer.Transfer(p.roomLF, "m_RoomLF", kMetaReference);
+    transfer.Transfer(m_ReverbPreset, "m_ReverbPreset", kMetaNotAnimatable);
+    transfer.Transfer(p.room, "m_Room", kMetaNotAnimatable);
+    transfer.Transfer(p.roomHF, "m_RoomHF", kMetaNotAnimatable);
+    transfer.Transfer(p.decayTime, "m_DecayTime", kMetaNotAnimatable);
+    transfer.Transfer(p.decayHFRatio, "m_DecayHFRatio", kMetaNotAnimatable);
+    transfer.Transfer(p.reflections, "m_Reflections", kMetaNotAnimatable);
+    transfer.Transfer(p.reflectionsDelay, "m_ReflectionsDelay", kMetaNotAnimatable);
+    transfer.Transfer(p.reverb, "m_Reverb", kMetaNotAnimatable);
+    transfer.Transfer(p.reverbDelay, "m_ReverbDelay", kMetaNotAnimatable);
+    transfer.Transfer(p.hfReference, "m_HFReference", kMetaNotAnimatable);
+    transfer.Transfer(p.diffusion, "m_Diffusion", kMetaNotAnimatable);
+    transfer.Transfer(p.density, "m_Density", kMetaNotAnimatable);
+    transfer.Transfer(p.lfReference, "m_LFReference", kMetaNotAnimatable);
+    transfer.Transfer(p.roomLF, "m_RoomLF", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(AudioReverbZone)
 

@@ -49,7 +49,7 @@ AudioMixerRuntime::AudioMixerRuntime(const AudioMixerConstant& constant, SoundKi
             m_GroupFaders[i].dsp->SetBypass(false);
     if (enableSuspend)
         m_GroupFaders[0].flags |= AudioMixerFader::kMonitorsSilence;
-    UpdateMixer(0, kAnyLevel);
+    UpdateMixer(0, kSuspendAtAnyLevel);
 }
 
 AudioMixerRuntime::~AudioMixerRuntime()

@@ -80,7 +80,7 @@ private:
     using EffectConstant = AudioMixerConstant::EffectConstant;
 
     static constexpr float kNotSet = -std::numeric_limits<float>::infinity();
-    static constexpr float kAnyLevel = 10000; // a threshold above every level
+    static constexpr float kSuspendAtAnyLevel = 10000; // for UpdateMixer: a threshold above every level
 
     // Building
     void CreateGroups(const char* name);

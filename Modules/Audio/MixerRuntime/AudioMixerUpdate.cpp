@@ -68,7 +68,7 @@ void AudioMixerRuntime::TransitionToSnapshot(uint32_t snapshot, float duration)
 {
     if (!m_Settings.isBlending && snapshot == m_Settings.snapshotIndex)
     {
-        m_Settings.duration = duration; // from where it is
+        m_Settings.duration = duration; // the target is the same: it goes on from where it is
         return;
     }
     BeginTransition(duration);
@@ -124,7 +124,7 @@ void AudioMixerRuntime::EvaluateBlend()
 void AudioMixerRuntime::ApplySettings(const AudioMixerSettings& settings)
 {
     m_Settings = settings;
-    UpdateMixer(0, kAnyLevel);
+    UpdateMixer(0, kSuspendAtAnyLevel);
 }
 
 // --- Parameters that scripts may set ---

@@ -15,7 +15,7 @@ public:
     }
     WeakTarget(MemLabelId label, T* thing) : SharedObject(label), target(thing) {}
 
-    T* target; // the main thread's
+    T* target; // for the main thread alone
 
 private:
     ~WeakTarget() override = default;

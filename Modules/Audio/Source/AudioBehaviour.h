@@ -37,7 +37,7 @@ protected:
 private:
     VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
     Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
-    double m_MeasuredFrame = 0; // the clocks at the last measurement
+    double m_MeasuredFrame = 0; // the game's time at the last measurement, and below the time of fixed steps
     double m_MeasuredStep = 0;
     SteadyVelocity m_MeasuredVelocity;
 };

@@ -347,7 +347,7 @@ void AudioSource::SetIgnoreListenerPause(bool ignore)
     const uint64_t before = m_PauseClock != 0 ? m_PauseClock : GetOwnClock();
     if (!Set(m_IgnoreListenerPause, ignore))
         return;
-    const uint64_t now = GetOwnClock(); // by another clock from here on
+    const uint64_t now = GetOwnClock(); // depends on the setting
     MoveScheduledClocks(before, now);
     if (m_PauseClock != 0)
         m_PauseClock = std::max<uint64_t>(now, 1);

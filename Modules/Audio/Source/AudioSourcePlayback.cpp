@@ -281,7 +281,7 @@ void AudioSource::UpdatePauseState()
         UpdateParameters();
         ForEachOwnChannel([this](SoundChannelInstance& channel) { ApplyToChannel(channel); });
     }
-    const bool isMainWaiting = m_ScheduledNode.IsInList(); // it is not its turn yet
+    const bool isMainWaiting = m_ScheduledNode.IsInList(); // it is scheduled to begin later
     ForEachOwnChannel(
         [&](SoundChannelInstance& channel)
         {

@@ -87,7 +87,7 @@ void BaseVideoTexture::UploadPicture()
     }
     else
     {
-        device->DeleteTexture(GetTextureID()); // that of another size
+        device->DeleteTexture(GetTextureID()); // it has another size
         m_IsUploaded = UploadFromRequest(*device, {.textureID = GetTextureID(),
                                                    .name = GetName(),
                                                    .data = m_Picture->GetPixels(),

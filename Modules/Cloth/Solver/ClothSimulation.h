@@ -182,8 +182,8 @@ private:
     Frame m_Frame;
     Vector3f m_FrameVelocity = Vector3f::kZero;
     Quaternionf m_FrameTurn = Quaternionf::kIdentity; // how far the frame turned in the last part
-    int m_TimesUntilSpeedIsKnown = 0;                 // is set after a jump
-    FrameSpeed m_FrameSpeeds[2];                      // those of the last simulations
+    int m_TimesUntilSpeedIsKnown = 0; // simulations that are still to come before it, after a jump of the frame
+    FrameSpeed m_FrameSpeeds[2];      // how fast the frame was in the last two simulations
 
     // Links are solved in each part of a step, and collisions once. How far links give way below a weight goes by the
     // square of a part's length.
@@ -192,7 +192,7 @@ private:
     float m_LastPart = 0;       // that of the one before, or 0 if there was none
     float m_Begin = 0;          // where the step begins in the time that is simulated at once, from 0 to 1
     float m_End = 1;            // where the part ends there
-    bool m_IsSpeedKnown = true; // how fast the frame was before this step
+    bool m_IsSpeedKnown = true; // whether it is known how fast the frame was before this step
 
     float m_RestTime = 0;
     bool m_HasNewSettings = true;

@@ -12,7 +12,7 @@ bool NearPairs::Sort(std::span<const Float4> particles)
     {
         min = particle < min ? particle : min;
         max = particle > max ? particle : max;
-        nothing += particle - particle; // but for what is infinite or undefined
+        nothing += particle - particle; // stays 0 unless a particle is infinite or undefined
     }
     if (!(nothing[0] + nothing[1] + nothing[2] == 0))
         return false;

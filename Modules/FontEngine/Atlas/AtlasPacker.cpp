@@ -281,7 +281,7 @@ void AtlasPacker::FindPlaceWithMostContact(SizeClass& sizeClass) const
         int32_t contact = last == kNew ? GetContactWithBorder(place) : contacts[last];
         for (; neighbour != end; ++neighbour)
             contact += GetContactBetween(place, *neighbour);
-        contacts[i] = contact; // which lay there or behind
+        contacts[i] = contact; // in place, since those still to be read lie behind
         sizeClass.Add({-contact, 0}, m_FreeNumbers[i]);
     }
 }

@@ -35,7 +35,7 @@ private:
     struct Place
     {
         Score score;
-        uint32_t number; ///< of the free rectangle
+        uint32_t number; ///< the number of the free rectangle
     };
     /// Glyphs that need equal places, and the best places for them.
     struct SizeClass
@@ -46,12 +46,12 @@ private:
         const Score& GetBestScore() const { return placeCount != 0 ? places[placeCount - 1].score : others; }
 
         Size size;
-        uint32_t first = kNoGlyph; ///< of the glyphs to add; each knows the next
+        uint32_t first = kNoGlyph; ///< the first of the glyphs to add; each knows the next one
         uint32_t last = kNoGlyph;
         Place places[4]; ///< the best one last
         uint32_t placeCount = 0;
-        Score others;                                   ///< No other place is better than this.
-        dynamic_array<int32_t> contacts{kMemTempAlloc}; ///< of a place in each free rectangle
+        Score others;                                   ///< no other place is better than this
+        dynamic_array<int32_t> contacts{kMemTempAlloc}; ///< for each free rectangle, how much a place in it touches
     };
 
     Size GetNeededSize(const GlyphMarshallingStruct& glyph) const;

@@ -72,7 +72,7 @@ static int32_t SelectStrike(FT_Face face, int32_t size)
     for (int32_t i = 0; i < face->num_fixed_sizes; ++i)
     {
         const int32_t distance = abs(int32_t(face->available_sizes[i].x_ppem >> 6) - size);
-        if (distance > least) // they ascend
+        if (distance > least) // the sizes ascend
             break;
         least = distance;
         choice = i;

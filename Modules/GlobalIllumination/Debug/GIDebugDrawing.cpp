@@ -67,7 +67,7 @@ static uint32_t SetTexturePass(const Texture2D& texture, GITextureType type)
     if (!material)
         return Material::kCannotBeSet;
     const bool isLight = type == kGITextureEmissive || type == kGITextureIrradiance;
-    Vector4f decodeValues(-1, 1, 0, 0); // as it is
+    Vector4f decodeValues(-1, 1, 0, 0); // shows the values as they are
     if (type == kGITextureBaked)
         decodeValues = GetLightmapSettingsData()->decodeValues;
     else if (type == kGITextureIrradiance && !IsIrradianceFormatRGB9e5())

@@ -104,7 +104,7 @@ bool SolverEnvironment::SetTexels(const dynamic_array<float>& texels, HLRTManage
     }
     if (texels.size() != kFloatCount)
         return false;
-    ResetReadbacks(); // they are older
+    ResetReadbacks(); // those under way have an older sky
     m_IsInvalid = false;
     m_Current = GetWantedEnvironment();
     if (manager)

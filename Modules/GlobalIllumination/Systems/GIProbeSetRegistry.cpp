@@ -29,7 +29,7 @@ void GIProbeSetRegistry::SyncProbeSets(const SortedHashSet<Hash128>& wanted, con
     placesHash.Append(probes.GetProbeCount());
     const auto isUnwanted = [&](const RegisteredGIObject& probeSet) { return !wanted.Find(probeSet.dataHash); };
     if (std::exchange(m_Places, placesHash) != placesHash ||
-        std::ranges::any_of(m_ProbeSets.GetEntries(), isUnwanted)) // whose light would stay
+        std::ranges::any_of(m_ProbeSets.GetEntries(), isUnwanted)) // its light would stay
         RemoveAll(manager);
 
     for (const Hash128& dataHash : wanted.GetEntries())

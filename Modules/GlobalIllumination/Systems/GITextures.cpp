@@ -24,7 +24,6 @@ struct TypeDescription
     bool isSRGB = true;
     bool isPoint = false; ///< texel by texel
     int32_t usageMode = 0;
-    uint32_t flags = 0;
 };
 
 TypeDescription Describe(GITextureType type)
@@ -45,9 +44,9 @@ TypeDescription Describe(GITextureType type)
     case kGITextureDirectionality:
         return {.suffix = " Realtime Directionality", .isSRGB = false};
     case kGITextureBaked:
-        return {.suffix = " Baked", .usageMode = kLightmapBaked, .flags = kTextureCreateUploadOption};
+        return {.suffix = " Baked", .usageMode = kLightmapBaked};
     case kGITextureBakedDirectionality:
-        return {.suffix = " Baked Dir", .isSRGB = false, .flags = kTextureCreateUploadOption};
+        return {.suffix = " Baked Dir", .isSRGB = false};
     case kGITextureInputWorkspace:
         return {.suffix = " Input Workspace", .isPoint = true};
     case kGITextureBakedAlbedo:
@@ -74,7 +73,7 @@ Texture2D* BuildSystemTexture(uint32_t width, uint32_t height, GITextureType typ
     auto* texture = CreateEngineObject<Texture2D>(kHiddenAndNeverSaved);
     ImageReference pixels;
     if (!texture->InitTexture(int(width), int(height), GetGraphicsFormat(description.format, false), description.isSRGB,
-                              kTexturePlain, {.flags = description.flags}) ||
+                              kTexturePlain, {}) ||
         !texture->GetWritableImageReference(pixels, 0, 0))
     {
         DestroyObjectHighLevel(texture);

@@ -93,7 +93,7 @@ dynamic_array<ParticleSweeps> MakeSweeps(const ParticleSystemUpdateContext& cont
     {
         const size_t particle = std::min(askers.first + i, askers.end - 1);
         Way way = GetWay(context, particle, steps);
-        if (haveMemory) // the same for all that come this way
+        if (haveMemory) // so that a remembered hit holds for all particles that come this way
             way.end = way.start + NormalizeSafe(way.end - way.start, Vector3f::kZero) * ahead;
         ParticleSweeps& sweep = sweeps[i / 4];
         const size_t lane = i % 4;
@@ -214,7 +214,7 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
         ForgetWhatIsGone(memory, sweeps, askers, hits, voxelSize);
     for (ParticleCollision& hit : hits)
     {
-        if (HasMemory()) // where the world is: the emitter may move on
+        if (HasMemory()) // in the world's space, since the emitter may move on
             memory.Add(hit, hit.start, hit.direction, voxelSize);
         TakeToSimulation(context, hit);
     }

@@ -254,6 +254,6 @@ void ParticlePrepass::WriteStream(const ParticleSystemGeometryJob& geometry, uin
         return p.hasAxisOfRotation ? writeVectors(3, p.axisOfRotation, true)
                                    : write(3, [](size_t, int k) { return float(k == 2); });
     default:
-        break; // those that write vertices fill in the rest
+        break; // the rest is filled in when the vertices are written
     }
 }

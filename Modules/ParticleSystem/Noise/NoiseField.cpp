@@ -76,7 +76,7 @@ Float4 Lerp(Float4 a, Float4 b, Float4 t)
 struct Corner
 {
     Float4 x, y;   ///< the gradient
-    Float4 height; ///< that it gives the place
+    Float4 height; ///< how high it makes the field in that place
 };
 Corner Blend(const Corner& a, const Corner& b, Float4 t)
 {

@@ -99,7 +99,7 @@ void ParticleSystem::Pause()
 {
     SyncJobs();
     if (m_State.playState == ParticleSystemPlayState::kStopped)
-        m_State.proceduralSupported = ComputeProceduralSupported(); // it goes on without a start
+        m_State.proceduralSupported = ComputeProceduralSupported(); // Play resumes it, and won't do this
     m_State.playState = ParticleSystemPlayState::kPaused;
     m_State.needsRestart = false;
     ParticleSystemManager::Get().Remove(*this);

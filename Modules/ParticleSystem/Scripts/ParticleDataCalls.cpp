@@ -192,7 +192,9 @@ void SetTrails(ParticleSystem& system, const ScriptingTrails& data)
         trails[i] = {uint32_t(std::max(oldest[i], 0)), uint32_t(std::max(counts[i], 0)), lengths[i]};
     dynamic_array<ParticleTrailPoint> copied(points.data(), points.data() + points.size(), kMemParticles);
     particles.trails.Assign(std::move(trails), std::move(copied), uint32_t(std::max(data.ringLength, 1)));
-    TrailModule& trail = system.GetModules().trail; // else it would take them for points of another space
+
+    // Else the module would take the points for those of another space.
+    TrailModule& trail = system.GetModules().trail;
     trail.arePointsMoved = trail.worldSpace && !system.GetMainSettings().IsInWorldSpace();
 }
 

@@ -142,7 +142,7 @@ public:
     MultiModePhase radiusPhase;
     MultiModePhase arcPhase;
     MultiModePhase meshSpawnPhase;
-    uint32_t emittedCount = 0; ///< on meshes and sprites
+    uint32_t emittedCount = 0; ///< how many particles have come from meshes and sprites
     ShapeTexture textureData;
     ShapeSource source;
 };

@@ -19,7 +19,7 @@ void RecordProceduralEmission(ParticleSystemUpdateContext& context, uint64_t rat
     }
     ParticleEmissionBatch batch = {.time = time,
                                    .age = emitTime,
-                                   .firstIndex = state.emission.toEmitAccumulator,
+                                   .firstAge = state.emission.toEmitAccumulator,
                                    .spacing = state.emission.particleSpacing * emitTime,
                                    .count = uint32_t(count - rateCount),
                                    .spacedCount = 0};
@@ -93,7 +93,7 @@ void EmitProcedural(ParticleSystemUpdateContext& context)
         CatchUp(modules.initial, particles, first, ends[i], gravity, batches[i].time / context.settings.lengthInSec);
         first = ends[i];
     }
-    batches.clear(); // from now on they are like all others
+    batches.clear(); // from here on, their particles are simulated like all others
     KillDeadParticles(context, 0);
 
     const float turning = modules.initial.randomizeRotationDirection;

@@ -281,7 +281,7 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
         modules.lights.SelectParticles(particles, first, count);
 
     const bool isInLocalSpace = context.settings.simulationSpace == ParticleSystemSimulationSpace::kLocal;
-    const Vector3f emitterWay = isInLocalSpace ? Vector3f::kZero : emission.emitterWay;
+    const Vector3f emitterWayPerSecond = isInLocalSpace ? Vector3f::kZero : emission.emitterWayPerSecond;
     const float speed = context.settings.simulationSpeed;
     const float realEmitTime = speed > 0 ? emission.emitTime / speed : 0;
     const bool needsSizes = NeedsSizesInEachStep(modules);
@@ -300,7 +300,7 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
 
         Store4(particles.position, group,
                Load4(particles.position, group) -
-                   Vector3x4(emitterWay) * ((fraction + emission.stepsAfter) * realEmitTime));
+                   Vector3x4(emitterWayPerSecond) * ((fraction + emission.stepsAfter) * realEmitTime));
         const Float4 agePercent = Load4(particles.agePercent, group);
         Store4(particles.agePercent, group,
                agePercent >= 100
@@ -404,6 +404,6 @@ void EmitStep(ParticleSystemUpdateContext& context, const ParticleStepEmission& 
                                 .timeOffset = emission.timeOffset,
                                 .emitter = isInLocalSpace ? Matrix4x4f::identity : state.emitterToSimulation,
                                 .emitterVelocity = state.emitterVelocity,
-                                .emitterWay = state.emitterWay});
+                                .emitterWayPerSecond = state.emitterWayPerSecond});
     FinishEmission(context, oldCount, first);
 }

@@ -47,7 +47,7 @@ struct ParticleEmission
     float timeOffset = 0;                       ///< how much of their life is still to be simulated
     Matrix4x4f emitter = Matrix4x4f::identity;  ///< to the simulation space
     Vector3f emitterVelocity = Vector3f::kZero; ///< which particles may inherit
-    Vector3f emitterWay = emitterVelocity;      ///< in a second: new particles lie along it
+    Vector3f emitterWayPerSecond = emitterVelocity; ///< new particles lie along it
     bool setsAxisOfRotation = true;             ///< from the shape
 };
 

@@ -128,7 +128,7 @@ void EmitInto(ParticleSystemUpdateContext& child, const Origin& origin, const Pa
                                                .emitTime = event.endTime - event.startTime,
                                                .emitter = emitter,
                                                .emitterVelocity = velocity,
-                                               .emitterWay = way,
+                                               .emitterWayPerSecond = way,
                                                .setsAxisOfRotation = !isMoving});
     child.modules.initial.emissionOverrides = {};
 

@@ -27,18 +27,18 @@ static void MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
     ParticleSystemRuntimeState& state = context.state;
     if (context.settings.emitterVelocityMode == ParticleSystemEmitterVelocityMode::kCustom)
     {
-        state.emitterWay = state.emitterVelocity = context.modules.initial.customEmitterVelocity;
+        state.emitterWayPerSecond = state.emitterVelocity = context.modules.initial.customEmitterVelocity;
         return;
     }
     Vector3f way = state.emitterToSimulation.GetPosition() - state.previousEmitterPosition;
     Vector3f bodyVelocity = Vector3f::kZero;
-    if (state.hasPreviousBodyPosition) // and what the emitter has moved on it
+    if (state.hasPreviousBodyPosition) // what is left is the emitter's own motion on the body
     {
         way -= state.bodyPosition - state.previousBodyPosition;
         bodyVelocity = state.bodyVelocity;
     }
     MeasureVelocity(context, way);
-    state.emitterWay = bodyVelocity + way / context.deltaTime;
+    state.emitterWayPerSecond = bodyVelocity + way / context.deltaTime;
     state.emitterVelocity = bodyVelocity + state.measuredVelocity.Get();
 }
 
@@ -113,7 +113,8 @@ static void EmitOverDistance(ParticleSystemUpdateContext& context, float scaledD
         return;
     const float duration = context.settings.lengthInSec, reached = state.time + state.pendingTime;
     const float end = context.settings.looping ? std::fmod(reached, duration) : std::min(reached, duration);
-    const uint64_t count = emission.EmitOverDistance(state.emission, state.emitterWay, end, scaledDeltaTime, duration);
+    const uint64_t count =
+        emission.EmitOverDistance(state.emission, state.emitterWayPerSecond, end, scaledDeltaTime, duration);
     EmitStep(context, {.rateCount = count,
                        .count = count,
                        .endTime = end,
@@ -168,7 +169,7 @@ static void SimulateSteps(ParticleSystemUpdateContext& context, float stepSize)
         }
         state.pendingTime = pendingTime;
         if (!isProcedural && pendingTime >= step && context.modules.externalForces.enabled)
-            context.system.UpdateBoundsInJob(); // which the forces look at
+            context.system.UpdateBoundsInJob(); // the forces look at the bounds
     }
     if (!NeedsSizesInEachStep(context.modules))
         UpdateCurrentSizes(context, 0, particles.GetCount());

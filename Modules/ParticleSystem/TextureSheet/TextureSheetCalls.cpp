@@ -25,7 +25,7 @@ void AddSprite(const ParticleModuleStruct& module, Object* sprite, ScriptingExce
         return;
     Sprites& sprites = EditSprites({module});
     if (sprites.size() == 1 && sprites[0].sprite.IsNull())
-        sprites.clear(); // it only kept the place
+        sprites.clear(); // an empty entry only keeps the place
     sprites.push_back({PPtr<Object>(sprite)});
 }
 

@@ -24,14 +24,14 @@ void ArticulationBody::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     transfer.SetVersion(5);
-    transfer.Transfer(m_Mass, "m_Mass", kMetaReference);
+    transfer.Transfer(m_Mass, "m_Mass", kMetaNotAnimatable);
     transfer.Transfer(m_ParentAnchorPosition, "m_ParentAnchorPosition");
     transfer.Transfer(m_ParentAnchorRotation, "m_ParentAnchorRotation");
     transfer.Transfer(m_AnchorPosition, "m_AnchorPosition");
     transfer.Transfer(m_AnchorRotation, "m_AnchorRotation");
     if (TransferFunction::kIsReading && transfer.IsVersionSmallerOrEqual(1))
         transfer.Transfer(m_MatchAnchors, "m_ComputeParentAnchor");
-    transfer.Transfer(m_MatchAnchors, "m_MatchAnchors", kMetaReference);
+    transfer.Transfer(m_MatchAnchors, "m_MatchAnchors", kMetaNotAnimatable);
     transfer.Align();
     TransferEnum(transfer, m_Joint.type, "m_ArticulationJointType");
     TransferEnum(transfer, m_Joint.linearX, "m_LinearX");
@@ -49,14 +49,14 @@ void ArticulationBody::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_CenterOfMass, "m_CenterOfMass");
     transfer.Transfer(m_InertiaTensor, "m_InertiaTensor");
     transfer.Transfer(m_InertiaRotation, "m_InertiaRotation");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
-    transfer.Transfer(m_ImplicitCom, "m_ImplicitCom", kMetaReference);
-    transfer.Transfer(m_ImplicitTensor, "m_ImplicitTensor", kMetaReference);
-    transfer.Transfer(m_Immovable, "m_Immovable", kMetaReference);
-    transfer.Transfer(m_UseGravity, "m_UseGravity", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ImplicitCom, "m_ImplicitCom", kMetaNotAnimatable);
+    transfer.Transfer(m_ImplicitTensor, "m_ImplicitTensor", kMetaNotAnimatable);
+    transfer.Transfer(m_Immovable, "m_Immovable", kMetaNotAnimatable);
+    transfer.Transfer(m_UseGravity, "m_UseGravity", kMetaNotAnimatable);
     transfer.Align();
-    transfer.Transfer(m_CollisionDetectionMode, "m_CollisionDetectionMode", kMetaReference);
+    transfer.Transfer(m_CollisionDetectionMode, "m_CollisionDetectionMode", kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferWithoutHierarchy))
         TransferLastJoint(transfer);
 }
@@ -367,7 +367,7 @@ float ArticulationBody::GetMaxAngularVelocity() const
 void ArticulationBody::SetMaxAngularVelocity(float velocity)
 {
     if (m_Link)
-        m_Link->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Link->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float ArticulationBody::GetMaxLinearVelocity() const
@@ -378,7 +378,7 @@ float ArticulationBody::GetMaxLinearVelocity() const
 void ArticulationBody::SetMaxLinearVelocity(float velocity)
 {
     if (m_Link)
-        m_Link->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Link->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float ArticulationBody::GetMaxDepenetrationVelocity() const

@@ -84,17 +84,16 @@ void Rigidbody::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     transfer.SetVersion(4);
-    constexpr uint32_t kConstraintFlags = 0xC00001;
     transfer.Transfer(m_Mass, "m_Mass");
     transfer.Transfer(m_Drag, "m_Drag");
     transfer.Transfer(m_AngularDrag, "m_AngularDrag");
     transfer.Transfer(m_CenterOfMass, "m_CenterOfMass");
     transfer.Transfer(m_InertiaTensor, "m_InertiaTensor");
     transfer.Transfer(m_InertiaRotation, "m_InertiaRotation");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
-    transfer.Transfer(m_ImplicitCom, "m_ImplicitCom", kMetaReference);
-    transfer.Transfer(m_ImplicitTensor, "m_ImplicitTensor", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ImplicitCom, "m_ImplicitCom", kMetaNotAnimatable);
+    transfer.Transfer(m_ImplicitTensor, "m_ImplicitTensor", kMetaNotAnimatable);
     transfer.Transfer(m_UseGravity, "m_UseGravity");
     transfer.Transfer(m_IsKinematic, "m_IsKinematic");
     transfer.Transfer(m_Interpolate, "m_Interpolate");
@@ -107,9 +106,9 @@ void Rigidbody::Transfer(TransferFunction& transfer)
     }
     else
     {
-        transfer.Transfer(m_Constraints, "m_Constraints", kConstraintFlags);
+        transfer.Transfer(m_Constraints, "m_Constraints", kMetaHidden | kMetaSetOfBits | kMetaNotAnimatable);
     }
-    TransferEnum(transfer, m_CollisionDetection, "m_CollisionDetection", kMetaReference);
+    TransferEnum(transfer, m_CollisionDetection, "m_CollisionDetection", kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferWithoutHierarchy))
         TransferActorState(transfer);
 }
@@ -180,7 +179,7 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         return;
     const bool isActive = GetGameObject().IsActive();
     SetBodyNotifications(*this, isActive);
-    if (m_Actor && m_InScene == isActive) // its values have changed
+    if (m_Actor && m_InScene == isActive) // not new: only its values have changed
     {
         SyncBatchQueries();
         SetIsKinematic(m_IsKinematic);
@@ -219,7 +218,7 @@ void Rigidbody::Deactivate(DeactivateOperation operation)
     if (m_PhysicsScene)
         m_PhysicsScene->RemoveBody(*this);
     if (operation == kWillDestroyGameObjectDeactivate)
-        return; // all goes with it
+        return; // the bodies and joints below go, too
     RememberPlaces(m_ConnectedJoints);
     UpdateParentOfDescendants(this);
     Create(false);
@@ -288,7 +287,7 @@ void Rigidbody::Create(bool addToScene)
         m_Actor = actor;
         state.ApplyTo(*actor);
         ApplySettings();
-        SetMassCenter(*actor, state.massCenter); // whose velocity it is; the colliders come later
+        SetMassCenter(*actor, state.massCenter); // the velocities are those of this point; colliders come later
         if (!m_IsKinematic)
         {
             SetVelocity(FromPx(state.velocity));
@@ -321,7 +320,7 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
         for (uint32_t i = 0; m_Vehicle && vehicles && i < m_Vehicle->mWheelsSimData.getNbWheels(); ++i)
             if (Collider* wheel = vehicles->GetWheelCollider(*m_Vehicle, i)) // collected first: the last one frees it
                 colliders.push_back(wheel);
-        PxRigidDynamic* actor = std::exchange(m_Actor, nullptr); // whose mass matters no more
+        PxRigidDynamic* actor = std::exchange(m_Actor, nullptr); // so that colliders that leave don't update its mass
         for (Collider* collider : colliders)
             collider->Cleanup();
         if (actor->getScene())
@@ -331,7 +330,7 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
 
         if (reattachColliders)
         {
-            // Those that had no place on a body that moves may find one now.
+            // Some colliders can't be on a body that moves. They may find a place now.
             RecreateIfActive(CopyNonConvexColliders(), this);
             RecreateIfActive(colliders, this);
         }
@@ -395,7 +394,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     if (m_ParentBody && !isKinematic)
         LeaveHand(*m_ParentBody);
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isShown)
-        entry->isRestarted = false; // what has left a hand may fly now
+        entry->isRestarted = false; // a body that was let go may be shown on its way
 
     const dynamic_array<Collider*> nonConvex = CopyNonConvexColliders();
     if (!isKinematic) // PhysX takes none of them on a body that moves

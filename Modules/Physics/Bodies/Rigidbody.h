@@ -142,13 +142,13 @@ public:
     void FollowBodyAbove();
     /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
     const InterpolationEntry* GetEntryOnItsWay() const;
-    // Whether the body is shown there, so that nobody has moved it.
+    // Whether the body is shown in that place, which means that nobody has moved it.
     bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
     bool IsShownAt(const Quaternionf& rotation) const;
     /// The pose at which actor and transform meet at the next sync. It is the transform's if somebody has moved that,
     /// and otherwise the actor's.
     physx::PxTransform GetSettledPose() const;
-    physx::PxTransform GetWayToActor() const; ///< the way to that pose from where the transform is
+    physx::PxTransform GetWayToActor() const; ///< from the transform's pose to GetSettledPose
     /// Called when a script has moved the ship on which the body is, but not the body. Its way moves, too. Returns
     /// false when it has none.
     bool CarryOnItsWay();
@@ -317,9 +317,9 @@ private:
     enum TransformState : uint8_t
     {
         kTransformRests,
-        kTransformLeads,     // has placed the actor since the last step
-        kTransformMoves,     // has been brought along after the last step
-        kTransformIsWatched, // was put to sleep; what touches it may still move it in the next step
+        kTransformLeads,     // the transform has placed the actor since the last step
+        kTransformMoves,     // the transform was moved to the actor after the last step
+        kTransformIsWatched, // the body was put to sleep, but what touches it may still move it in the next step
         kTransformIsBehind   // a script has moved the actor
     };
     TransformState m_TransformState = kTransformRests;

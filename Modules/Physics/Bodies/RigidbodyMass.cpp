@@ -57,7 +57,7 @@ void Rigidbody::UpdateMassProperties()
     ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, m_ImplicitTensor);
     KeepPointVelocities(*m_Actor, massCenter);
     UpdateSprungMasses();
-    FreezeMotion(); // where it is stays: the transform may be ahead of the actor
+    FreezeMotion(); // ApplyConstraints would move the actor back to where the transform is
 }
 
 /// Applies a mass frame that was set by hand.
@@ -175,7 +175,7 @@ void Rigidbody::SetDensity(float density)
         return;
     if (PxRigidBodyExt::updateMassAndInertia(*actor, density)) // without colliders it leaves a mass of its own
         SetMass(actor->getMass());
-    ApplyMassFrame(); // what is set by hand stays
+    ApplyMassFrame(); // values that were set by hand stay
     UpdateMassProperties();
 }
 
@@ -225,7 +225,7 @@ void Rigidbody::KeepTensor()
 {
     if (!m_Actor || !m_ImplicitTensor)
         return;
-    ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, true); // also of what is frozen
+    ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, true); // also for frozen axes
     Store(*this, m_InertiaTensor, FromPx(m_Actor->getMassSpaceInertiaTensor()));
     Store(*this, m_InertiaRotation, FromPx(m_Actor->getCMassLocalPose().q));
 }
@@ -289,13 +289,13 @@ void Rigidbody::SetConstraints(int32_t constraints)
         return;
     if (m_Constraints & ~constraints)
         WakeUp();
-    // Who was just placed is held there. The transform, which says where, doesn't show it yet.
+    // A body that was just placed is held there. ApplyConstraints looks at the transform, which doesn't show it yet.
     if (constraints & ~m_Constraints & kFreezePosition && m_TransformState == kTransformIsBehind && m_InScene &&
         !HasMovedSinceSync(GetTransform()))
         ShowAt(m_Actor->getGlobalPose(), GetPhysicsSystemMask());
     Store(*this, m_Constraints, constraints);
     if (m_Actor)
-        ApplyMassFrame(); // what was frozen has lost its inertia
+        ApplyMassFrame(); // frozen axes have lost their inertia
     UpdateMassProperties();
 }
 
@@ -415,7 +415,7 @@ void Rigidbody::SetMaxLinearVelocity(float velocity)
 {
     SyncBatchQueries();
     if (m_Actor)
-        m_Actor->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Actor->setMaxLinearVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float Rigidbody::GetMaxAngularVelocity() const
@@ -426,7 +426,7 @@ void Rigidbody::SetMaxAngularVelocity(float velocity)
 {
     SyncBatchQueries();
     if (m_Actor)
-        m_Actor->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX takes -1 for 1
+        m_Actor->setMaxAngularVelocity(std::max(velocity, 0.0F)); // PhysX squares it: -1 would count as 1
 }
 
 float Rigidbody::GetSleepThreshold() const

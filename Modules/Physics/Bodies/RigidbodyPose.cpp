@@ -45,7 +45,7 @@ constexpr uint32_t kAllAxes = 7;
 /// Finds the axes along which two places differ, a bit for each.
 uint32_t FindAxesBetween(const Vector3f& from, const Vector3f& to)
 {
-    const float rounding = 5e-7F * (1 + Magnitude(to)); // of the way through other parents; slow moves are longer
+    const float rounding = 5e-7F * (1 + Magnitude(to)); // parents round positions; even slow moves are longer
     uint32_t axes = 0;
     for (int axis = 0; axis < 3; ++axis)
         if (!(std::abs(from[axis] - to[axis]) <= rounding))
@@ -113,7 +113,7 @@ void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool follow
     const PxTransform pose = m_Actor->getGlobalPose();
     const uint32_t axes = FindAxesBetween(FromPx(pose.p), position);
     InterpolationEntry* const entry = m_IsKinematic || followsTransform ? nullptr : GetInterpolationEntry();
-    if (entry && (axes == 0 || (axes != kAllAxes && GetEntryOnItsWay()))) // along the others it goes on
+    if (entry && (axes == 0 || (axes != kAllAxes && GetEntryOnItsWay()))) // along the other axes it goes on
         entry->position = FromPx(MoveAlong(axes, ToPx(entry->position), ToPx(position)));
     else if (!m_IsKinematic || teleport)
         RestartInterpolation();
@@ -129,7 +129,7 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     if (!m_Actor || !IsValid(*this, rotation))
         return;
     if (!m_IsKinematic && !followsTransform)
-        return MoveRotation(rotation); // it may go on meanwhile, so that its way doesn't end here
+        return MoveRotation(rotation); // this keeps the body on its way between two steps
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (m_IsKinematic)
     {
@@ -181,7 +181,7 @@ void Rigidbody::MoveActor(const PxTransform& pose)
 {
     if (InterpolationEntry* entry = GetInterpolationEntry())
     {
-        const PxTransform from = m_Actor->getGlobalPose(); // the way of the last step goes along
+        const PxTransform from = m_Actor->getGlobalPose(); // the pose before the last step moves, too
         entry->position += FromPx(pose.p - from.p);
         entry->rotation = Normalize(FromPx(pose.q * from.q.getConjugate()) * entry->rotation);
     }
@@ -286,7 +286,7 @@ void Rigidbody::PushTransformToActor(bool teleport)
             m_Actor->setKinematicTarget(pose);
         m_KinematicFollowsTransform = true;
     }
-    const bool jumps = teleport && !PoseMatches(pose, m_Actor->getGlobalPose()); // not where an animation took it
+    const bool jumps = teleport && !PoseMatches(pose, m_Actor->getGlobalPose()); // an animation may have taken it there
     if (!m_IsKinematic || jumps)
         RestartInterpolation();
     if (jumps)
@@ -342,7 +342,7 @@ void Rigidbody::FollowBodyAbove()
 /// How far a body that somebody has pushed there is seen ahead of the last step.
 PxVec3 Rigidbody::GetLeadAt(const Vector3f& position) const
 {
-    constexpr float kJump = 10; // times as far: that is no push, and the body is to be just there
+    constexpr float kJump = 10; // moves so many times as far as the lead are no pushes: the body is to be just there
     const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetEntryOnItsWay();
     const PxVec3 lead = entry ? GetPoseAhead().p - m_Actor->getGlobalPose().p : PxVec3(PxZero);
     const bool isPushed = entry && Magnitude(position - entry->shownPosition) < kJump * lead.magnitude();
@@ -381,13 +381,13 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
         return;
     const PxTransform seen = GetTransformPose(*this), place = (way * seen).getNormalized();
     const bool isHeld = m_KinematicFollowsTransform || m_TransformState == kTransformLeads;
-    if (isHeld && m_Actor->getNbConstraints() == 0) // limbs stay beside each other
+    if (isHeld && m_Actor->getNbConstraints() == 0) // what hangs on joints stays where it is
     {
         SyncBatchQueries();
         m_Actor->setGlobalPose(place);
         if (m_IsKinematic)
             SetKinematicTarget(place, true);
-        m_TransformState = kTransformMoves; // a joint to the carrier needn't have it catch up again
+        m_TransformState = kTransformMoves; // so that a joint to the carrier doesn't have it catch up again
         FlyBeside(carrier);
     }
     const PxTransform pose = m_Actor->getGlobalPose();
@@ -457,7 +457,7 @@ void Rigidbody::BeginWay()
     entry.position = FromPx(start.p);
     entry.rotation = FromPx(start.q);
     entry.turnByAnimation = GetPendingForces().turn;
-    entry.isShown = entry.isShown && !m_IsKinematic; // whose transform may lead
+    entry.isShown = entry.isShown && !m_IsKinematic; // the transform of a kinematic body may lead
     entry.isRestarted = entry.isTurned = false;
 }
 

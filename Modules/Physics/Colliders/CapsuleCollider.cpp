@@ -22,7 +22,7 @@ void CapsuleCollider::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_Radius, "m_Radius");
     transfer.Transfer(m_Height, "m_Height");
-    transfer.Transfer(m_Direction, "m_Direction", kMetaReference);
+    transfer.Transfer(m_Direction, "m_Direction", kMetaNotAnimatable);
     transfer.Transfer(m_Center, "m_Center");
 }
 IMPLEMENT_OBJECT_TRANSFER(CapsuleCollider)

@@ -157,7 +157,7 @@ class HitReport final : public PxUserControllerHitReport
 public:
     dynamic_array<Hit> hits{kMemPhysics};
     bool isAtObstacle = false; ///< other than level ground and characters
-    bool goesOn = false;       ///< in the same move: what has been touched before doesn't count again
+    bool goesOn = false;       ///< a further part of the same move: what was touched before isn't told again
 
     void onShapeHit(const PxControllerShapeHit& hit) override
     {

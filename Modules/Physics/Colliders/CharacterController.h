@@ -102,10 +102,10 @@ private:
     Vector3f m_Center = Vector3f::kZero;
 
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
-    Vector3f m_LastCenter = Vector3f::kZero;            // where the last one ended
+    Vector3f m_LastCenter = Vector3f::kZero;            // where the last move ended
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
-    Vector3f m_GroundSpeed = Vector3f::kZero; // of the last simple move on the ground
+    Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground
     uint32_t m_CollisionFlags = 0;
     double m_LastMoveTime = 0; // 0: never
     bool m_DetectCollisions = true;

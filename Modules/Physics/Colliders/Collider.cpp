@@ -41,12 +41,12 @@ void Collider::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     if (SupportsMaterial())
         transfer.Transfer(m_Material, "m_Material");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
-    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaNotAnimatable);
     if (SupportsIsTrigger())
         transfer.Transfer(m_IsTrigger, "m_IsTrigger");
-    transfer.Transfer(m_ProvidesContacts, "m_ProvidesContacts", kMetaReference);
+    transfer.Transfer(m_ProvidesContacts, "m_ProvidesContacts", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(m_Enabled, "m_Enabled", kMetaHidden | kMetaBool);
     transfer.Align();
@@ -141,7 +141,7 @@ void Collider::SetEnabled(bool enabled)
     Cleanup();
     CreateIfNeeded();
     if (m_Shape)
-        WakeTouchedBodies(); // who sleeps where it appears should feel it
+        WakeTouchedBodies(); // bodies that sleep where it appears should notice it
 }
 
 void Collider::MainThreadCleanup()
@@ -739,7 +739,7 @@ void Collider::SetMaterial(PPtr<PhysicMaterial> material)
     m_Shape->getMaterials(&before, 1);
     m_Shape->setMaterials(&used, 1);
     if (used != before)
-        WakeTouchedBodies(); // on a slope that turns to ice they slide
+        WakeTouchedBodies(); // bodies on a slope that turns to ice should slide
     ShapeSettingsChanged();
 }
 

@@ -121,7 +121,7 @@ void MeshCollider::SetCookingOptions(uint32_t options)
 bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
 {
     constexpr float kMaxShear = 0.01F;
-    const auto isSmall = [](float shear) { return std::abs(shear) <= kMaxShear; }; // and a number
+    const auto isSmall = [](float shear) { return std::abs(shear) <= kMaxShear; }; // false for NaN
     const Matrix3x3f matrix = GetTransform().GetWorldScale();
     scale = Vector3f(matrix.Get(0, 0), matrix.Get(1, 1), matrix.Get(2, 2));
     axes = Quaternionf::kIdentity;
@@ -205,7 +205,7 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
                         "disabled.");
     else
     {
-        Matrix4x4f cooked; // what PhysX doesn't scale
+        Matrix4x4f cooked; // takes out the scale that PhysX applies
         cooked.SetScale(Vector3f::kOne / scaled.scale.x);
         const uint32_t type = transform.GetTransformType() | (isHuge ? kUniformScaleTransform : 0);
         scaled.mesh =

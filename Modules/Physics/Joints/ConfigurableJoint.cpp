@@ -34,12 +34,12 @@ void ConfigurableJoint::Transfer(TransferFunction& transfer)
     };
 
     transfer.Transfer(m_SecondaryAxis, "m_SecondaryAxis");
-    TransferEnum(transfer, s.xMotion, "m_XMotion", kMetaReference);
-    TransferEnum(transfer, s.yMotion, "m_YMotion", kMetaReference);
-    TransferEnum(transfer, s.zMotion, "m_ZMotion", kMetaReference);
-    TransferEnum(transfer, s.angularXMotion, "m_AngularXMotion", kMetaReference);
-    TransferEnum(transfer, s.angularYMotion, "m_AngularYMotion", kMetaReference);
-    TransferEnum(transfer, s.angularZMotion, "m_AngularZMotion", kMetaReference);
+    TransferEnum(transfer, s.xMotion, "m_XMotion", kMetaNotAnimatable);
+    TransferEnum(transfer, s.yMotion, "m_YMotion", kMetaNotAnimatable);
+    TransferEnum(transfer, s.zMotion, "m_ZMotion", kMetaNotAnimatable);
+    TransferEnum(transfer, s.angularXMotion, "m_AngularXMotion", kMetaNotAnimatable);
+    TransferEnum(transfer, s.angularYMotion, "m_AngularYMotion", kMetaNotAnimatable);
+    TransferEnum(transfer, s.angularZMotion, "m_AngularZMotion", kMetaNotAnimatable);
     transferSpring(s.linearLimitSpring, "m_LinearLimitSpring");
     transferLimit(s.linearLimit, s.linearLimitSpring, "m_LinearLimit");
     transferSpring(s.angularXLimitSpring, "m_AngularXLimitSpring");
@@ -55,11 +55,11 @@ void ConfigurableJoint::Transfer(TransferFunction& transfer)
     transfer.Transfer(s.zDrive, "m_ZDrive");
     transfer.Transfer(m_TargetRotation, "m_TargetRotation");
     transfer.Transfer(m_TargetAngularVelocity, "m_TargetAngularVelocity");
-    transfer.Transfer(s.rotationDriveMode, "m_RotationDriveMode", kMetaReference);
+    transfer.Transfer(s.rotationDriveMode, "m_RotationDriveMode", kMetaNotAnimatable);
     transfer.Transfer(s.angularXDrive, "m_AngularXDrive");
     transfer.Transfer(s.angularYZDrive, "m_AngularYZDrive");
     transfer.Transfer(s.slerpDrive, "m_SlerpDrive");
-    transfer.Transfer(s.projectionMode, "m_ProjectionMode", kMetaReference);
+    transfer.Transfer(s.projectionMode, "m_ProjectionMode", kMetaNotAnimatable);
     transfer.Transfer(s.projectionDistance, "m_ProjectionDistance");
     transfer.Transfer(s.projectionAngle, "m_ProjectionAngle");
     transfer.Transfer(m_ConfiguredInWorldSpace, "m_ConfiguredInWorldSpace");

@@ -7,8 +7,8 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Transform/Transform.h"
 
-// PhysX has a joint for hinges, which has no spring. With a spring, the hinge is a joint with six ways to go, of which
-// only one is free. Either counts angles the other way round.
+// PhysX has a joint for hinges, which has no spring. With a spring, the hinge is a joint for general use, in which
+// all but one axis are locked. Both count angles the other way round.
 
 REGISTER_NATIVE_CLASS(HingeJoint, "Physics")
 
@@ -25,7 +25,7 @@ void HingeJoint::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_Motor, "m_Motor");
     transfer.Transfer(m_UseLimits, "m_UseLimits");
-    transfer.Transfer(m_ExtendedLimits, "m_ExtendedLimits", kMetaReference);
+    transfer.Transfer(m_ExtendedLimits, "m_ExtendedLimits", kMetaNotAnimatable);
     transfer.Transfer(m_UseAcceleration, "m_UseAcceleration");
     transfer.Align();
     transfer.Transfer(m_Limits, "m_Limits");
@@ -106,7 +106,7 @@ PxJoint* HingeJoint::CreatePhysXJoint(const Actors& actors)
     const PxTransform identity(PxIdentity);
     if (!IsSpringInUse())
         return PxRevoluteJointCreate(*GetPhysicsSDK(), actors.first, identity, actors.second, identity);
-    return PxD6JointCreate(*GetPhysicsSDK(), actors.first, identity, actors.second, identity); // all ways are locked
+    return PxD6JointCreate(*GetPhysicsSDK(), actors.first, identity, actors.second, identity); // all axes are locked
 }
 
 void HingeJoint::ApplySettings()
@@ -245,11 +245,11 @@ float HingeJoint::GetAngle() const
     if (!actors.first)
         return 0;
     const Quaternionf own = FromPx(actors.first->getGlobalPose().q);
-    const Transform* transform = GetConnectedTransform(); // is all that there is of a body that is switched off
+    const Transform* transform = GetConnectedTransform(); // a body that is switched off has no actor
     const Quaternionf connected = actors.second ? FromPx(actors.second->getGlobalPose().q)
                                   : transform   ? transform->GetRotation()
                                                 : Quaternionf::kIdentity;
-    const Quaternionf turn = own * GetRestRotation() * Conjugate(connected); // from where it would be at 0
+    const Quaternionf turn = own * GetRestRotation() * Conjugate(connected); // from the rotation where the angle is 0
     const Vector3f axis(turn.x, turn.y, turn.z);
     const float length = Magnitude(axis);
     if (length < 1e-8F)

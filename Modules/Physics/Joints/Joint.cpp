@@ -131,7 +131,7 @@ void Joint::ReleasePhysXJoint()
     Wake(actors);
 }
 
-/// Tells the joint what all of them store.
+/// Applies the settings that joints of all kinds have.
 void Joint::ApplyCommonSettings()
 {
     m_Joint->userData = static_cast<Object*>(this);
@@ -263,7 +263,7 @@ void Joint::ConnectActors(const Actors& actors)
         Wake(actors);
         m_AreFramesStale = true;
     }
-    // Bodies that are off have no actor: one may have followed another, or the world.
+    // Neither the world nor a body that is off has an actor, so the connected body may change while the actors don't.
     m_AreFramesStale |= m_Rest.connected != GetSeenPlace().connected;
     if (std::exchange(m_AreFramesStale, false))
     {
@@ -364,7 +364,7 @@ void Joint::UpdateRest()
 {
     constexpr float kSmallestTurn = 1e-5F; // half a degree
     constexpr float kSmallestMove = 1e-3F;
-    const Place place = GetSeenPlace(); // there a body that was off is put
+    const Place place = GetSeenPlace(); // a body that was off is put there
     m_Rest.FollowMirroring(place);
     m_PlaceWhenOff.FollowMirroring(place);
     const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
@@ -379,7 +379,7 @@ void Joint::UpdateRest()
     m_Rest.isKnown = !HasShrunkToNothing(place.connected);
     const Actors actors = GetActors();
     const bool isComplete = place.connected.IsNull() || (actors.first && actors.second);
-    if (isComplete) // or else the connected body may still be on its way
+    if (isComplete) // else the connected body may still come
     {
         m_PlaceWhenOff = {};
         m_WasOff = false;
@@ -442,7 +442,7 @@ void Joint::BodyScaled()
     const Scales before = m_ScalesOfFrames, now = GetScales();
     const bool growAlike = CompareApproximately(Scale(now.own, before.connected), Scale(now.connected, before.own));
     const bool takesOtherAlong = connected && connected->IsChildOf(own);
-    if (now.own != before.own && !growAlike && !takesOtherAlong) // it grows where it is, all alone
+    if (now.own != before.own && !growAlike && !takesOtherAlong) // only the own body has grown, in its place
     {
         const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
         const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);

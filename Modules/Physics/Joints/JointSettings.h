@@ -56,7 +56,7 @@ struct JointMotor
     {
         transfer.Transfer(targetVelocity, "targetVelocity");
         transfer.Transfer(force, "force");
-        transfer.Transfer(freeSpin, "freeSpin", kMetaReference | kMetaBool);
+        transfer.Transfer(freeSpin, "freeSpin", kMetaNotAnimatable | kMetaBool);
     }
     bool operator==(const JointMotor&) const = default;
 
@@ -143,7 +143,7 @@ struct JointDrive
         transfer.Transfer(positionSpring, "positionSpring");
         transfer.Transfer(positionDamper, "positionDamper");
         transfer.Transfer(maximumForce, "maximumForce");
-        transfer.Transfer(useAcceleration, "useAcceleration", kMetaReference | kMetaBool);
+        transfer.Transfer(useAcceleration, "useAcceleration", kMetaNotAnimatable | kMetaBool);
         if (TransferFunction::kIsReading && transfer.IsVersionSmallerOrEqual(1))
             maximumForce = kLargestFloat;
     }

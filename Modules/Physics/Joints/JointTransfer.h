@@ -24,7 +24,7 @@ void Joint::TransferAnchors(TransferFunction& transfer, bool hasAxis)
         transfer.Transfer(m_Axis, "m_Axis");
     transfer.Transfer(m_AutoConfigureConnectedAnchor, "m_AutoConfigureConnectedAnchor");
     transfer.Align();
-    transfer.Transfer(m_ConnectedAnchor, "m_ConnectedAnchor", kMetaReference);
+    transfer.Transfer(m_ConnectedAnchor, "m_ConnectedAnchor", kMetaNotAnimatable);
 }
 
 template <class TransferFunction>
@@ -35,8 +35,8 @@ void Joint::TransferCommonSettings(TransferFunction& transfer)
     transfer.Transfer(m_EnableCollision, "m_EnableCollision");
     transfer.Transfer(m_EnablePreprocessing, "m_EnablePreprocessing");
     transfer.Align();
-    transfer.Transfer(m_MassScale, "m_MassScale", kMetaReference);
-    transfer.Transfer(m_ConnectedMassScale, "m_ConnectedMassScale", kMetaReference);
+    transfer.Transfer(m_MassScale, "m_MassScale", kMetaNotAnimatable);
+    transfer.Transfer(m_ConnectedMassScale, "m_ConnectedMassScale", kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferWithoutHierarchy))
         TransferPlaces(transfer);
 }

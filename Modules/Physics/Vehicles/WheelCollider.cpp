@@ -38,11 +38,11 @@ void WheelCollider::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_WheelDampingRate, "m_WheelDampingRate");
     transfer.Transfer(m_Friction.forward, "m_ForwardFriction");
     transfer.Transfer(m_Friction.sideways, "m_SidewaysFriction");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
-    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaNotAnimatable);
     transfer.Transfer(m_Enabled, "m_Enabled", kMetaHidden | kMetaBool);
-    transfer.Transfer(m_ProvidesContacts, "m_ProvidesContacts", kMetaReference);
+    transfer.Transfer(m_ProvidesContacts, "m_ProvidesContacts", kMetaNotAnimatable);
     transfer.Align();
 }
 IMPLEMENT_OBJECT_TRANSFER(WheelCollider)

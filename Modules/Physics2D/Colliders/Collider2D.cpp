@@ -43,16 +43,16 @@ void Collider2D::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.Transfer(m_Density, "m_Density");
     transfer.Transfer(m_Material, "m_Material");
-    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
-    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
-    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaReference);
-    transfer.Transfer(m_ForceSendLayers, "m_ForceSendLayers", kMetaReference);
-    transfer.Transfer(m_ForceReceiveLayers, "m_ForceReceiveLayers", kMetaReference);
-    transfer.Transfer(m_ContactCaptureLayers, "m_ContactCaptureLayers", kMetaReference);
-    transfer.Transfer(m_CallbackLayers, "m_CallbackLayers", kMetaReference);
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaNotAnimatable);
+    transfer.Transfer(m_ForceSendLayers, "m_ForceSendLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ForceReceiveLayers, "m_ForceReceiveLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_ContactCaptureLayers, "m_ContactCaptureLayers", kMetaNotAnimatable);
+    transfer.Transfer(m_CallbackLayers, "m_CallbackLayers", kMetaNotAnimatable);
     transfer.Transfer(m_IsTrigger, "m_IsTrigger");
     transfer.Transfer(m_UsedByEffector, "m_UsedByEffector");
-    transfer.Transfer(m_UsedByComposite, "m_UsedByComposite", kMetaReference);
+    transfer.Transfer(m_UsedByComposite, "m_UsedByComposite", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(m_Offset, "m_Offset");
 }

@@ -54,7 +54,7 @@ public:
     {
         kDestroyToRebuild,    ///< the collider goes on touching what it touches
         kDestroyDeactivated,  ///< contacts end, which scripts may hear
-        kDestroyDisabled,     ///< as above
+        kDestroyDisabled,     ///< contacts end, which scripts may hear
         kDestroyForOtherBody, ///< contacts end, and begin again with the other body
     };
     virtual void DestroyShapes(DestroyReason reason);

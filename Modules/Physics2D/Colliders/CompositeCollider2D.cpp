@@ -34,16 +34,16 @@ template <class TransferFunction>
 void CompositeCollider2D::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    TransferEnum(transfer, m_GeometryType, "m_GeometryType", kMetaReference);
-    TransferEnum(transfer, m_GenerationType, "m_GenerationType", kMetaReference);
-    transfer.Transfer(m_EdgeRadius, "m_EdgeRadius", kMetaReference);
-    transfer.Transfer(m_SubColliders, "m_ColliderPaths", kMetaReference);
-    transfer.Transfer(m_CompositePaths, "m_CompositePaths", kMetaReference);
-    transfer.Transfer(m_VertexDistance, "m_VertexDistance", kMetaReference);
-    transfer.Transfer(m_OffsetDistance, "m_OffsetDistance", kMetaReference);
-    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaReference);
+    TransferEnum(transfer, m_GeometryType, "m_GeometryType", kMetaNotAnimatable);
+    TransferEnum(transfer, m_GenerationType, "m_GenerationType", kMetaNotAnimatable);
+    transfer.Transfer(m_EdgeRadius, "m_EdgeRadius", kMetaNotAnimatable);
+    transfer.Transfer(m_SubColliders, "m_ColliderPaths", kMetaNotAnimatable);
+    transfer.Transfer(m_CompositePaths, "m_CompositePaths", kMetaNotAnimatable);
+    transfer.Transfer(m_VertexDistance, "m_VertexDistance", kMetaNotAnimatable);
+    transfer.Transfer(m_OffsetDistance, "m_OffsetDistance", kMetaNotAnimatable);
+    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaNotAnimatable);
     transfer.Align();
-    transfer.Transfer(m_CompositeGameObject, "m_CompositeGameObject", kMetaReference | kMetaHidden);
+    transfer.Transfer(m_CompositeGameObject, "m_CompositeGameObject", kMetaNotAnimatable | kMetaHidden);
 }
 IMPLEMENT_OBJECT_TRANSFER(CompositeCollider2D)
 
@@ -293,7 +293,7 @@ void CompositeCollider2D::ReplaceOutlines(PreparedShapes2D& outlines)
 bool CompositeCollider2D::CanMergeLater() const
 {
     if (m_GenerationType == kGenerateManually)
-        return false; // its shapes are made from the paths that it has
+        return false; // the shapes are made from paths that are there already
     const auto* body = GetGameObject().GetComponent<Rigidbody2D>();
     return s_MergeLaterCount > 0 || (body && body->GetBodyType() != kDynamicRigidbody);
 }
@@ -301,7 +301,7 @@ bool CompositeCollider2D::CanMergeLater() const
 void CompositeCollider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
 {
     if (m_GenerationType == kGenerateManually && !ignoredBody && !GetShapes().empty())
-        return; // it keeps them until somebody asks for others
+        return; // the shapes stay until a script asks for new ones
     if (!m_IsStale || ignoredBody || !CanMergeLater())
         return Super::RecreateShapes(ignoredBody);
     MergeSoon();
@@ -404,7 +404,7 @@ void CompositeCollider2D::SetGenerationType(CompositeGenerationType type)
 {
     if (type == m_GenerationType)
         return;
-    MergeChanged(); // as the old type wants it
+    MergeChanged(); // earlier changes are merged as the old type wants it
     m_GenerationType = type;
     ReportObjectChanged(this);
 }

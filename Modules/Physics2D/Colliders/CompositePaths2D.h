@@ -42,7 +42,7 @@ void ToPaths(const IntPathList2D& intPaths, const Vector2f& offset, PathList2D& 
 enum PathFilling
 {
     kFillEvenOdd, ///< a path within another one is a hole
-    kFillNonZero  ///< when it runs the other way round
+    kFillNonZero  ///< a path within another one is a hole if it runs the other way round
 };
 IntPathList2D UniteIntPaths(std::span<const IntPathList2D* const> lists, PathFilling filling);
 

@@ -26,7 +26,7 @@ template <class TransferFunction>
 void CustomCollider2D::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_CustomShapes, "m_CustomShapes", kMetaReference);
+    transfer.Transfer(m_CustomShapes, "m_CustomShapes", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(CustomCollider2D)
 
@@ -65,7 +65,7 @@ void CustomCollider2D::RemoveCustomShapes(int32_t first, int32_t count)
 {
     m_CustomShapes.RemoveRange(first, count);
     if (GetShapes().empty())
-        return GroupChanged(); // one that lay nowhere may have hidden the others
+        return GroupChanged(); // an invalid shape may have kept all others from being built
     RemoveShapes(size_t(first), size_t(count));
     ReportObjectChanged(this);
 }

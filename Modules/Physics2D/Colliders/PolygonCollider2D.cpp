@@ -33,7 +33,7 @@ void PolygonCollider2D::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     m_Tiling.Transfer(transfer);
     transfer.Transfer(m_Polygon, "m_Points");
-    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaReference);
+    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaNotAnimatable);
     transfer.Align();
 }
 IMPLEMENT_OBJECT_TRANSFER(PolygonCollider2D)

@@ -39,9 +39,8 @@ public:
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
-        constexpr uint32_t kPropertyFlags = 0x800011, kSwitchFlags = 0x800000;
-        transfer.Transfer(m_Property, "m_SpriteTilingProperty", kPropertyFlags);
-        transfer.Transfer(m_AutoTiling, "m_AutoTiling", kSwitchFlags);
+        transfer.Transfer(m_Property, "m_SpriteTilingProperty", kMetaHidden | kMetaNotEditable | kMetaNotAnimatable);
+        transfer.Transfer(m_AutoTiling, "m_AutoTiling", kMetaNotAnimatable);
         transfer.Align();
     }
 

@@ -164,7 +164,7 @@ void ContactCallbackTracker2D::FlagForRecreation(const Collider2D& collider)
             continue;
         pair->isToBeRecreated = true;
         pair->recreationStep = m_Step;
-        if (pair->state != CollisionPair2D::kEntered) // of which scripts have still to hear
+        if (pair->state != CollisionPair2D::kEntered) // scripts have yet to hear of a new one
             pair->state = CollisionPair2D::kStaying;
     }
 }
@@ -208,7 +208,7 @@ void ContactCallbackTracker2D::BeginContact(PhysicsContact2D& contact)
     }
     if (pair->isToBeRecreated)
     {
-        // As it was before.
+        // It is enabled, or not, like the contact that it replaces.
         contact.flags &= ~(PhysicsContact2D::kEnabled | PhysicsContact2D::kHeldDisabled);
         contact.flags |= pair->isEnabled ? PhysicsContact2D::kEnabled : PhysicsContact2D::kHeldDisabled;
         return;

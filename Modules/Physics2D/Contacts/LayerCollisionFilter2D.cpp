@@ -26,7 +26,7 @@ struct Opinion
     }
 
     bool accepts;
-    bool isItsOwn; ///< not only that of the project
+    bool isItsOwn; ///< its own masks have a say, not only the project's matrix
 };
 } // namespace
 

@@ -136,7 +136,7 @@ void PlatformEffector2D::RefreshColliders()
         const bool isThere =
             std::any_of(GetContacts().begin(), GetContacts().end(),
                         [&](const EffectorContact2D& each) { return each.contact == contact.contact; });
-        if (isThere) // the same contact may have been there for both sides
+        if (isThere) // it may be gone: a contact between two platforms is listed twice
             manager.Destroy(contact.contact);
     }
     Super::RefreshColliders();

@@ -16,7 +16,7 @@ void AnchoredJoint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_AutoConfigureConnectedAnchor, "m_AutoConfigureConnectedAnchor");
     transfer.Align();
     transfer.Transfer(m_Anchor, "m_Anchor");
-    transfer.Transfer(m_ConnectedAnchor, "m_ConnectedAnchor", kMetaReference);
+    transfer.Transfer(m_ConnectedAnchor, "m_ConnectedAnchor", kMetaNotAnimatable);
 }
 IMPLEMENT_OBJECT_TRANSFER(AnchoredJoint2D)
 

@@ -35,7 +35,7 @@ void Joint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_ConnectedRigidBody, "m_ConnectedRigidBody", connectionFlags);
     transfer.Transfer(m_BreakForce, "m_BreakForce", kMetaHidden);
     transfer.Transfer(m_BreakTorque, "m_BreakTorque", kMetaHidden);
-    TransferEnum(transfer, m_BreakAction, "m_BreakAction", kMetaHidden | kMetaReference);
+    TransferEnum(transfer, m_BreakAction, "m_BreakAction", kMetaHidden | kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferWithoutHierarchy))
         TransferPlace(transfer);
 }

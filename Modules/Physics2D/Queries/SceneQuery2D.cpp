@@ -272,12 +272,12 @@ static void ScaleFractions(SceneQuery2D::Hits& hits, float distance)
 {
     if (distance == std::numeric_limits<float>::infinity())
         for (RaycastHit2D& hit : hits)
-            hit.fraction *= kEndlessWay2D;
+            hit.fraction *= kEndlessDistance2D;
 }
 
 static float LimitDistance(float distance)
 {
-    return distance == std::numeric_limits<float>::infinity() ? kEndlessWay2D : distance;
+    return distance == std::numeric_limits<float>::infinity() ? kEndlessDistance2D : distance;
 }
 
 SceneQuery2D::Hits SceneQuery2D::Raycast(const Vector2f& origin, const Vector2f& direction, float distance,
@@ -286,7 +286,7 @@ SceneQuery2D::Hits SceneQuery2D::Raycast(const Vector2f& origin, const Vector2f&
     const Vector2f unit = GetUnit(direction);
     Vector2f end = origin + unit * LimitDistance(distance);
     if (!std::isfinite(Magnitude(end - origin)))
-        end = origin + unit * kEndlessWay2D;
+        end = origin + unit * kEndlessDistance2D;
     Hits hits = Linecast(origin, end, capacity);
     ScaleFractions(hits, distance);
     return hits;

@@ -80,4 +80,4 @@ private:
 };
 
 /// The distance from which on a way counts as endless.
-constexpr float kEndlessWay2D = 100000;
+constexpr float kEndlessDistance2D = 100000;

@@ -281,7 +281,7 @@ void PhysicsBody2D::SetActive(bool active)
     SetFlag(kActive, active);
     if (!active)
         world.GetContactManager().DestroyBodyContacts(*this);
-    for (const JointEdge2D* edge = joints; edge; edge = edge->next) // it lets them go, or pulls again
+    for (const JointEdge2D* edge = joints; edge; edge = edge->next) // a joint lets the other body go, or pulls it again
         edge->other->WakeUp();
     for (PhysicsFixture2D* fixture = fixtures; fixture; fixture = fixture->next)
     {

@@ -80,7 +80,7 @@ uint32_t PhysicsContact2D::UpdateManifold()
 /// it has only sunk in, as a landing body does, and what it stands on pushes it out of both.
 static bool StandsAboveOther(const PhysicsFixture2D& fixture, const PhysicsContact2D& contact)
 {
-    if (!fixture.body->IsDynamic() || fixture.shape->type == Shape2D::kChain) // that isn't convex
+    if (!fixture.body->IsDynamic() || fixture.shape->type == Shape2D::kChain) // chains aren't convex
         return false;
     const auto getPush = [&](const PhysicsContact2D& from)
     {

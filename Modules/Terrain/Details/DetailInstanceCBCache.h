@@ -39,8 +39,8 @@ private:
         InstanceLightProbe light;
         uint32_t instancesPerBatch;
         uint32_t batchSize;
-        uint32_t frameCount = 0; // in which draws asked for it
-        bool isWanted = true;    // since the last frame
+        uint32_t frameCount = 0; // how many frames in a row draws have asked for it
+        bool isWanted = true;    // whether a draw has asked for it since the last frame
         SharedObjectRef<GraphicsBuffer> buffer;
     };
     struct FillJob;

@@ -77,7 +77,7 @@ void SplatMaterials::ParseBaseMapPasses(Shader& shader)
                              shader.GetName(), name.GetName());
             continue;
         }
-        if (text == "_NormalMap") // which terrains make for themselves
+        if (text == "_NormalMap") // terrains make this one themselves
             continue;
         m_BaseMaps.push_back({name, ParseFormat(getText(cache.formatTag), shader, name.GetName()),
                               ParseSizeScale(getText(cache.sizeTag), shader, name.GetName()), int32_t(i)});

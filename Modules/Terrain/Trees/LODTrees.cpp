@@ -80,7 +80,7 @@ private:
 
 int32_t LODTreeRenderer::AddNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    constexpr uint32_t kOneLightProbe = 3; // that the node names
+    constexpr uint32_t kOneLightProbe = 3; // the node names the probe
     const bool hasOwnProbe = m_Data.flags.lightProbeUsage != kLightProbesOff && m_Trees.m_FirstLightProbe >= 0 &&
                              int32_t(m_Tree) < m_Trees.m_LightProbeCount;
     const int32_t index = IntermediateRenderer::AddAsRenderNode(queue, args);
@@ -149,7 +149,7 @@ bool LODTreeRenderer::UpdateWind()
     const int32_t frame = GetTimeManager().GetRenderFrameCount();
     if (wind.lastFrame != frame)
     {
-        wind.times.syncsFromWind |= wind.lastFrame != frame - 1; // it comes into sight
+        wind.times.syncsFromWind |= wind.lastFrame != frame - 1; // it has just come into sight
         wind.current = manager.GetLocalWind(wind.bounds, wind.local, asset->m_Wind);
         if (wind.current)
             manager.AdvanceWindState(wind.times, *wind.current, true);

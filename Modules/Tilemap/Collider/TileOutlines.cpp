@@ -21,7 +21,7 @@ static PathList2D GetCellOutline(const GridCells& cells)
 static PathList2D GetSpriteOutline(const Sprite& sprite)
 {
     PathList2D paths(sprite.GetPhysicsShapes(), kMemPhysics2D);
-    constexpr int32_t kAsStored = -1; // of the extrusion
+    constexpr int32_t kAsStored = -1; // keeps the sprite's own extrusion
     if (paths.empty())
         sprite.GeneratePhysicsShape(Sprite::kPhysicsAlphaTolerance, true, paths, kAsStored, Sprite::kPhysicsDetail);
     return paths;

@@ -23,9 +23,9 @@ template <class TransferFunction>
 void TilemapCollider2D::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_MaximumTileChangeCount, "m_MaximumTileChangeCount", kMetaReference);
-    transfer.Transfer(m_ExtrusionFactor, "m_ExtrusionFactor", kMetaReference);
-    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaReference);
+    transfer.Transfer(m_MaximumTileChangeCount, "m_MaximumTileChangeCount", kMetaNotAnimatable);
+    transfer.Transfer(m_ExtrusionFactor, "m_ExtrusionFactor", kMetaNotAnimatable);
+    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaNotAnimatable);
     transfer.Align();
 }
 IMPLEMENT_OBJECT_TRANSFER(TilemapCollider2D)

@@ -307,7 +307,7 @@ static void AttachTo(RenderNode& node, TilemapDraw* tilemap)
     node.draw = &TilemapDraw::Draw;
     node.geometryFlags = uint32_t(tilemap->maskInteraction);
     for (const TilemapDraw::Mesh& mesh : std::span(tilemap->meshes, tilemap->count))
-        if (mesh.draw->secondaryTextures) // which the next map may not have
+        if (mesh.draw->secondaryTextures) // the next map may have others, or none
             node.geometryFlags += 4 * mesh.draw->secondaryTextures->GetValueHash();
 }
 

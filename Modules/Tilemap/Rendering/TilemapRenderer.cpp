@@ -25,14 +25,14 @@ template <class TransferFunction>
 void TilemapRenderer::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_Settings.chunkSize, "m_ChunkSize", kMetaReference);
-    transfer.Transfer(m_Settings.chunkCullingBounds, "m_ChunkCullingBounds", kMetaReference);
-    transfer.Transfer(m_Settings.maxChunkCount, "m_MaxChunkCount", kMetaReference);
-    transfer.Transfer(m_Settings.maxFrameAge, "m_MaxFrameAge", kMetaReference);
-    TransferEnum(transfer, m_Settings.sortOrder, "m_SortOrder", kMetaReference);
-    TransferEnum(transfer, m_Settings.mode, "m_Mode", kMetaReference);
-    transfer.Transfer(m_Settings.detectChunkCullingBounds, "m_DetectChunkCullingBounds", kMetaReference);
-    TransferEnum(transfer, m_Settings.maskInteraction, "m_MaskInteraction", kMetaReference);
+    transfer.Transfer(m_Settings.chunkSize, "m_ChunkSize", kMetaNotAnimatable);
+    transfer.Transfer(m_Settings.chunkCullingBounds, "m_ChunkCullingBounds", kMetaNotAnimatable);
+    transfer.Transfer(m_Settings.maxChunkCount, "m_MaxChunkCount", kMetaNotAnimatable);
+    transfer.Transfer(m_Settings.maxFrameAge, "m_MaxFrameAge", kMetaNotAnimatable);
+    TransferEnum(transfer, m_Settings.sortOrder, "m_SortOrder", kMetaNotAnimatable);
+    TransferEnum(transfer, m_Settings.mode, "m_Mode", kMetaNotAnimatable);
+    transfer.Transfer(m_Settings.detectChunkCullingBounds, "m_DetectChunkCullingBounds", kMetaNotAnimatable);
+    TransferEnum(transfer, m_Settings.maskInteraction, "m_MaskInteraction", kMetaNotAnimatable);
     transfer.Align();
 }
 IMPLEMENT_OBJECT_TRANSFER(TilemapRenderer)

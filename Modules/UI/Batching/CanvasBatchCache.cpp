@@ -77,7 +77,7 @@ void CanvasBatchCache::UpdateOrder()
     NumberParts();
     order.Resize(runs.empty() ? 0 : runs.back().firstPart + runs.back().block->parts.size());
     uint32_t next = 0;
-    bool isNextFree = m_HasOtherRuns; // or may have been another's
+    bool isNextFree = m_HasOtherRuns; // or another block's part may still be there
     for (const Run& run : runs)
     {
         CanvasBlock& block = *run.block;

@@ -48,7 +48,7 @@ void CanvasDepthGrid::Reset(const dynamic_array<SplitInstruction>& parts, const 
     for (int axis = 0; axis < 2; ++axis)
     {
         const float extent = bounds.m_Max[axis] - bounds.m_Min[axis];
-        counts[axis] = std::min(most, std::max(1.0F, CountCells(parts, axis, extent))); // which may be NaN
+        counts[axis] = std::min(most, std::max(1.0F, CountCells(parts, axis, extent))); // in this order, NaN becomes 1
     }
     const float excess = std::sqrt(std::max(counts[0] * counts[1] / most, 1.0F));
     for (int axis = 0; axis < 2; ++axis)
@@ -287,7 +287,7 @@ static void SortEntries(dynamic_array<CanvasDrawOrder::Entry>& entries)
         sorted[ends[size_t(entry.depth)]++] = entry;
 
     Entry* first = sorted.begin();
-    for (const uint32_t end : ends) // it has moved to where the next depth begins
+    for (const uint32_t end : ends) // each has moved on to where the next depth begins
     {
         Entry* const last = sorted.begin() + end;
         if (!std::is_sorted(first, last))

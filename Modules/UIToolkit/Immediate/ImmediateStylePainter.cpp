@@ -18,7 +18,7 @@
 
 namespace
 {
-/// A border that is there at all is seen.
+/// Makes thin borders a pixel wide, so that they are seen. Those of width 0 stay.
 Vector4f WidenToPixel(Vector4f widths)
 {
     const float scale = GetGUIState().clip.GetScale();

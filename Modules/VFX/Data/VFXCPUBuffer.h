@@ -8,7 +8,7 @@ struct VFXRemapRun
     bool operator==(const VFXRemapRun&) const = default;
 
     uint32_t count;
-    uint32_t source; ///< both in words, from the beginning of the record
+    uint32_t source; ///< where the words begin in the record, as in `destination`
     uint32_t destination;
 };
 using VFXRemapper = dynamic_array<VFXRemapRun>;
@@ -63,7 +63,6 @@ public:
 
     uint32_t GetStride() const { return m_Stride; }
     uint32_t GetCapacity() const { return m_Capacity; }
-    uint32_t GetLayoutCapacity() const { return m_LayoutCapacity; } ///< of one effect
     const dynamic_array<uint32_t>& GetWords() const { return m_Data; }
 
     /// A record of an effect. Null when there is no such record.
@@ -87,7 +86,7 @@ public:
 private:
     uint32_t m_Stride = 0;
     uint32_t m_Capacity = 0;
-    uint32_t m_LayoutCapacity = 0;
+    uint32_t m_LayoutCapacity = 0; // of one effect
     dynamic_array<uint32_t> m_Data;
     dynamic_array<Attribute> m_Attributes;
 };

@@ -177,7 +177,7 @@ static_assert(kVFXOperationCount == 152, "assets hold the numbers");
 struct Expression
 {
     static const char* GetTypeString() { return "Expression"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

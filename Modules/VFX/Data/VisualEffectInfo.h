@@ -280,12 +280,12 @@ enum VFXParticleFlags : int32_t
 {
     kVFXParticlesDie = 1,      ///< free places are kept in a list
     kVFXIndirectDraws = 2,     ///< the graphics device counts what is drawn
-    kVFXReceivesGPUEvents = 4, ///< of another system, which spawn its particles
+    kVFXReceivesGPUEvents = 4, ///< events of another system spawn its particles
     kVFXHasStrips = 8,
-    kVFXComputesBounds = 16,        ///< the graphics device does
-    kVFXAutomaticBounds = 32,       ///< those are the system's
-    kVFXWorldSpace = 64,            ///< so are the bounds, in old assets
-    kVFXReadsEventAttributes = 128, ///< new particles do
+    kVFXComputesBounds = 16,        ///< the graphics device computes the bounds
+    kVFXAutomaticBounds = 32,       ///< the computed bounds become the system's
+    kVFXWorldSpace = 64,            ///< particles are in world space, and in old assets the bounds, too
+    kVFXReadsEventAttributes = 128, ///< new particles read attributes of the event
     kVFXNeedsAttributeBuffer = 256,
 };
 

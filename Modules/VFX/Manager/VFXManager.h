@@ -173,7 +173,7 @@ private:
     uint32_t m_RuntimeVersion = 0;
     uint32_t m_BatchEmptyLifetime = 300;
 
-    uint32_t m_MaxStepCount = 3; // from the times
+    uint32_t m_MaxStepCount = 3; // follows from m_MaxDeltaTime and m_FixedTimeStep
     float m_TimeAccumulator = 0; // what fixed steps have left, or taken too early
     float m_UnscaledTimeAccumulator = 0;
     uint32_t m_FrameIndex = 0;

@@ -377,8 +377,8 @@ void VFXManager::UpdateEffect(VisualEffect& effect, VFXUpdateContext& context)
     const uint32_t stepCount = batched.GetStepCount();
     for (uint32_t i = 1; i <= stepCount; ++i)
     {
-        step.isLast = i == stepCount;
-        step.isNotLast = !step.isLast || isCulled;
+        step.isLastOfFrame = i == stepCount;
+        step.drawsNothing = !step.isLastOfFrame || isCulled;
         effect.SimulateStep(tasks, step, context);
     }
     effect.m_Time = step.time;

@@ -31,7 +31,7 @@ struct VFXOutputEvent
 /// A step of one effect. The same struct goes through all of the effect's steps in a frame, which change it.
 struct VFXStepParameters
 {
-    Matrix4x4f worldToLocal = Matrix4x4f::identity; ///< only if the asset wants it, as the next
+    Matrix4x4f worldToLocal = Matrix4x4f::identity; ///< both matrices are set only if the asset wants them
     Matrix4x4f localToWorld = Matrix4x4f::identity;
     float deltaTime = 0;
     float stepDelta = 0; ///< before the effect's play rate
@@ -43,8 +43,8 @@ struct VFXStepParameters
     uint32_t instanceIndex = 0; ///< the effect's slot in its batch
     XorshiftRandom* random = nullptr;
     dynamic_array<VFXOutputEvent>* outputEvents = nullptr; ///< the effect's, while its systems are updated
-    bool isNotLast = true;                                 ///< or nobody sees the effect: what it draws needs no values
-    bool isLast = false;                                   ///< of the frame
+    bool drawsNothing = true; ///< another step follows in this frame, or nobody sees the effect
+    bool isLastOfFrame = false;
     bool needsExpressions = true;                          ///< they have to be evaluated before anybody uses them
 };
 

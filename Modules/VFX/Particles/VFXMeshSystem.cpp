@@ -84,7 +84,7 @@ public:
     void Reset() override {}
     void Update(VFXStepParameters& step, VFXUpdateContext& context) override
     {
-        if (step.isNotLast)
+        if (step.drawsNothing)
             return;
         constexpr uint32_t kKey = 100;
         for (uint32_t i = 0; i < m_Materials.size(); ++i)

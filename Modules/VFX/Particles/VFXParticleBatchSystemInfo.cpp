@@ -35,7 +35,7 @@ const FastPropertyName s_Strips("strips");
 const FastPropertyName s_GlobalSort("globalSort");
 const FastPropertyName s_IsPerCameraSort("isPerCameraSort");
 
-constexpr char kSilent[] = "";
+constexpr char kSilent[] = ""; // a fault without a text
 
 bool Has(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
 {

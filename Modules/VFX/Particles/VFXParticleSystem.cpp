@@ -160,7 +160,7 @@ void VFXParticleSystem::Update(VFXStepParameters& step, VFXUpdateContext& contex
     m_Attributes.clear();
     m_SpawnSums.clear();
 
-    if (step.isLast && info.boundsPadding != kVFXNoIndex)
+    if (step.isLastOfFrame && info.boundsPadding != kVFXNoIndex)
         instance.boundsPadding = GetValueStore().Get<Vector3f>(info.boundsPadding);
     if (!info.eventOutputs.empty())
     {

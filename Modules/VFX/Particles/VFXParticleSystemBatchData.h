@@ -19,9 +19,9 @@ struct VFXParticleStep
     /// The number of the first new particle. For a system that takes events, it is the entry with their number, as a
     /// VFXIndirectArgsHandle.
     uint32_t spawnIndex = 0;
-    uint32_t requestCount = 0;          ///< for new particles
-    dynamic_array<uint32_t> attributes; ///< of each request, as shaders read them
-    dynamic_array<uint32_t> spawnSums;  ///< how many particles there are up to each
+    uint32_t requestCount = 0;          ///< how many requests there are for new particles
+    dynamic_array<uint32_t> attributes; ///< those of each request, as shaders read them
+    dynamic_array<uint32_t> spawnSums;  ///< for each request, the new particles up to its end
     dynamic_array<VFXIndirectArgsHandle> eventOutputs;
 };
 
@@ -46,11 +46,11 @@ public:
     {
         dynamic_array<VFXParticleStep> steps;                ///< of this frame
         VFXParticleSystem* system = nullptr;                 ///< null: it is not updated in this frame
-        uint32_t activeIndex = kVFXNoIndex;                  ///< among those that took part in the last step
-        uint32_t aliveCount = 0;                             ///< some frames ago
-        MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< the same, with the padding
+        uint32_t activeIndex = kVFXNoIndex; ///< its place among the effects that took part in the last step
+        uint32_t aliveCount = 0;            ///< how many particles were alive, as last read back from the device
+        MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< around these particles, with the padding
         Vector3f boundsPadding = Vector3f::kZero;
-        uint32_t resetFrame = 0; ///< what was read up to then doesn't concern it
+        uint32_t resetFrame = 0; ///< what is read back of earlier frames doesn't concern the effect
     };
     Instance& GetInstance(uint32_t slot) { return m_Instances[slot]; }
     const Instance& GetInstance(uint32_t slot) const { return m_Instances[slot]; }
@@ -60,7 +60,7 @@ public:
     bool IsCounting() const { return m_Counts.IsBusy(); }
     /// The frame of the latest counts. It is 0 when none have come.
     uint32_t GetCountedFrame() const { return m_CountedFrame; }
-    void CountSoon(uint32_t frame); ///< counts in this frame, or before
+    void CountSoon(uint32_t frame); ///< counts the particles in that frame, or before
 
     // These are for drawing.
 
@@ -76,10 +76,10 @@ private:
     struct Group
     {
         uint32_t hash;
-        VisualEffect* effect;           ///< the first
-        dynamic_array<uint32_t> places; ///< in the step
+        VisualEffect* effect;           ///< the first of the group
+        dynamic_array<uint32_t> places; ///< the places of all in the step
         dynamic_array<uint32_t> bounds; ///< sums of the effects' particle bounds
-        dynamic_array<uint32_t> spawns; ///< the same of their new particles
+        dynamic_array<uint32_t> spawns; ///< sums of the new particles
         uint32_t threadCount = 0;       ///< each effect begins a new group of threads
     };
     /// A step of all effects that take part in it. Each array has the parts of one effect after the other.
@@ -91,7 +91,7 @@ private:
         dynamic_array<uint32_t> spawnParameters;
         dynamic_array<uint32_t> attributes;
         dynamic_array<uint32_t> spawnSums;
-        dynamic_array<uint32_t> requestSums; ///< of the effects' requests
+        dynamic_array<uint32_t> requestSums; ///< sums of the effects' requests
         dynamic_array<VFXIndirectArgsHandle> eventOutputs;
         dynamic_array<dynamic_array<Group>> groups; ///< by the task's instanceSplitIndex
         bool isUploaded = false;

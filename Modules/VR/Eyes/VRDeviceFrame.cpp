@@ -73,7 +73,7 @@ void VRDevice::BeginFrame()
     EndGraphicsJobs(kGraphicsJobsSyncWaitForPresent);
     GfxDevice& device = *GetGfxDevice();
     const bool isMirrored = m_ShowDeviceView && m_SDK.gameViewRenderMode != kVRMirrorNone;
-    if (std::exchange(m_ClearMirrorPending, false) || !isMirrored) // it has several buffers
+    if (std::exchange(m_ClearMirrorPending, false) || !isMirrored) // each frame, since the window has several buffers
         device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
     if (m_SDK.renderStateMode == kResetsAtFrameStart)
     {

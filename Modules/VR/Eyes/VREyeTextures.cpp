@@ -133,7 +133,7 @@ bool VREyeTextures::CreateEyeTexture(VREyeTextureSet& set, uint32_t eye, const c
         desc.volumeDepth = 2;
     }
     auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndNeverSaved);
-    set.eyeTexture[eye] = texture; // which ReleaseEyeTextures finds, whatever happens
+    set.eyeTexture[eye] = texture; // first, so that ReleaseEyeTextures finds it whatever happens
     texture->SetName(name);
     texture->SetRenderTextureDesc(desc);
     texture->SetAllocateWithVRDevice(request.isDevices, request.isDevices && request.wantsDepth);

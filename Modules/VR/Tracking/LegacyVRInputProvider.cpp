@@ -140,7 +140,7 @@ void LegacyVRInputProvider::LegacyVRInputDevice::WriteJoystick(const VRJoystickS
         switch (type)
         {
         case kXRInputCustom:
-            ++feature; // not for axes
+            ++feature; // skipped, since it is no axis
             break;
         case kXRInputAxis1D:
             state.Set(feature++, values[0]);

@@ -149,7 +149,7 @@ bool VRSplashScreen::BeginFirstScene()
         if (!m_FirstSceneLoad->IsDone())
             return false;
     }
-    m_Device.CallPluginFunction5(); // it is over
+    m_Device.CallPluginFunction5(); // tells it that the splash screen is over
     if (!std::exchange(m_HasFirstScene, true))
     {
         ReplaceLoadedScenes();
@@ -215,7 +215,7 @@ void VRSplashScreen::CreateQuad(Texture& texture, float width, float height)
 
 void VRSplashScreen::SetVisibility(float visibility)
 {
-    const float half = visibility * 0.5F; // what the shader takes for a whole colour
+    const float half = visibility * 0.5F; // the shader doubles colours
     const ColorRGBAf color(half, half, half, half);
     const ColorRGBAf colors[] = {color, color, color, color};
     if (m_Quad)

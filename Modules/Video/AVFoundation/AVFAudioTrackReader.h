@@ -30,7 +30,7 @@ private:
 
     int64_t m_Position = 0; // of the next sample to hand out; positions count samples of one channel
     Host::MediaSound m_Sound;
-    size_t m_TakenCount = 0;   // of m_Sound
-    size_t m_MissingCount = 0; // of what was last wanted
+    size_t m_TakenCount = 0;   // how much of m_Sound was handed out
+    size_t m_MissingCount = 0; // how much was missing when samples were last asked for
     bool m_IsInTime = true;
 };

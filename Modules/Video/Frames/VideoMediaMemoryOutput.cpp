@@ -287,7 +287,7 @@ bool VideoMediaMemoryOutput::UpdateTextures(double, Texture* target, VideoFrame*
             static_cast<Frame*>(frame)->state = Frame::kFree;
     };
     if (isUploaded)
-        GetGfxDevice()->InvokeWithDevice(&frame, setFree); // which may still read it
+        GetGfxDevice()->InvokeWithDevice(&frame, setFree); // the device may still read the frame
     else
         frame.state = Frame::kFree;
     return true;

@@ -64,7 +64,7 @@ Result TileSet::BindCpuCache(CpuCache* cache)
     if (m_CpuCache)
     {
         if (m_Maker)
-            m_Maker->Update(m_CpuCache); // what the game has done by now
+            m_Maker->Update(m_CpuCache); // takes in what the game has done so far
         m_CpuCache->FinishReading();
         m_CpuCache->ForgetAll(m_Id);
     }

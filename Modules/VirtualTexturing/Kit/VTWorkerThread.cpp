@@ -60,7 +60,7 @@ bool VTWorkerThread::Stop()
     m_Stops = true;
     m_WakeUp.Signal();
     m_Thread.WaitForExit(Thread::kSignalQuit);
-    while (m_WakeUp.TryWaitForSignal()) // of items that nobody took
+    while (m_WakeUp.TryWaitForSignal()) // signals of items that nobody took
         ;
     m_Count = 0;
     m_IsRunning = false;

@@ -316,7 +316,7 @@ GraphicsProvider<9> Upgrade(GraphicsProvider<8>* older)
             const uint32_t from = i * kPassSize, to = i * kNewPassSize;
             MoveBytes(&old, frame, {{from, to, 12}, {from + 12, to + 24, 240}, {from + 252, to + 264, 4}});
             At<uint64_t>(frame, to + 16) = 0;
-            At<uint32_t>(frame, to + 268) = At<uint32_t>(frame, to + 8); // where it is looked for
+            At<uint32_t>(frame, to + 268) = At<uint32_t>(frame, to + 8); // newer code looks for it here
         }
         MoveBytes(&old, frame, {{1024, 1088, kCullingSize}, {1424, 1488, 8}});
         return result;

@@ -33,7 +33,7 @@ struct MirrorBlitParam
 {
     uint32_t textureID;
     uint32_t textureArraySlice;
-    Rectf source; // both in parts of the whole
+    Rectf source; // both rectangles are in parts of the whole texture
     Rectf destination;
     uint64_t reserved; ///< for scripts
 };

@@ -69,7 +69,7 @@ VR_DEVICE_OPERATIONS(DEFINE_FORWARD)
 #undef DEFINE_FORWARD
 } // namespace Forward
 
-XRDisplayDevice* s_Serving; // for cameras
+XRDisplayDevice* s_Serving; // the one that serves cameras
 } // namespace
 
 void XRDisplayDevice::Install()
@@ -94,7 +94,7 @@ void XRDisplayDevice::Uninstall()
     SetServesCameras(false);
     if (isOwn(GetXRSettingsInterface()))
         SetXRSettingsInterface(nullptr);
-    SetVRDeviceInterface(GetVRDeviceInterface()); // which serves the four interfaces again
+    SetVRDeviceInterface(GetVRDeviceInterface()); // so that it serves the four interfaces again
     DestroyXRSplashScreen();
 }
 

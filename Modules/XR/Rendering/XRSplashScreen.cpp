@@ -169,7 +169,7 @@ void SplashScreen::ShowImage()
     {
         m_Mesh = CloneObject(*square);
         const dynamic_array<ColorRGBAf> colors(m_Mesh->GetVertexCount(), ColorRGBAf(0.5F, 0.5F, 0.5F, 0.5F));
-        m_Mesh->SetColors(colors.data(), colors.size()); // what the shader takes for a whole colour
+        m_Mesh->SetColors(colors.data(), colors.size()); // the shader doubles them
         quad->GetComponent<MeshFilter>()->SetSharedMesh(m_Mesh);
     }
     if (Shader* const shader = GetShaderNameRegistry().FindShader("Hidden/Internal-GUITexture"))

@@ -66,7 +66,7 @@ void GfxDeviceMetalBase::EndRenderEncodingImpl()
         m_Context.EndComputeEncoder();
         if (!m_Context.state.hasFoldedClear)
             return;
-        m_Context.BeginRenderEncoder(m_Context.BuildRenderPassDescriptor()); // which clears
+        m_Context.BeginRenderEncoder(m_Context.BuildRenderPassDescriptor()); // a pass clears as it begins
     }
     const bool hasPass = m_Context.GetPassDescriptor() != nullptr;
     m_Context.EndPassEncoders();

@@ -11,7 +11,7 @@ struct MetalParallelPasses::Batch
 {
     Semaphore done;
     std::atomic<int32_t> runningJobs;
-    std::vector<Gpu::Ref<Gpu::CommandBuffer>> computeCommands; // that the jobs have needed, in their order
+    std::vector<Gpu::Ref<Gpu::CommandBuffer>> computeCommands; // those that the jobs have needed, in their order
 };
 
 struct MetalParallelPasses::Slice

@@ -217,7 +217,7 @@ bool GfxDeviceMetalBase::LacksBuffers()
     return m_Context.CheckRequiredBuffers(GetMetalProgram(m_Context.state.programs[kShaderFragment])->GetName());
 }
 
-// --- Out of vertex buffers ---
+// --- Draws from vertex buffers ---
 
 void GfxDeviceMetalBase::IssueDrawRanges(const DrawSetupResult& setup, const DrawArgumentsMetal& draw,
                                          uint32_t instanceMultiplier)
@@ -346,7 +346,7 @@ void GfxDeviceMetalBase::DrawBuffersWithArgsByID(GfxBufferID indexBuffer, uint8_
         DrawBuffersWithArgs(buffer, indexFormat, streams, strides, streamCount, ranges, rangeCount, declaration);
 }
 
-// --- What the GPU itself says ---
+// --- Draws whose arguments are in a buffer ---
 
 void GfxDeviceMetalBase::DrawIndirect(const DrawArgumentsMetal& draw, GfxPrimitiveType topology,
                                       GfxBufferID argumentsID, uint32_t argumentsOffset)
@@ -416,7 +416,7 @@ void GfxDeviceMetalBase::DrawBuffersIndirectByID(GfxBufferID indexBuffer, uint8_
                             argumentsOffset);
 }
 
-// --- Without vertices ---
+// --- Draws without vertex buffers ---
 
 void GfxDeviceMetalBase::DrawProcedural(GfxPrimitiveType topology, uint32_t vertexCount, uint32_t instanceCount)
 {

@@ -299,7 +299,7 @@ void MetalConstantBufferBinder::ResetStageBindings(Gpu::Stage first, Gpu::Stage 
             block.state = BlockState::NeedsRebind;
 }
 
-// --- Put aside ---
+// --- Snapshots ---
 
 MetalConstantBufferBinder::Snapshot MetalConstantBufferBinder::SnapshotConstantBlocks() const
 {

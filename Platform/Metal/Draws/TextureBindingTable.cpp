@@ -127,7 +127,7 @@ void TextureBindingTable::Apply(Gpu::ShaderCommandEncoder& encoder, Gpu::Stage e
 
     if (samplers.IsEmpty())
         return;
-    if (samplers.GetCount() > 1 && !GetMetalCaps().isNvidiaGpu) // whose driver takes only single ones
+    if (samplers.GetCount() > 1 && !GetMetalCaps().isNvidiaGpu) // Nvidia's driver takes only single ones
         return encoder.SetSamplerStates(encoderStage, {&samplerObjects[samplers.first], samplers.GetCount()},
                                         samplers.first);
     for (uint32_t slot = samplers.first; slot < samplers.end; ++slot)

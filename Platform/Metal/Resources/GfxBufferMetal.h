@@ -64,10 +64,10 @@ private:
         MetalBufferSlice target;
         uint64_t offset;
         uint64_t size;
-        bool isWholeDirty = false;      ///< the CPU has written more than that
-        MetalBufferSlice staging;       ///< of memory that the CPU can't write
-        MetalBufferSlice previous;      ///< the GPU must copy its other bytes
-        bool isPreviousOfFrame = false; ///< its bytes come from the frame's own commands
+        bool isWholeDirty = false;      ///< the CPU has written outside of this range, too
+        MetalBufferSlice staging;       ///< set if the CPU can't write into the target: the GPU copies from here
+        MetalBufferSlice previous;      ///< the version before, from which the GPU must copy all other bytes
+        bool isPreviousOfFrame = false; ///< the version before is written by commands of the same frame
     };
 
     Version* GetVersion() const;

@@ -68,7 +68,7 @@ void GfxDeviceMetalBase::EndPassForReading()
     if (std::find(colorActions, colorActions + targets.colorCount, kGfxLoadClear) !=
             colorActions + targets.colorCount ||
         (targets.depth && targets.depthLoadAction == kGfxLoadClear))
-        EnsureRenderEncoder(); // which clears
+        EnsureRenderEncoder(); // a pass clears as it begins
     EndRenderEncoding();
 }
 

@@ -127,7 +127,7 @@ constexpr FormatRow kFormats[] = {
     {kFormatVideoAuto, GBGR422, kReading},
 };
 
-// Before the ones above: what only Apple's cards have, and what stands in for it on others.
+// These come before the formats above: what only Apple's cards have, and what replaces it on other cards.
 
 constexpr FormatRow kAppleFormats[] = {
     {kFormatR8_SRGB, R8Unorm_sRGB, kDrawing},

@@ -85,7 +85,7 @@ void GfxDeviceGLES::ApplyMatrices()
         program.SetPerDrawMatrix(kShaderPerDrawMatrixVP, matrices[kShaderMatMatrixVP]);
 }
 
-// --- Out of vertex buffers ---
+// --- Draws from vertex buffers ---
 
 void GfxDeviceGLES::DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                                         const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
@@ -167,7 +167,7 @@ void GfxDeviceGLES::DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceM
     }
 }
 
-// --- What the GPU itself says ---
+// --- Draws whose arguments are in a buffer ---
 
 void GfxDeviceGLES::DrawBuffersIndirect(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                                         const uint32_t* strides, uint16_t streamCount, VertexDeclaration* declaration,
@@ -215,7 +215,7 @@ void GfxDeviceGLES::DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuff
     m_ConstantBuffers->RecordUse();
 }
 
-// --- Without vertices ---
+// --- Draws without vertex buffers ---
 
 void GfxDeviceGLES::DrawProcedural(GfxPrimitiveType topology, uint32_t vertexCount, uint32_t instanceCount)
 {

@@ -285,14 +285,15 @@ GlslStages GlslGpuProgramGLES::GetStagesForArraySize(uint32_t size) const
 bool GlslGpuProgramGLES::LinkFirst(bool isInstanced, GlslProgramInfo& info)
 {
     m_FirstArraySize = GetGLCaps().defaultFlexibleArrayBatchSize;
-    if (m_HasArraySizes && isInstanced && m_FirstArraySize == InstancingCapabilities::kVariableArray)
+    if (m_HasArraySizes && isInstanced && m_FirstArraySize == InstancingCapabilities::kVariableArraySize)
     {
         m_FirstArraySize = InstancingCapabilities::kShortestArray;
         const GlslCompileResult result =
             CompileGlslProgram(m_Api, nullptr, GetStagesForArraySize(m_FirstArraySize), false, info);
         if (result != kGlslLinkFailed)
             return result == kGlslCompiled;
-        m_FirstArraySize = InstancingCapabilities::kVariableArray; // the arrays may have been too large for the device
+        // The arrays may have been too large for the device.
+        m_FirstArraySize = InstancingCapabilities::kVariableArraySize;
     }
     return Compile(GetStagesForArraySize(m_FirstArraySize), info);
 }
@@ -311,7 +312,7 @@ void GlslGpuProgramGLES::DeclareVariableArrays()
     for (Parameters::ConstantBufferParameter& buffer : m_Parameters->m_ConstantBuffers)
         for (Parameters::StructParameter& array : buffer.structs)
             if (array.arraySize == int32_t(m_FirstArraySize))
-                array.arraySize = InstancingCapabilities::kVariableArray;
+                array.arraySize = InstancingCapabilities::kVariableArraySize;
 }
 
 void GlslGpuProgramGLES::InitUniformCache()

@@ -207,7 +207,7 @@ void GLApi::ResetVertexArray(GLVertexArrayHandle& array)
             array = CreateVertexArray();
         BindVertexArray(array);
     }
-    // The array remembers both.
+    // The vertex array remembers the index buffer and the attributes.
     BindBuffer(kGLElementArrayBuffer, 0);
     for (uint32_t i = 0; i < GetGLCaps().maxAttributes; ++i)
         DisableVertexAttribute(i);

@@ -20,10 +20,10 @@ struct GLTextureRecord
     GraphicsFormat format = kFormatRGBA8_UNorm;
     uint32_t width = 1;
     uint32_t height = 1;
-    uint32_t depth = 1; ///< or layers, or 6 faces
+    uint32_t depth = 1; ///< for arrays the layers, for cubes 6
     uint32_t mipCount = 1;
     GLenum internalFormat = 0;
-    bool hasStorage = false;  ///< that of glTexStorage, which can't be made twice
+    bool hasStorage = false;  ///< glTexStorage was called, which can't be done twice
     GLuint secondaryName = 0; ///< a view of it, which goes with it
     // The tiles of a sparse texture. Others have none.
     uint32_t tileWidth = 0;

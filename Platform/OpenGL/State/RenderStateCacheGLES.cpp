@@ -44,7 +44,7 @@ static GLenum GetBlendEquation(BlendOp operation)
                : 0;
 }
 
-/// Equations that the device lacks leave those of before.
+/// If the device lacks one of the equations, the previous ones stay.
 static bool HasEquations(const BlendStateGLES::Target& target)
 {
     return target.equations[0] != 0 && target.equations[1] != 0;

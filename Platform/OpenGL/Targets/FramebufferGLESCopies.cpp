@@ -46,7 +46,7 @@ bool FramebufferGLES::NeedsResolve(const RenderSurfaceGLES& source, const Render
         return false;
     if (GetGLCaps().resolvesOnFloatMismatch && IsIEEE754Format(source.format) != IsIEEE754Format(destination.format))
         return true;
-    return m_Api.GetIntegerValue(GL_SAMPLES) > 0; // what is drawn into is the source
+    return m_Api.GetIntegerValue(GL_SAMPLES) > 0; // the source is what is drawn into
 }
 
 /// Makes a surface whose framebuffer can be read afterwards. Returns false when the source can be read itself.
@@ -133,7 +133,7 @@ void FramebufferGLES::ResolveDepthSurface(RenderSurfaceGLES& destination)
     from.depth = m_Current.setup.depth;
     to.depth = &destination;
     from.cubeFace = to.cubeFace = -1;
-    const bool hasSlices = destination.depth >= 2; // of which a copy between framebuffers has one
+    const bool hasSlices = destination.depth >= 2; // copies between framebuffers take one at a time
     for (int slice = 0; slice < std::max<int>(destination.depth, 1); ++slice)
     {
         from.depthSlice = to.depthSlice = slice;

@@ -102,7 +102,7 @@ void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip,
     {
         const RenderNode& node = nodes.GetNode(pass.node);
         const Vector4f place = worldToClip.MultiplyVector4(Vector4f(node.worldBounds.m_Center, 1));
-        const float depth = place.w > 0 ? std::clamp(place.z / place.w, 0.0F, 1.0F) : 0; // of the far half
+        const float depth = place.w > 0 ? std::clamp(place.z / place.w, 0.0F, 1.0F) : 0; // 0 in all of the nearer half
         // Nodes that share a pass come together, even if the materials differ. But those that lie over others are drawn
         // later.
         const uint64_t passBits =

@@ -276,13 +276,13 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     for (uint32_t i = 0; i < job.first && !projectors.IsAtEnd(); ++i)
         projectors.Skip(loop.m_Objects[loop.m_Passes[i].object].renderQueue); // other jobs draw these
 
-    constexpr uint32_t kAhead = 4;
+    constexpr uint32_t kPrefetchDistance = 4;
     for (uint32_t i = job.first; i < job.end; ++i)
     {
         const ForwardPass& pass = loop.m_Passes[i];
-        if (i + kAhead < job.end)
+        if (i + kPrefetchDistance < job.end)
         {
-            const ForwardPass& soon = loop.m_Passes[i + kAhead];
+            const ForwardPass& soon = loop.m_Passes[i + kPrefetchDistance];
             Prefetch<sizeof(RenderObjectData)>(&loop.m_Objects[soon.object]);
             loop.m_Context->m_RenderNodes.GetNode(soon.node).PrefetchForLoops();
             Prefetch<sizeof(ForwardObjectLighting)>(&loop.m_Lighting[soon.lighting]);

@@ -116,7 +116,7 @@ void ForwardRenderLoop::Prepare()
         return settings;
     };
 
-    constexpr uint32_t kAhead = 2;
+    constexpr uint32_t kPrefetchDistance = 2;
     m_Lighting.emplace_back();
     m_ReceivesShadows.resize(m_Objects.size(), false);
     m_Passes.reserve(m_Objects.size());
@@ -133,8 +133,8 @@ void ForwardRenderLoop::Prepare()
         const RenderNode& node = scene.renderNodes.GetNode(object.nodeIndex); // only to be read if lights matter
         if (isLit)
         {
-            if (i + kAhead < m_Objects.size())
-                scene.renderNodes.GetNode(m_Objects[i + kAhead].nodeIndex).PrefetchForLoops();
+            if (i + kPrefetchDistance < m_Objects.size())
+                scene.renderNodes.GetNode(m_Objects[i + kPrefetchDistance].nodeIndex).PrefetchForLoops();
             const ForwardLightSettings settings = getLightSettings(object, node, subShader, isVertexLit);
             const std::span<const PerObjectLight> candidates = scene.lightsOfNodes.Get(object.nodeIndex);
             const LightingSource source(settings, node.layer, candidates, scene.activeLights);

@@ -96,7 +96,7 @@ void ForwardShadows::Prepare(const CullResults& cull)
         else if (const CachedShadowMap* map = m_Context.m_ShadowMapCache->Find(lightID))
         {
             each.map = *map;
-            each.isToCollect = IsCollected(*each.light);
+            each.needsCollecting = IsCollected(*each.light);
         }
         else
             each.prepared =
@@ -118,8 +118,8 @@ void ForwardShadows::RenderMap(LightShadow& shadow, const LightShaderContext& co
     if (!texture)
         return;
     shadow.map = shadow.prepared->GetSamplingData(texture);
-    shadow.isToCollect = IsCollected(*shadow.light);
-    if (!shadow.isToCollect || IsSharedByEyes(m_Context.m_Camera))
+    shadow.needsCollecting = IsCollected(*shadow.light);
+    if (!shadow.needsCollecting || IsSharedByEyes(m_Context.m_Camera))
         m_Context.m_ShadowMapCache->Insert(light.ownerID, shadow.map);
 }
 
@@ -141,7 +141,8 @@ void ForwardShadows::Collect(LightShadow& shadow, const LightShaderContext& cont
 
 bool ForwardShadows::HasMapsToRender() const
 {
-    return std::ranges::any_of(m_Shadows, [](const LightShadow& each) { return each.prepared || each.isToCollect; });
+    return std::ranges::any_of(m_Shadows,
+                               [](const LightShadow& each) { return each.prepared || each.needsCollecting; });
 }
 
 void ForwardShadows::Render(uint32_t setupFlags)
@@ -156,7 +157,7 @@ void ForwardShadows::Render(uint32_t setupFlags)
         if (each.prepared)
             RenderMap(each, context);
         each.prepared = {};
-        if (std::exchange(each.isToCollect, false))
+        if (std::exchange(each.needsCollecting, false))
             Collect(each, context);
     }
     DisableShadowKeywords(context.properties.keywords);

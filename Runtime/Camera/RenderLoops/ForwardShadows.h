@@ -39,7 +39,7 @@ private:
         const ActiveLight* light;
         MinMaxAABB receivers;
         SharedObjectRef<ShadowMap> prepared; ///< null: there is one already, or nothing throws shadows
-        bool isToCollect = false;            ///< shadows are still to be collected on the screen
+        bool needsCollecting = false;        ///< the shadows on the screen are still to be collected from the map
         CachedShadowMap map; ///< a copy, since jobs may outlast the camera's; without a texture there are no shadows
     };
 

@@ -140,7 +140,7 @@ private:
     int32_t m_CellCounts[2];
     dynamic_array<int32_t> m_Heads{kMemTempAlloc};
     dynamic_array<Entry> m_Entries{kMemTempAlloc};
-    dynamic_array<uint32_t> m_Groups{kMemTempAlloc}; // whose turn it is: one group's alone
+    dynamic_array<uint32_t> m_Groups{kMemTempAlloc}; // by turn: the group that has it for itself
 };
 
 /// Brings draws that are sorted by their groups into an order that shows the newest on top.

@@ -54,8 +54,8 @@ namespace
 struct CameraData
 {
     IntermediateRenderers draws;
-    size_t keptCount = 0;        // of the draws, by KeptDraws
-    size_t repeatableCount = 0;  // of the draws, by RepeatedDraws
+    size_t keptCount = 0;        // how many of the draws KeptDraws keeps
+    size_t repeatableCount = 0;  // how many of the draws RepeatedDraws may repeat
     IntermediateRenderers drawn; // those of them that the camera has drawn in this frame
     int64_t lastTurn = -1;       // the last frame that the camera has drawn by itself
 };

@@ -40,8 +40,9 @@ struct RenderNodeQueuePrepareContext
     /// The node is plain memory: see RenderNode::InitFromRenderer.
     RenderNode& AddNode()
     {
-        constexpr uint32_t kAhead = 3; // the memory is still in the main thread's cache: it read the last nodes
-        PrefetchForWriting<sizeof(RenderNode)>(nodes + outputIndex + kAhead);
+        // The memory is still in the main thread's cache, since that has read the last nodes.
+        constexpr uint32_t kPrefetchDistance = 3;
+        PrefetchForWriting<sizeof(RenderNode)>(nodes + outputIndex + kPrefetchDistance);
         return nodes[outputIndex++];
     }
     /// Leaves this node to the main thread, which builds it when the jobs are done.
@@ -73,13 +74,13 @@ private:
     template <class T>
     void PrefetchRenderers() const
     {
-        constexpr uint32_t kAhead = 4;
+        constexpr uint32_t kPrefetchDistance = 4;
         const auto getNode = [this](uint32_t at) -> const SceneNode& { return nodeList.nodes[visibleIndices[at]]; };
-        if (position + kAhead < endPosition)
-            Prefetch<sizeof(T)>(static_cast<const T*>(getNode(position + kAhead).renderer));
+        if (position + kPrefetchDistance < endPosition)
+            Prefetch<sizeof(T)>(static_cast<const T*>(getNode(position + kPrefetchDistance).renderer));
         if constexpr (std::is_base_of_v<Renderer, T>)
-            if (position + kAhead / 2 < endPosition)
-                if (const SceneNode& soon = getNode(position + kAhead / 2);
+            if (position + kPrefetchDistance / 2 < endPosition)
+                if (const SceneNode& soon = getNode(position + kPrefetchDistance / 2);
                     soon.type == GetSceneNode().type && !soon.isRemovalPending)
                     Prefetch<1>(static_cast<const T*>(soon.renderer)->GetMaterialArray().data());
     }

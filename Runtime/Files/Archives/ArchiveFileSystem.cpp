@@ -194,7 +194,7 @@ bool ArchiveFileSystem::Enumerate(const char* directory, dynamic_array<FileEntry
         const core::string& path = entry->first;
         const Node& node = entry->second;
         if (const auto next = std::next(entry); next != m_Nodes.end() && next->first == path)
-            continue; // that one hides it
+            continue; // the next one has the same path, and hides this one
         if (!recursive && path.find('/', prefix.size()) != core::string::npos)
             continue;
         if (IsFilteredFromEnumeration(GetLastPathNameComponent(path), node.node->IsDirectory(), false, filterFlags))

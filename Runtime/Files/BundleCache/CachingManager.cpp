@@ -209,7 +209,7 @@ bool CachingManager::FindCachedVersion(string_ref url, string_ref name, const Ha
     if (url.empty() || folder.empty() || !m_DefaultCache->LookupVersion(GetLegacyCacheFolderName(url, hash), found) ||
         !MoveCacheFolderReplacing(found.folder, folder))
         return false;
-    m_DefaultCache->DeleteVersion(found.folder); // which only learns of it
+    m_DefaultCache->DeleteVersion(found.folder); // the folder has gone: the cache only learns of it
     target->AddEntry(folder);
     found.cache = target;
     return target->LookupVersion(folderName, found);
@@ -226,7 +226,7 @@ bool CachingManager::MarkAsUsed(string_ref url, string_ref name, const Hash128& 
     CachedVersion found;
     if (!FindCachedVersion(url, name, hash, found))
         return false;
-    if (!found.folder.empty()) // that of a read-only cache
+    if (!found.folder.empty()) // it is empty for a read-only cache
         found.cache->MarkEntryUsed(found.folder, found.files);
     return true;
 }

@@ -187,7 +187,6 @@ void GfxDeviceClient::SetSinglePassStereo(SinglePassStereo mode)
     if (mode == m_SinglePassStereo)
         return;
     m_SinglePassStereo = mode;
-    m_TransformDirty = true;
     Record<kGfxCmd_SetSinglePassStereo>(mode);
 }
 
@@ -207,7 +206,6 @@ void GfxDeviceClient::SetFoveatedRenderingMode(uint32_t mode)
     if (mode == m_FoveatedRenderingMode)
         return;
     m_FoveatedRenderingMode = mode;
-    m_TransformDirty = true;
     Record<kGfxCmd_SetFoveatedRenderingMode>(mode);
 }
 
@@ -327,7 +325,6 @@ void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[k
 void GfxDeviceClient::BeginFrame()
 {
     m_InsideFrame = true;
-    m_TransformDirty = true;
     if (m_PresentWaitPoint == kPresentWaitBeginFrame)
         WaitForPresentOnGfxThread();
     Record<kGfxCmd_BeginFrame>();
@@ -339,7 +336,6 @@ void GfxDeviceClient::EndFrame()
     if (!m_InsideFrame)
         return;
     m_InsideFrame = false;
-    m_TransformDirty = true;
     if (m_PresentWaitPoint == kPresentWaitEndFrame)
         WaitForPresentOnGfxThread();
     Record<kGfxCmd_EndFrame>();

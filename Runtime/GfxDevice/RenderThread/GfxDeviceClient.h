@@ -125,13 +125,11 @@ public:
     void SetUserBackfaceMode(bool enable) override
     {
         m_UserBackfaceMode = enable;
-        m_TransformDirty = true;
         Record<kGfxCmd_SetUserBackfaceMode>(enable);
     }
     void SetForceCullMode(CullMode mode) override
     {
         m_ForceCullMode = mode;
-        m_TransformDirty = true;
         Record<kGfxCmd_SetForceCullMode>(mode);
     }
     void SetWireframe(bool enable) override
@@ -935,8 +933,8 @@ private:
     std::unique_ptr<ThreadedStreamBuffer> m_CommandQueue;
     GfxDeviceWorker* m_DeviceWorker = nullptr; // the main client's
     bool m_Threaded;                           // there is a render thread
-    bool m_Serialize;                          // and it owns the real device
-    bool m_IsDeferred;                         // for a graphics job
+    bool m_Serialize;                          // the render thread owns the real device: commands are recorded for it
+    bool m_IsDeferred;                         // the client records for a graphics job
     int32_t m_ThreadOwnershipCount = 0;
 
     StateCache<DeviceBlendState> m_BlendStates;
@@ -957,9 +955,9 @@ private:
     int32_t m_ActiveColorCount = 1;
     ClientRenderSurface m_BackBuffer[2]; // colour and depth
 
-    uint32_t m_CurrentCPUFence = 0; // the last one; in a graphics job the main client's next one
+    uint32_t m_CurrentCPUFence = 0; // the last fence; in a graphics job the next one of the main client
     uint32_t m_PresentCount = 0;
-    bool m_PresentPending = false; // nobody has waited for it
+    bool m_PresentPending = false; // nobody has waited yet for the last frame to be presented
     bool m_HasUnfinishedJobs = false;
     uint64_t m_RealDeviceFrameWord = 0;
 };

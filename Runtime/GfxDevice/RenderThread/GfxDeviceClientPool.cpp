@@ -32,7 +32,7 @@ GfxDeviceClient& GfxDeviceClientPool::AcquireClientDevice(GfxDeviceClient& mainC
 
 void GfxDeviceClientPool::ReleaseClientDevice(GfxDeviceClient& client)
 {
-    if (CurrentThread::IsMainThread()) // it cannot know whether the commands have been carried out
+    if (CurrentThread::IsMainThread()) // it doesn't know whether the commands have been carried out
         return;
     client.ResetCommandQueue();
     Mutex::AutoLock lock(m_Mutex);

@@ -89,7 +89,7 @@ bool GfxDeviceWorker::Run(GfxDeviceWorker& worker, ThreadedStreamBuffer& queue)
         GfxPayloadReader payload(queue);
         command.VisitPayload(payload);
         execute(command);
-        if (payload.HasBlock()) // it may have been a lot
+        if (payload.HasBlock()) // blocks may take up much of the queue
             queue.ReleaseRead();
     }
     else

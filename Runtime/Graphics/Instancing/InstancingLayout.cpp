@@ -71,7 +71,7 @@ void InstancingLayout::AddBuffer(const GpuProgramParameters& program, uint32_t c
     if (buffer.structs.empty())
         return;
     m_HasVariableSize &=
-        buffer.structs.size() == 1 && buffer.structs[0].arraySize == InstancingCapabilities::kVariableArray;
+        buffer.structs.size() == 1 && buffer.structs[0].arraySize == InstancingCapabilities::kVariableArraySize;
 
     const auto isSame = [&](const DeclaredBuffer& known)
     { return known.name == buffer.name && known.size == buffer.size; };

@@ -55,9 +55,9 @@ public:
     /// this order, and where each begins.
     struct VectorsPerInstance
     {
-        uint32_t lightProbe = 0; ///< seven of them
+        uint32_t lightProbe = 0; ///< where its seven vectors begin
         uint32_t probesOcclusion = 0;
-        uint32_t lightmaps = 0; ///< both scale-offsets
+        uint32_t lightmaps = 0; ///< where the scale-offsets of both kinds begin
         uint32_t count = 0;
     };
     VectorsPerInstance GetVectorsPerInstance() const;

@@ -45,11 +45,10 @@ struct StoredLOD
     template <class TransferFunction>
     void TransferRenderers(TransferFunction& transfer)
     {
-        constexpr uint32_t kRenderersMetaFlags = 0x80000;
         dynamic_array<StoredRenderer> renderers(kMemTempAlloc);
         for (const PPtr<Renderer> renderer : lod.renderers)
             renderers.push_back({renderer});
-        transfer.Transfer(renderers, "renderers", kRenderersMetaFlags);
+        transfer.Transfer(renderers, "renderers", kMetaNotInJSON);
         transfer.Align();
         lod.renderers.clear();
         for (const StoredRenderer& stored : renderers)
@@ -95,10 +94,9 @@ dynamic_array<Stored> TransferLODs(TransferFunction& transfer, dynamic_array<LOD
 template <class TransferFunction>
 void LODGroup::Transfer(TransferFunction& transfer)
 {
-    constexpr uint32_t kPointMetaFlags = 0x200000;
     Super::Transfer(transfer);
     transfer.SetVersion(2);
-    transfer.Transfer(m_LocalReferencePoint, "m_LocalReferencePoint", kPointMetaFlags);
+    transfer.Transfer(m_LocalReferencePoint, "m_LocalReferencePoint", kMetaVector);
     transfer.Transfer(m_Size, "m_Size");
     transfer.Transfer(m_FadeMode, "m_FadeMode");
     transfer.Transfer(m_AnimateCrossFading, "m_AnimateCrossFading");

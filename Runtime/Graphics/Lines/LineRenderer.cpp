@@ -20,10 +20,10 @@ void LineRenderer::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Positions, "m_Positions");
     transfer.Align();
     transfer.Transfer(TransferFunction::kIsReading ? ChangeParameters() : *m_Parameters, "m_Parameters");
-    TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction", kMetaReference);
+    TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction", kMetaNotAnimatable);
     transfer.Transfer(m_UseWorldSpace, "m_UseWorldSpace");
     transfer.Transfer(m_Loop, "m_Loop");
-    transfer.Transfer(m_ApplyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaReference);
+    transfer.Transfer(m_ApplyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaNotAnimatable);
     if (transfer.IsVersionSmallerOrEqual(1))
         m_ApplyActiveColorSpace = false;
 }

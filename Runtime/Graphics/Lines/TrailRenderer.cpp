@@ -26,10 +26,10 @@ void TrailRenderer::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Time, "m_Time");
     transfer.Transfer(TransferFunction::kIsReading ? ChangeParameters() : *m_Parameters, "m_Parameters");
     transfer.Transfer(m_MinVertexDistance, "m_MinVertexDistance");
-    TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction", kMetaReference);
+    TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction", kMetaNotAnimatable);
     transfer.Transfer(m_Autodestruct, "m_Autodestruct");
     transfer.Transfer(m_Emitting, "m_Emitting");
-    transfer.Transfer(m_ApplyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaReference);
+    transfer.Transfer(m_ApplyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaNotAnimatable);
     if (transfer.IsVersionSmallerOrEqual(2))
         m_ApplyActiveColorSpace = false;
     if (transfer.IsVersionSmallerOrEqual(1))

@@ -34,7 +34,7 @@ bool BlendShapeData::IsSound(uint32_t vertexCount) const
 
 void BlendShapeData::DropVertices(uint32_t vertexCount)
 {
-    packedWords.clear_dealloc(); // with a place for each vertex
+    packedWords.clear_dealloc(); // they have a place for each vertex
     if (std::ranges::all_of(vertices, [&](const BlendShapeVertex& vertex) { return vertex.index < vertexCount; }) ||
         !HasSoundShapes(*this)) // while a damaged mesh is read
         return;

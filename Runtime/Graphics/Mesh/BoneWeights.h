@@ -28,7 +28,7 @@ struct BoneWeights4
     bool operator==(const BoneWeights4&) const = default;
 
     static const char* GetTypeString() { return "BoneWeights4"; }
-    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    static constexpr bool kHasStoredLayout = true; // 4-byte values, as in files
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {

@@ -91,7 +91,7 @@ void Mesh::FormatVertices(uint32_t channels, const VertexAttributeFormats& forma
 {
     const uint32_t all = GetAvailableChannels() | channels;
     if (HasChannels(m_SharedData->vertices, channels, formats) && !WantsSkinnedOrder(*m_SharedData, all))
-        return; // so it is for scripts that write a mesh in each frame
+        return; // the usual case when scripts write a mesh in each frame
     m_SharedData->vertices.Resize(GetVertexCount(), channels, 0, ChooseChannelOrder(all), formats);
     WarnIfTooLarge();
 }
@@ -139,7 +139,7 @@ void Mesh::ClearBlendShapes()
 BlendShapeData& Mesh::GetWritableBlendShapeData()
 {
     m_BlendShapeBuffers.Release();
-    m_BonesAABB.clear_dealloc(); // they have room for all shapes
+    m_BonesAABB.clear_dealloc(); // these boxes have room for all shapes
     return m_SharedData->blendShapes;
 }
 

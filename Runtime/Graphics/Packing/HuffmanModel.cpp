@@ -36,7 +36,7 @@ bool HuffmanModel::Read(CrunchBitReader& reader)
             } kRuns[] = {{3, 3}, {7, 11}, {2, 3}, {6, 7}};
             const auto& run = kRuns[symbol - kMaxBits - 1];
             count = reader.Read(run.bits) + run.least;
-            const bool isRepeated = symbol > 18; // else there are no such symbols
+            const bool isRepeated = symbol > 18; // else the lengths are 0: there are no such symbols
             length = isRepeated && i > 0 ? lengths[i - 1] : 0;
             if (count > symbolCount - i || (isRepeated && length == 0))
                 return false;

@@ -144,7 +144,7 @@ TextureElementData GetElementData(const TextureLevel& level, bool isWritten)
                                       "cubemap textures",
                                       "texture arrays",
                                       "cubemap array textures"};
-    const bool isVolume = level.texture->GetDimension() == kTexDim3D; // whose slices are no elements
+    const bool isVolume = level.texture->GetDimension() == kTexDim3D; // a volume's slices are no elements
     TextureElementData element = level.texture->GetElementData(isVolume ? 0 : level.element, isWritten);
     if (!element.isCrunched)
         return element;
@@ -162,7 +162,7 @@ ImageReference GetLevelImage(const TextureLevel& level, const TextureElementData
     const int width = std::max(texture.GetDataWidth() >> level.mip, 1);
     const int height = std::max(texture.GetDataHeight() >> level.mip, 1);
     uint8_t* pixels = element.data + texture.GetPixelDataOffset(level.mip);
-    if (texture.GetDimension() == kTexDim3D) // of 3 slices, the next level has 1
+    if (texture.GetDimension() == kTexDim3D) // each level has fewer slices than the one before
         pixels += ComputeSliceOffset3D(level.element, texture.GetDataWidth(), texture.GetDataHeight(),
                                        texture.GetSliceCount(), level.mip, format);
     return ImageReference(width, height, ComputeTextureRowBytes(width, format), format, pixels);

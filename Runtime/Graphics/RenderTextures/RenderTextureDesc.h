@@ -13,7 +13,7 @@ enum RenderTextureFlags : uint32_t
     kRTFlagEyeTexture = 0x8,       ///< of an XR display
     kRTFlagEnableRandomWrite = 0x10,
     kRTFlagCreatedFromScript = 0x20,
-    kRTFlagTransientDepth = 0x40,          ///< a lent texture gives the device no hints about its surfaces
+    kRTFlagNoAttachmentHints = 0x40,       ///< a lent texture gives the device no hints about its surfaces
     kRTFlagAllowVerticalFlip = 0x80,       ///< the device may draw upside down into it
     kRTFlagNoResolvedColorSurface = 0x100, ///< samples are never brought together
     kRTFlagBindDepthMS = 0x200,            ///< shaders read the samples of a texture that has depth alone
@@ -21,7 +21,6 @@ enum RenderTextureFlags : uint32_t
     kRTFlagBindMS = 0x800,              ///< shaders read the samples of the colours
     kRTFlagExposeDepth = 0x1000,        ///< shaders read the depth, also where devices would not allow it
     kRTFlagNoCompatibleFormat = 0x2000, ///< takes this format or none
-    kRTFlagColorOption = 0x4000,        ///< handed through to the colour surface
     kRTFlagsDefault = kRTFlagAutoGenerateMips | kRTFlagAllowVerticalFlip
 };
 

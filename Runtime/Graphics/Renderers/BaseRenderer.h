@@ -81,7 +81,7 @@ struct RendererFlags
     uint32_t type : 6; ///< a RendererType
     uint32_t shadowCastingMode : 2;
     uint32_t receivesShadows : 1;
-    uint32_t hasPreviousVertices : 1; ///< of the frame before, as texture coordinate 4. Only of nodes.
+    uint32_t hasPreviousVertices : 1; ///< texture coordinate 4 has the last frame's positions. Only in nodes.
     uint32_t motionVectorMode : 2;
     uint32_t isVisible : 1; ///< some camera has seen it in the last frame
     uint32_t reflectionProbeUsage : 2;
@@ -90,8 +90,8 @@ struct RendererFlags
     uint32_t isRayTraceProcedural : 1;
     uint32_t isDynamicOccludee : 1; ///< may be hidden by what is baked for occlusion culling
     uint32_t isStaticShadowCaster : 1;
-    uint32_t hasOwnLocalBounds : 1; ///< set by a script: they don't follow the mesh
-    uint32_t hasOwnWorldBounds : 1; ///< nor the transform
+    uint32_t hasOwnLocalBounds : 1; ///< a script has set them: they don't follow the mesh
+    uint32_t hasOwnWorldBounds : 1; ///< a script has set them: they don't follow the transform
     uint32_t : 7;
 };
 static_assert(sizeof(RendererFlags) == 4);
@@ -113,10 +113,10 @@ struct RendererData
     // Fields that few draws read come first, and those that all of them read come last, next to the members that render
     // nodes add.
 
-    Matrix4x4f previousWorldMatrix = Matrix4x4f::identity; ///< of the frame before, for motion vectors
+    Matrix4x4f previousWorldMatrix = Matrix4x4f::identity; ///< in the frame before, for motion vectors
     AABB localBounds = AABB::kZero;
-    Vector4f lightmapScaleOffset[kLightmapKindCount]; ///< of texture coordinates
-    uint32_t previousMatrixFrame = kNeverUpdated;     ///< of that matrix, as the update manager counts
+    Vector4f lightmapScaleOffset[kLightmapKindCount]; ///< from the mesh's texture coordinates to the lightmap's
+    uint32_t previousMatrixFrame = kNeverUpdated;     ///< of that matrix: see RendererUpdateManager::GetFrameCount
     uint16_t lateLatchIndex = kNoLateLatchIndex;      ///< see XRRenderInterface
     uint16_t staticBatchFirstSubMesh = 0;
 

@@ -13,27 +13,28 @@
 template <class T, uint8_t kIgnoredTypeBits = 0>
 void UpdateRendererTransforms(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
 {
-    constexpr uint32_t kAhead = 4; // all lie all over the memory, and each is found through the one before
+    constexpr uint32_t kPrefetchDistance = 4; // all lie all over the memory, and each is found through the one before
     const auto getTransform = [&](uint32_t i) -> const Transform&
     { return *changes[i].hierarchy->transformPointers[changes[i].index]; };
-    T* renderers[kAhead];
-    for (uint32_t i = 0; i < count + kAhead; ++i)
+    T* renderers[kPrefetchDistance];
+    for (uint32_t i = 0; i < count + kPrefetchDistance; ++i)
     {
-        T*& renderer = renderers[i % kAhead];
-        if (i >= kAhead && renderer)
+        T*& renderer = renderers[i % kPrefetchDistance];
+        if (i >= kPrefetchDistance && renderer)
         {
-            const TransformAccess transform = {changes[i - kAhead].hierarchy, changes[i - kAhead].index};
+            const auto& change = changes[i - kPrefetchDistance];
+            const TransformAccess transform = {change.hierarchy, change.index};
             UpdateRendererTransform(
                 *renderer, transform.GetLocalToWorldMatrix(),
                 uint8_t(transform.hierarchy->GetCombinedTransformType(transform.index) & ~kIgnoredTypeBits),
                 *static_cast<RendererUpdateRecord*>(userData));
         }
-        if (i + 3 * kAhead < count)
-            Prefetch<64>(&getTransform(i + 3 * kAhead));
-        if (i + 2 * kAhead < count)
-            Prefetch<sizeof(GameObject)>(getTransform(i + 2 * kAhead).GetGameObjectPtr());
-        if (i + kAhead < count)
-            Prefetch<1>(&getTransform(i + kAhead).GetGameObject().GetComponentPtrAtIndex(0)); // the list
+        if (i + 3 * kPrefetchDistance < count)
+            Prefetch<64>(&getTransform(i + 3 * kPrefetchDistance));
+        if (i + 2 * kPrefetchDistance < count)
+            Prefetch<sizeof(GameObject)>(getTransform(i + 2 * kPrefetchDistance).GetGameObjectPtr());
+        if (i + kPrefetchDistance < count)
+            Prefetch<1>(&getTransform(i + kPrefetchDistance).GetGameObject().GetComponentPtrAtIndex(0)); // the list
         if (i < count)
         {
             renderer = getTransform(i).GetGameObject().template GetComponent<T>();

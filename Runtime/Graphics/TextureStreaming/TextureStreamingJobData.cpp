@@ -180,7 +180,7 @@ void TextureStreamingJobData::MemoryBudget()
 /// the job's time.
 void TextureStreamingJobData::SortByImportance()
 {
-    constexpr float kFarthest = 16777215;    // what is left besides the priority
+    constexpr float kFarthest = 16777215;    // 24 bits are left besides the priority
     constexpr float kFartherPerLevel = 0.2F; // of the squared distance
     constexpr int kDigitBits = 11;
     constexpr uint32_t kDigits = 1 << kDigitBits;
@@ -238,7 +238,7 @@ void TextureStreamingJobData::ReduceToBudget()
     while (memory.target > budget)
     {
         bool isAnyReduced = false;
-        int nextPriority = INT_MAX; // of those that this pass spares
+        int nextPriority = INT_MAX; // the lowest one that this pass spares
         for (size_t i = results->order.size(); i-- > 0 && memory.target > budget;)
         {
             const auto slot = uint32_t(results->order[i]);

@@ -9,7 +9,7 @@
 struct alignas(64) JobRecord
 {
     // The state word. It decides alone who may run a job: everything else that refers to one may be out of date.
-    static constexpr uint64_t kOneTake = uint64_t(1) << 32;        ///< participants that may still join
+    static constexpr uint64_t kOneOpenPlace = uint64_t(1) << 32;   ///< participants that may still join
     static constexpr uint64_t kOneParticipant = uint64_t(1) << 40; ///< participants that have not finished
     static constexpr uint64_t kLocked = uint64_t(1) << 48;         ///< guards the dependents
     static constexpr uint64_t kParallelFor = uint64_t(1) << 56;
@@ -17,7 +17,7 @@ struct alignas(64) JobRecord
     static constexpr uint64_t kReleased = uint64_t(4) << 56;
 
     static uint32_t GetVersion(uint64_t state) { return uint32_t(state); }
-    static uint32_t GetTakes(uint64_t state) { return uint8_t(state >> 32); }
+    static uint32_t GetOpenPlaces(uint64_t state) { return uint8_t(state >> 32); }
     static uint32_t GetParticipants(uint64_t state) { return uint8_t(state >> 40); }
 
     static constexpr uint32_t kHeld = 0x80000000; ///< counts as dependencies until the job is released

@@ -177,7 +177,7 @@ void* JobScheduler::WorkerLoop(void* argument)
     JobScheduler& scheduler = *context.scheduler;
     t_Context = &context;
     while (!scheduler.m_ShuttingDown)
-        if (!scheduler.ExecuteOneJob(context, false, kRunsOwnJobs) && !scheduler.HelpOthers(context))
+        if (!scheduler.ExecuteOneJob(context, false, kCallerRunsOwnJobs) && !scheduler.HelpOthers(context))
             scheduler.SearchForJob(context);
     t_Context = nullptr;
     return nullptr;
@@ -193,7 +193,7 @@ bool JobScheduler::HelpOthers(JobThreadContext& context)
     if (!IsActive(context) || !StealJob(context, share))
         return false;
     const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
-    ExecuteJob(context, share, kRunsOwnJobs);
+    ExecuteJob(context, share, kCallerRunsOwnJobs);
     const uint64_t end = Stavlex_Timer_GetHighPrecisionTimerTicks();
     if (end - start < kShortestJobWorthHelping)
         while (Stavlex_Timer_GetHighPrecisionTimerTicks() - end < kRestAfterShorterJob && !m_ShuttingDown)
@@ -222,7 +222,7 @@ void JobScheduler::SearchForJob(JobThreadContext& context)
     }
     if (m_SearchingWorkerCount.fetch_sub(1) == 1 && HasReadyJobs())
         WakeWorkers(context, 1);
-    ExecuteJob(context, share, kRunsOwnJobs);
+    ExecuteJob(context, share, kCallerRunsOwnJobs);
 }
 
 /// Returns as a searching worker, which it also was before.
@@ -290,7 +290,7 @@ void JobScheduler::SetActiveWorkerCount(uint32_t count)
     JobThreadContext& context = scope.Get();
     if (count == 0)
         while (HasReadyJobs()) // nobody else will run them
-            ExecuteOneJob(context, true, kRunsOwnJobs);
+            ExecuteOneJob(context, true, kCallerRunsOwnJobs);
     else
         WakeWorkers(context, int32_t(m_ActiveWorkerCount));
 }
@@ -321,9 +321,9 @@ uint64_t JobScheduler::ScheduleJob(const JobDescription& job, const uint64_t* de
     Increment(context.releasedJobs);
     const uint32_t guard = alreadyDone + 1;
     if (alreadyDone == dependencyCount)
-        StartJob(context, slot, kNobody);
+        StartJob(context, slot, kOnlyCaller);
     else if (m_Records[slot].remainingDependencies.fetch_sub(guard) == guard)
-        StartJob(context, slot, kOthers);
+        StartJob(context, slot, kAnyThread);
     return group;
 }
 
@@ -387,7 +387,7 @@ uint32_t JobScheduler::TakeFreeRecord(JobThreadContext& context)
         const uint32_t slot = context.freeRecords.Take();
         if (slot != FreeRecordQueue::kNone)
             return slot;
-        if (!ExecuteOneJob(context, true, kReturns))
+        if (!ExecuteOneJob(context, true, kCallerReturns))
             spin.Wait();
     }
 }
@@ -461,24 +461,24 @@ bool JobScheduler::KickJob(uint64_t group)
     JobThreadContext& context = scope.Get();
     Increment(context.releasedJobs);
     return record.remainingDependencies.fetch_sub(JobRecord::kHeld) == JobRecord::kHeld &&
-           StartJob(context, slot, kOthers);
+           StartJob(context, slot, kAnyThread);
 }
 
 /// Starts a job that has nothing left to wait for. Returns true when it had no function and so is complete.
-bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
+bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, RecordAccess access)
 {
     if (!m_Records[slot].function)
     {
-        CompleteJob(context, slot, kReturns);
+        CompleteJob(context, slot, kCallerReturns);
         return true;
     }
-    const uint32_t participants = MakeReady(context, slot, knownTo);
-    FindRunners(context, participants, kReturns);
+    const uint32_t participants = MakeReady(context, slot, access);
+    FindRunners(context, participants, kCallerReturns);
     return false;
 }
 
 /// Queues the job on the calling thread. Returns how many participants it has room for.
-uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
+uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, RecordAccess access)
 {
     JobRecord& record = m_Records[slot];
     const uint32_t participants = record.ranges ? std::clamp(record.ranges->participantCount, 1, 255) : 1;
@@ -487,13 +487,13 @@ uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, Known
         record.readyFunction(record.userData);
 
     // From here on any thread may join the job, and complete it.
-    const uint64_t added = participants * (JobRecord::kOneTake + JobRecord::kOneParticipant);
+    const uint64_t added = participants * (JobRecord::kOneOpenPlace + JobRecord::kOneParticipant);
     uint64_t state = record.state.load(std::memory_order_relaxed);
-    if (knownTo == kNobody)
+    if (access == kOnlyCaller)
         record.state.store(state + added, std::memory_order_release);
     else
         state = record.state.fetch_add(added);
-    PushReadyJob(context, MakeGroup(slot, state) | (participants > 1 ? ReadyJobs::kForSeveral : 0));
+    PushReadyJob(context, MakeGroup(slot, state) | (participants > 1 ? ReadyJobs::kHasSeveralParticipants : 0));
     return participants;
 }
 
@@ -506,7 +506,7 @@ void JobScheduler::PushReadyJob(JobThreadContext& context, uint64_t entry)
         if (jobs.bottom.load(std::memory_order_relaxed) - jobs.topSeenByOwner < ReadyJobs::kCapacity)
             break;
         if (Share share; TakeOldestJob(jobs, share)) // this also drops the entries of jobs that are done
-            ExecuteJob(context, share, kReturns);
+            ExecuteJob(context, share, kCallerReturns);
     }
 
     const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
@@ -520,8 +520,8 @@ void JobScheduler::FindRunners(JobThreadContext& context, uint32_t count, Afterw
     if (count == 0)
         return;
     if (m_ActiveWorkerCount.load() > 0)
-        WakeWorkers(context, std::min<int32_t>(afterwards == kRunsOwnJobs ? count - 1 : count, kSearchers));
-    else if (afterwards == kReturns)
+        WakeWorkers(context, std::min<int32_t>(afterwards == kCallerRunsOwnJobs ? count - 1 : count, kSearchers));
+    else if (afterwards == kCallerReturns)
         RunQueuedJobs(context);
 }
 
@@ -533,11 +533,11 @@ bool JobScheduler::JoinJob(uint64_t group, Share& share)
     const uint32_t slot = uint32_t(group);
     JobRecord& record = m_Records[slot];
     uint64_t state = record.state.load();
-    while (JobRecord::GetVersion(state) == GetVersionOfGroup(group) && JobRecord::GetTakes(state) > 0)
-        if (record.state.compare_exchange_weak(state, state - JobRecord::kOneTake))
+    while (JobRecord::GetVersion(state) == GetVersionOfGroup(group) && JobRecord::GetOpenPlaces(state) > 0)
+        if (record.state.compare_exchange_weak(state, state - JobRecord::kOneOpenPlace))
         {
-            const uint32_t takes = JobRecord::GetTakes(state);
-            share = {slot, record.totalParticipants - takes, takes - 1};
+            const uint32_t openPlaces = JobRecord::GetOpenPlaces(state);
+            share = {slot, record.totalParticipants - openPlaces, openPlaces - 1};
             return true;
         }
     return false;
@@ -552,7 +552,7 @@ bool JobScheduler::TakeOwnJob(ReadyJobs& jobs, Share& share)
         if (jobs.top.load() == bottom)
             return false;
         const bool joined = JoinJob(jobs.GetGroup(bottom - 1), share);
-        if (!joined || share.takesLeft == 0)
+        if (!joined || share.placesLeft == 0)
             RemoveLastEntry(jobs);
         if (joined)
             return true;
@@ -598,12 +598,12 @@ bool JobScheduler::TakeOldestJob(ReadyJobs& jobs, Share& share)
     while (int64_t(jobs.bottom.load() - top) > 0)
     {
         const uint64_t entry = jobs.GetEntry(top);
-        const uint64_t group = entry & ~ReadyJobs::kForSeveral;
+        const uint64_t group = entry & ~ReadyJobs::kHasSeveralParticipants;
         bool joined = false;
-        if (entry & ReadyJobs::kForSeveral)
+        if (entry & ReadyJobs::kHasSeveralParticipants)
         {
             joined = JoinJob(group, share);
-            if (joined && share.takesLeft > 0)
+            if (joined && share.placesLeft > 0)
                 return true; // the entry stays for the others
         }
         // The thread that moves the top on has the entry to itself. So several that come together don't fight for the
@@ -671,8 +671,8 @@ void JobScheduler::ExecuteJob(JobThreadContext& context, const Share& share, Aft
     }
     else
     {
-        if (share.takesLeft > 0)
-            WakeWorkers(context, std::min<int32_t>(int32_t(share.takesLeft), kSearchers)); // each wakes the next ones
+        if (share.placesLeft > 0)
+            WakeWorkers(context, std::min<int32_t>(int32_t(share.placesLeft), kSearchers)); // each wakes the next ones
         if (!record.ownsRanges)
             record.forEachFunction(record.userData, share.participant);
         else
@@ -684,8 +684,8 @@ void JobScheduler::ExecuteJob(JobThreadContext& context, const Share& share, Aft
         uint64_t state = record.state.load(), rest;
         do
         {
-            const uint64_t takes = JobRecord::GetTakes(state);
-            rest = state - takes * JobRecord::kOneTake - (takes + 1) * JobRecord::kOneParticipant;
+            const uint64_t openPlaces = JobRecord::GetOpenPlaces(state);
+            rest = state - openPlaces * JobRecord::kOneOpenPlace - (openPlaces + 1) * JobRecord::kOneParticipant;
         } while (!record.state.compare_exchange_weak(state, rest));
         if (JobRecord::GetParticipants(rest) > 0)
             return;
@@ -724,7 +724,7 @@ void JobScheduler::CompleteJob(JobThreadContext& context, uint32_t slot, Afterwa
             if (waiting.remainingDependencies.fetch_sub(1) != 1)
                 return;
             if (waiting.function)
-                participants += MakeReady(context, dependent, kOthers);
+                participants += MakeReady(context, dependent, kAnyThread);
             else
                 waiting.remainingDependencies.store(std::exchange(next, dependent), std::memory_order_relaxed);
         };
@@ -752,7 +752,7 @@ void JobScheduler::RunQueuedJobs(JobThreadContext& context)
     ++context.runDepth;
     while (!context.readyJobs.IsEmpty())
         if (Share share; TakeOldestJob(context.readyJobs, share))
-            ExecuteJob(context, share, kRunsOwnJobs);
+            ExecuteJob(context, share, kCallerRunsOwnJobs);
     --context.runDepth;
 }
 
@@ -773,7 +773,7 @@ void JobScheduler::CompleteAllJobs(bool maySteal)
     JobThreadContext& context = scope.Get();
     SpinWait spin;
     while (CountActiveJobs() > 0)
-        if (!ExecuteOneJob(context, maySteal || m_ActiveWorkerCount.load() == 0, kRunsOwnJobs))
+        if (!ExecuteOneJob(context, maySteal || m_ActiveWorkerCount.load() == 0, kCallerRunsOwnJobs))
             spin.Wait();
 }
 
@@ -822,9 +822,9 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
         return false;
     if (Share share; JoinJob(group, share))
     {
-        if (share.takesLeft == 0)
+        if (share.placesLeft == 0)
             RemoveEntry(context.readyJobs, group);
-        ExecuteJob(context, share, kReturns);
+        ExecuteJob(context, share, kCallerReturns);
         return true;
     }
     // While the workers can cope, the main thread is ready to go on as soon as its own job is done. To count all jobs
@@ -834,7 +834,7 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
     // Jobs in a borrowed context are not the calling thread's own.
     if (!maySteal && IsForeign(context))
         return false;
-    return ExecuteOneJob(context, maySteal, kReturns);
+    return ExecuteOneJob(context, maySteal, kCallerReturns);
 }
 
 void JobScheduler::SleepUntilDone(uint64_t group)

@@ -66,23 +66,22 @@ private:
     {
         uint32_t slot;
         uint32_t participant;
-        uint32_t takesLeft; ///< how many more may join
+        uint32_t placesLeft; ///< how many more may join
     };
 
     /// The caller's next step after it has released a job. A thread that goes on to run its own ready jobs takes the
     /// first one itself, and needs others only for the rest.
     enum Afterwards
     {
-        kReturns,
-        kRunsOwnJobs
+        kCallerReturns,
+        kCallerRunsOwnJobs
     };
 
-    /// The threads that might change a job's record at the moment: none but the caller until others get the job's
-    /// group.
-    enum KnownTo
+    /// Who may change a job's record at the moment: only the calling thread, until others get the job's group.
+    enum RecordAccess
     {
-        kNobody,
-        kOthers
+        kOnlyCaller,
+        kAnyThread
     };
 
     class ContextScope;
@@ -101,8 +100,8 @@ private:
     uint64_t GetGroup(uint32_t slot) const;
     bool AddDependent(uint64_t dependency, uint32_t slot);
 
-    bool StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo);
-    uint32_t MakeReady(JobThreadContext& context, uint32_t slot, KnownTo knownTo);
+    bool StartJob(JobThreadContext& context, uint32_t slot, RecordAccess access);
+    uint32_t MakeReady(JobThreadContext& context, uint32_t slot, RecordAccess access);
     void PushReadyJob(JobThreadContext& context, uint64_t entry);
     void FindRunners(JobThreadContext& context, uint32_t count, Afterwards afterwards);
     void WakeWorkers(JobThreadContext& context, int32_t count);

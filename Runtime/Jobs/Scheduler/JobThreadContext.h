@@ -14,7 +14,7 @@ class JobScheduler;
 struct ReadyJobs
 {
     static constexpr uint32_t kCapacity = kJobRecordCount;
-    static constexpr uint64_t kForSeveral = 0x80000000; ///< in an entry: the job has several participants
+    static constexpr uint64_t kHasSeveralParticipants = 0x80000000; ///< a flag of entries
 
     alignas(64) std::atomic<uint64_t> top{0};
     alignas(64) std::atomic<uint64_t> bottom{0};
@@ -28,7 +28,7 @@ struct ReadyJobs
         return std::max<int64_t>(int64_t(bottom.load() - first), 0);
     }
 
-    uint64_t GetGroup(uint64_t position) const { return GetEntry(position) & ~kForSeveral; }
+    uint64_t GetGroup(uint64_t position) const { return GetEntry(position) & ~kHasSeveralParticipants; }
     uint64_t GetEntry(uint64_t position) const { return entries[position % kCapacity].load(std::memory_order_relaxed); }
 };
 

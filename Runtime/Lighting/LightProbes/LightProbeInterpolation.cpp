@@ -154,7 +154,7 @@ bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3
 {
     const dynamic_array<Tetrahedron>& cells = data.m_Tetrahedralization.m_Tetrahedra;
     if (uint32_t(cell) >= cells.size())
-        cell = 0; // in the middle of them all
+        cell = 0; // the first one lies in the middle of them all
     if (cells.empty())
         return true;
     const int32_t last = cell;

@@ -88,7 +88,7 @@ private:
         void Merge();
         void Append(const LightProbeState& added);
 
-        uint32_t number; ///< among all that the manager was told
+        uint32_t number; ///< the manager's m_LastNumber when the build was asked for
         dynamic_array<SharedObjectRef<const SharedLightProbeData>> assets;
         LightProbeState result;
     };
@@ -102,8 +102,8 @@ private:
     SharedLightProbeData* m_Shared; // a reference
     dynamic_array<Asset> m_Assets{kMemGI};
     SharedObjectRef<const RealtimeProbeLight> m_RealtimeLight;
-    uint32_t m_LastNumber = 0;  // of builds and clears, as they are asked for
-    uint32_t m_ShownNumber = 0; // the one that the present data come from
+    uint32_t m_LastNumber = 0;  // grows with each build or clear that is asked for
+    uint32_t m_ShownNumber = 0; // the number of the build or clear that the present data come from
 };
 
 LightProbesManager& GetCurrentLightProbes();

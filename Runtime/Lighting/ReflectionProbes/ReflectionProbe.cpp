@@ -27,12 +27,12 @@ void ReflectionProbe::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     transfer.SetVersion(2);
-    transfer.Transfer(m_Type, "m_Type", kMetaReference);
-    transfer.Transfer(m_Mode, "m_Mode", kMetaReference);
-    transfer.Transfer(m_RefreshMode, "m_RefreshMode", kMetaReference);
-    transfer.Transfer(m_TimeSlicingMode, "m_TimeSlicingMode", kMetaReference);
+    transfer.Transfer(m_Type, "m_Type", kMetaNotAnimatable);
+    transfer.Transfer(m_Mode, "m_Mode", kMetaNotAnimatable);
+    transfer.Transfer(m_RefreshMode, "m_RefreshMode", kMetaNotAnimatable);
+    transfer.Transfer(m_TimeSlicingMode, "m_TimeSlicingMode", kMetaNotAnimatable);
     transfer.Transfer(m_Resolution, "m_Resolution");
-    transfer.Transfer(m_UpdateFrequency, "m_UpdateFrequency", kMetaReference);
+    transfer.Transfer(m_UpdateFrequency, "m_UpdateFrequency", kMetaNotAnimatable);
     transfer.Transfer(m_BoxSize, "m_BoxSize");
     transfer.Transfer(m_BoxOffset, "m_BoxOffset");
     transfer.Transfer(m_NearClip, "m_NearClip");
@@ -124,7 +124,7 @@ void ReflectionProbe::RemoveFromManager()
 void ReflectionProbe::MarkTexturesInUse(bool areInUse) const
 {
     for (const PPtr<Texture>& each : {m_CustomBakedTexture, m_BakedTexture})
-        if (auto* const texture = dynamic_object_cast<Texture2D>(static_cast<Texture*>(each))) // or a cube
+        if (auto* const texture = dynamic_object_cast<Texture2D>(static_cast<Texture*>(each))) // or a Cubemap
             GetTextureStreamingManager().SetLoadAllMips(*texture, areInUse);
 }
 

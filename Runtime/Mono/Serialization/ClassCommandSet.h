@@ -19,5 +19,5 @@ public:
 
 private:
     std::atomic<const ClassCommandSet*> m_Set{nullptr};
-    std::atomic<uint32_t> m_Generation{0}; // of the sets, when ours was taken: they do not outlive it
+    std::atomic<uint32_t> m_Generation{0}; // m_Set holds only as long as this is the present generation of sets
 };

@@ -163,7 +163,7 @@ void LoadSceneOperation::LoadLighting()
     const LightmapSettings* lightmaps = FindLightmapSettings(m_LoadedObjects);
     if (!lightmaps)
     {
-        illumination->LoadSceneData(m_Scene.GetHandle(), "", EnlightenSceneMapping()); // which ends the loading
+        illumination->LoadSceneData(m_Scene.GetHandle(), "", EnlightenSceneMapping()); // only ends the loading
         return;
     }
     core::string folder;

@@ -191,7 +191,8 @@ bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
     const bool isFinished = operation->IntegrateTimeSliced(budgetMilliseconds);
     s_IntegrateTimeSliced.EndSample();
     operation->m_TimeSlicedTime += GetTimeSinceStartup() - sliceStart;
-    const bool isThrough = operation->m_Status == PreloadManagerOperation::kDone; // what awoke has waited for it
+    // An object that awoke may have waited for the operation's end.
+    const bool isThrough = operation->m_Status == PreloadManagerOperation::kDone;
     operation->Release();
     if (isThrough)
         return true;
@@ -320,7 +321,7 @@ void PreloadManager::Stop()
     for (PreloadManagerOperation* operation : std::exchange(m_PreloadQueue, {}))
     {
         operation->ClearCompletionCallback();
-        operation->ReleaseScriptingObject(); // which holds the operation in turn
+        operation->ReleaseScriptingObject(); // that object holds the operation in turn
         operation->Release();
     }
 }

@@ -157,7 +157,7 @@ void PlayerRenderFrame()
 
     EndGraphicsJobs(kGraphicsJobsSyncEndOfFrame);
     if (hasFurtherDisplays)
-        device.SetActiveDisplay(GetMainDisplayIndex()); // whose picture scripts may take now
+        device.SetActiveDisplay(GetMainDisplayIndex()); // scripts may take its picture next
     SetBackBufferActive();
     if (IsScriptableRenderPipelineActive())
         CameraDataMap::ClearAllIntermediateRenderers();

@@ -49,7 +49,7 @@ public:
     dynamic_array<int32_t> m_GraphicsAPIs; ///< graphics device types, the preferred one first
 
 private:
-    bool m_Reserved[8] = {}; // of use to other players
+    bool m_Reserved[8] = {}; // stored for players on other platforms
 };
 
 /// Returns null until the global managers are loaded.

@@ -230,7 +230,7 @@ public:
     PPtr<Texture2D> invalidatedPatternTexture;
 
 private:
-    bool m_Reserved = false; // of use to other players
+    bool m_Reserved = false; // stored for players on other platforms
 };
 
 /// Returns null until the global managers are loaded.

@@ -61,7 +61,7 @@ private:
     const BatchBindings* m_Bindings = nullptr;
     uint32_t m_Groups = 0;
     uint32_t m_BlockSize = 0;
-    bool m_HasGaps = false; ///< between the groups
+    bool m_HasGaps = false; ///< the block has unused bytes between its groups
     bool m_ReadsReflections = false;
     std::optional<TextureID> m_BoundTextures[kPerDrawTextureCount];
 
@@ -71,7 +71,7 @@ private:
     LightProbeMode m_ProbeVolumeMode = kLightProbesLightmapped;
     struct Reflections
     {
-        bool areDefaults = false; ///< which all objects share that no probe is near
+        bool areDefaults = false; ///< those that all objects without a probe near them share
         TextureID textures[2];
         ReflectionProbeConstants constants[2];
     } m_Reflections;

@@ -137,7 +137,7 @@ bool SRPBatcher::UsePass(const MaterialPass& pass, const RendererData& lightmaps
 {
     if (NeedsPass(pass, variant))
         ApplyPass(pass, lightmaps, variant);
-    m_Pass.material = pass.material; // which looks the same to the pass
+    m_Pass.material = pass.material; // another one, perhaps, but to the pass it looks the same
     return m_IsUsable;
 }
 

@@ -105,7 +105,7 @@ private:
     int32_t m_Size = -1;
     Offsets m_Offsets; // by the properties' places in the table; -1: no program has it
     bool m_HasHalf = false;
-    bool m_HasFull = false; // of what may be half
+    bool m_HasFull = false; // counts only properties that may be half
 };
 
 class SubShaderAnalysis
@@ -278,7 +278,7 @@ private:
         for (const BuiltinPerDrawMatrix matrix : {kShaderPerDrawObjectToWorld, kShaderPerDrawWorldToObject})
         {
             const Parameters::PerDrawMatrixBinding& place = parameters.m_PerDrawMatrices[matrix];
-            const FastPropertyName name = GetPerDrawProperties()[matrix].name; // they come first there, too
+            const FastPropertyName name = GetPerDrawProperties()[matrix].name; // these two come first in that list, too
             if (place.index < 0)
                 continue;
             if (GetBatchedBuffer(place.constantBuffer) != kBatchedPerDraw)

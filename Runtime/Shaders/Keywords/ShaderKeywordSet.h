@@ -129,7 +129,7 @@ private:
         uint64_t* m_HeapWords; ///< for more than 128 keywords
     };
     size_t m_BitCount = 0;
-    const LocalKeywordSpace* m_Space = nullptr; ///< which must outlive what is asked of it
+    const LocalKeywordSpace* m_Space = nullptr; ///< must live for as long as the set is used
     MemLabelId m_Label;
 };
 

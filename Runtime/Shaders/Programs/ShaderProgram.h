@@ -89,7 +89,7 @@ private:
     uint16_t m_InstancingKeyword;
     uint32_t m_ProgramType = 0;
     dynamic_array<ShaderSubProgram*> m_Variants{kMemShader};
-    PackedCode::Code m_FirstCode{kMemShader}; ///< which that of all variants is packed with
+    PackedCode::Code m_FirstCode{kMemShader}; ///< the first variant's: others are packed by what differs
 
     core::hash_map<ShaderKeywordSet, ShaderSubProgram*> m_FoundVariants{kMemShader}; ///< by the keywords asked for
     ReadWriteSpinLock m_FoundVariantsLock;

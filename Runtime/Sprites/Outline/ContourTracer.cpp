@@ -108,7 +108,7 @@ ContourTracer::Grid ContourTracer::MarkSolidCorners(const ColorRGBA32* pixels, i
         {
             Word* const row = grid.GetRow(y);
             const Word* const above = y + 1 < height ? grid.GetRow(y + 1) : nullptr;
-            Word left = 0; // as it was
+            Word left = 0; // the word before this one, as it was before it grew
             for (uint32_t i = 0; i < wordCount; ++i)
             {
                 const Word old = row[i];

@@ -32,7 +32,7 @@ struct SpriteRegion
     bool IsEmpty() const { return pixels.width <= 0 || pixels.height <= 0; }
 
     RectInt pixels = RectInt(0, 0, 0, 0);
-    Vector2f center = Vector2f::kZero; ///< from its corner on
+    Vector2f center = Vector2f::kZero; ///< seen from the corner of `pixels`
     Vector2f pivot = Vector2f::kZero;
 };
 

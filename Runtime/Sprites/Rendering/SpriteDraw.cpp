@@ -69,7 +69,7 @@ struct SpriteVertexLayout
 
     uint32_t flags = kBatchFacesBackward;
     uint32_t stride;
-    uint32_t firstCopied = kShaderChannelCount; ///< of the colours and texture coordinates
+    uint32_t firstCopied = kShaderChannelCount; ///< the first channel that is copied: a colour or texture coordinate
     uint32_t copiedSize = 0;
     VertexDeclaration* declaration;
     bool usesDefaultStream;
@@ -181,14 +181,14 @@ size_t GetDeformedSize(const SpriteDraw& draw)
 /// Begins with the first item.
 void FindRun(const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels, SpriteRun& run)
 {
-    constexpr size_t kAhead = 12; // caches don't hold all that a camera sees
+    constexpr size_t kPrefetchDistance = 12; // caches don't hold all that a camera sees
     size_t vertexCount = 0, indexCount = 0;
     for (size_t i = 0; i < items.size(); ++i)
     {
-        if (i + 2 * kAhead < items.size())
+        if (i + 2 * kPrefetchDistance < items.size())
         {
-            Prefetch<sizeof(void*)>(&queue.GetNode(items[i + 2 * kAhead].node).drawData);
-            Prefetch<sizeof(SpriteDraw)>(&GetDraw(queue, items[i + kAhead]));
+            Prefetch<sizeof(void*)>(&queue.GetNode(items[i + 2 * kPrefetchDistance].node).drawData);
+            Prefetch<sizeof(SpriteDraw)>(&GetDraw(queue, items[i + kPrefetchDistance]));
         }
         const SpriteDraw& draw = GetDraw(queue, items[i]);
         vertexCount += draw.mesh->geometry->vertices.GetVertexCount();
@@ -228,11 +228,11 @@ void DrawSpriteRun(GfxDevice& device, const RenderNodeQueue& queue, const Render
     dynamic_array<SharedMeshData*> held(kMemTempAlloc); // once for neighbours that share it
     for (size_t i = 0; i < count; ++i)
     {
-        constexpr size_t kAhead = 12;
-        if (i + kAhead < count)
+        constexpr size_t kPrefetchDistance = 12;
+        if (i + kPrefetchDistance < count)
         {
-            Prefetch<sizeof(Matrix4x4f)>(&queue.GetNode(items[i + kAhead].node).worldMatrix);
-            Prefetch<sizeof(SpriteDraw)>(run.draws[i + kAhead]);
+            Prefetch<sizeof(Matrix4x4f)>(&queue.GetNode(items[i + kPrefetchDistance].node).worldMatrix);
+            Prefetch<sizeof(SpriteDraw)>(run.draws[i + kPrefetchDistance]);
         }
         const SpriteDraw& draw = *run.draws[i];
         DrawnSprite sprite(draw, queue.GetNode(items[i].node).worldMatrix);

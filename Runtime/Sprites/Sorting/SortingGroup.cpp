@@ -21,7 +21,7 @@ template <class TransferFunction>
 void SortingGroup::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    transfer.Transfer(m_SortingLayerID, "m_SortingLayerID", kMetaReference | kMetaHidden);
+    transfer.Transfer(m_SortingLayerID, "m_SortingLayerID", kMetaNotAnimatable | kMetaHidden);
     transfer.Transfer(m_SortingLayer, "m_SortingLayer", kMetaHidden);
     transfer.Transfer(m_SortingOrder, "m_SortingOrder", kMetaHidden);
     transfer.Transfer(m_SortAtRoot, "m_SortAtRoot", kMetaHidden);

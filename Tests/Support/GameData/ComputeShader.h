@@ -22,7 +22,7 @@ struct ComputeKernel
     std::vector<std::string> inBuffers = {}, outBuffers = {};
     /// The text for Metal, without keywords, whose function is called computeMain. When it is empty, there is none.
     std::string metalCode = {};
-    std::array<uint32_t, 3> groupSize = {};              ///< of that
+    std::array<uint32_t, 3> groupSize = {};              ///< of the Metal text
     std::vector<std::string> images = {}, textures = {}; ///< that it writes, and that it reads
 };
 

@@ -10,7 +10,8 @@ struct MeshVertex
     std::array<float, 3> position = {};
     std::array<float, 3> normal = {};
     std::array<float, 2> texture = {};
-    /// That of the picture, which isn't mirrored. Normal maps need it; all vertices have it, or none.
+    /// The direction in which the texture runs to the right, without mirroring. Normal maps need it; all vertices have
+    /// one, or none.
     std::array<float, 3> right = {};
 };
 

@@ -31,7 +31,7 @@ void SetCurve(Field& setting, float min, float max);
 /// A straight line over the particle's life, times `scale`.
 void SetRamp(Field& setting, float start, float end, float scale = 1);
 void SetColor(Field& setting, std::array<float, 4> color);
-/// Over its life.
+/// Sets the colours of a particle over its life.
 void SetColors(Field& setting, const GradientKeys& colors);
 
 } // namespace GameData

@@ -128,7 +128,7 @@ struct ParticleEffect : StoredEffect
         AddEvent("OnMore", "initSystems", 1);
         AddParticles(rate, "Particles");
     }
-    /// Adds further ones, with a spawner of their own. What is added from then on belongs to them.
+    /// Adds further particles, with a spawner of their own. What is added from then on belongs to them.
     void AddParticles(float rate, const char* name)
     {
         constexpr uint32_t kSpawner = 0, kParticles = 1, kConstantRate = 0x10000000;
@@ -192,9 +192,9 @@ struct ParticleEffect : StoredEffect
         AddDeviceTask(kQuadOutput, material);
     }
 
-    std::vector<uint32_t> spawners, particles; // among the systems
-    std::vector<std::string> buffers;          // of the last particles
-    int bufferCount = 0;                       // of all
+    std::vector<uint32_t> spawners, particles; // indices among the systems
+    std::vector<std::string> buffers;          // the buffers of the last particle system
+    int bufferCount = 0;                       // how many buffers all systems have
 };
 
 } // namespace GameData

@@ -14,7 +14,7 @@ public:
     /// Appends the tree in the layout of a serialized file's format version.
     void Write(ByteWriter& writer, int formatVersion) const;
 
-    /// Differs where layouts differ.
+    /// Returns a hash that differs where layouts differ.
     Hash128 Hash() const;
 
     bool operator==(const TypeTree&) const = default;

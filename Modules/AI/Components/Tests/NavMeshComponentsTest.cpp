@@ -122,7 +122,7 @@ TEST_F(NavMeshComponentsTest, AgentsLookAheadBelowMirroredParents)
         transform.SetPosition({0.5F, 0, 0.5F});
         auto& agent = Add<NavMeshAgent>(walker);
         EXPECT_TRUE(agent.SetDestination({7.5F, 0, 3.5F}));
-        for (int i = 0; i < 2; ++i) // also not by turns
+        for (int i = 0; i < 2; ++i) // and it doesn't turn round in the next frame
         {
             RunFrames(25 + i);
             const Vector3f way = Normalize(agent.GetVelocity());

@@ -26,13 +26,13 @@ public:
 
     AnimatorController* controller;
     AnimationClip* clips[kClipCount];
-    Avatar* avatar = nullptr; ///< of a human; null for figures
+    Avatar* avatar = nullptr; ///< null for figures that are no humans
     bool writesDefaults;
     bool movesRoot;
     bool appliesRootMotion;   ///< else the root is where clips say, as everything else
-    bool animatesTint;        ///< in all clips: what none animates any more is lost when it is switched off
-    bool drivesSpeed = false; ///< the parameter, in some clip
-    bool feetStand = false;   ///< those of people who walk: the way hangs on where they stood before
+    bool animatesTint;        ///< all clips do: what none animates any more is lost when the puppet is switched off
+    bool drivesSpeed = false; ///< some clip drives the parameter "speed"
+    bool feetStand = false;   ///< feet are kept in place: then a step depends on where they stood before
 
 private:
     void MakeAvatar();

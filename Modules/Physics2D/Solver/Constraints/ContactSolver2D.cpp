@@ -140,7 +140,7 @@ static float GetTimeSinceTouch(const PhysicsContact2D& contact, float longest)
         return 0;
     const float speedSquared = SqrMagnitude(velocity);
     const float time = (__builtin_sqrtf(approach * approach + speedSquared * overlap) - approach) / speedSquared;
-    return time < longest ? time : 0; // they were put into each other
+    return time < longest ? time : 0; // they didn't move there: they were put into each other
 }
 
 void ContactVelocityConstraint2D::Initialize(const PhysicsContact2D& contact,

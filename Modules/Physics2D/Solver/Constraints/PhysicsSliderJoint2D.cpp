@@ -111,7 +111,7 @@ void PhysicsSliderJoint2D::UpdateLimitState(float translation, float inverseDt)
             m_SpeedToLimit = (isLower ? -1 : 1) * (distance + kOverlap) * inverseDt;
     }
 
-    // Another limit has not pushed yet.
+    // A limit that wasn't reached before has not pushed yet.
     if (m_LimitState != old && m_LimitState != SolverLimitState2D::kEqualLimits)
         m_Impulse.z = 0;
 }
@@ -164,7 +164,7 @@ void PhysicsSliderJoint2D::SolveVelocityConstraints(const SolverData2D& data)
             m_Impulse.z = std::max(m_Impulse.z, 0.0F);
         else if (m_LimitState == SolverLimitState2D::kAtUpperLimit)
             m_Impulse.z = std::min(m_Impulse.z, 0.0F);
-        // The other two once more, with the limit as it is.
+        // Solves the other two once more, with the limited impulse.
         const Vector2f rest = m_K.Solve22(-Cdot - (m_Impulse.z - old.z) * Vector2f(m_K.ez.x, m_K.ez.y));
         m_Impulse.x = old.x + rest.x;
         m_Impulse.y = old.y + rest.y;

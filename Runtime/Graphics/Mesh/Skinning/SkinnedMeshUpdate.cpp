@@ -116,7 +116,7 @@ SkinMeshInfo* SkinnedMeshRenderer::DescribeSkin()
         info->boneInfluences = mesh.GetBoneWeights(uint32_t(info->bonesPerVertex), size);
     }
     else if (m_ClothSlot != kNoCloth)
-        info->skinMatrices[0] = Matrix4x4f(GetActualRootBone().GetWorldScale()); // as the bones of others would
+        info->skinMatrices[0] = Matrix4x4f(GetActualRootBone().GetWorldScale()); // scales the cloth as bones would
     else
         info->skinMatrices = nullptr;
 
