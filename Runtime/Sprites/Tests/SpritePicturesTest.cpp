@@ -13,6 +13,8 @@
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <algorithm>
+
 namespace
 {
 struct SpritePicturesTest : testing::Test, SpriteScene
@@ -160,6 +162,25 @@ TEST_F(SpritePicturesTest, WhatLiesBetweenBordersThatMeetIsOfOneColor)
     renderer.SetSize({4, 3});
     RenderFrame();
     EXPECT_EQ(window.GetPixel(50, 75), window.GetPixel(150, 75));
+}
+
+/// What lies behind a long wall would else flash through it as the camera moves.
+TEST_F(SpritePicturesTest, TilesOfAnySizeTouch)
+{
+    constexpr float kTile = 0.48F;
+    constexpr int kCount = 4000;
+    SpriteRenderer& wall = Show(
+        AddSprite({.texture = &AddTexture(1, "w"), .rect = Rectf(0, 0, 1, 1), .pixelsToUnits = 1 / kTile}), {0, 0});
+    wall.SetDrawMode(kSpriteDrawTiled);
+    wall.SetSize({kTile * kCount, kTile});
+    camera->SetOrthographicSize(0.002F); // a gap is some pixels wide
+    for (int i = 1; i < 20; ++i)
+    {
+        camera->GetTransform().SetPosition({(float(i) - float(kCount) / 2) * kTile, 0, -5});
+        RenderFrame();
+        const Picture seen = window.GetPicture();
+        EXPECT_EQ(std::ranges::count(seen.rows, 255), seen.rows.size()) << i;
+    }
 }
 
 /// Red: seen from its front. Green: its picture goes up. Blue: its normal is upright.

@@ -58,6 +58,12 @@ Vector2f LimitInset(const Vector2f& inset, const Vector2f& size)
     return {limit(inset.x, size.x), limit(inset.y, size.y)};
 }
 
+/// Where a tile begins, and the one before it ends: exactly there, or what lies behind would flash through the gap.
+float GetTileEdge(const SpriteTiles& tiles, float index, float first, float last)
+{
+    return index < tiles.GetCount() ? first + index * tiles.length : last;
+}
+
 void FillMesh(void* userData)
 {
     const ProfilerMarker::AutoSample sample(s_FillMesh);
@@ -74,13 +80,16 @@ void FillMesh(void* userData)
         const Vector2f inset = LimitInset(job->uvInset, maxUV - minUV);
         minUV += inset;
         maxUV -= inset;
-        const Vector2f tileSize(columns.length, rows.length);
+        const Rectf& area = slice.destination;
         for (float y = 0; y < rows.GetCount(); ++y)
             for (float x = 0; x < columns.GetCount(); ++x)
             {
                 const Vector2f part(columns.GetFraction(x), rows.GetFraction(y));
-                const Vector2f min = slice.destination.GetPosition() + Scale(Vector2f(x, y), tileSize);
-                quads.Write(min, min + Scale(part, tileSize), minUV, minUV + Scale(part, maxUV - minUV));
+                const Vector2f min(GetTileEdge(columns, x, area.x, area.GetRight()),
+                                   GetTileEdge(rows, y, area.y, area.GetBottom()));
+                const Vector2f max(GetTileEdge(columns, x + 1, area.x, area.GetRight()),
+                                   GetTileEdge(rows, y + 1, area.y, area.GetBottom()));
+                quads.Write(min, max, minUV, minUV + Scale(part, maxUV - minUV));
             }
     }
     DeleteWithLabel(job, kMemTempJobAlloc);
