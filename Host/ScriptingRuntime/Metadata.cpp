@@ -377,7 +377,7 @@ void FailUndeclared(const char* typeName)
 {
     const char* const readable = abi::__cxa_demangle(typeName, nullptr, nullptr, nullptr);
     const char* const name = readable ? readable : typeName;
-    fprintf(stderr, "Scripts use %s, but no Class<%s> declares it.\n", name, name);
+    fprintf(stderr, "Scripts use %s, but no Class<%s> declares it. For elements, take List or Array.\n", name, name);
     abort();
 }
 
