@@ -151,6 +151,7 @@ void Host::Window::OnChange(WindowChange change)
             m_Delegate->DidMove();
         break;
     case WindowChange::Resized:
+        UpdateScreen(); // which is where its middle lies
         if (m_View)
             m_View->SizeChanged();
         break;

@@ -386,6 +386,23 @@ TEST(FitWindowToDisplays, BringsWindowsBackIntoSight)
     EXPECT_EQ(FitWindowToDisplays({5, 5, 5, 5}, {}), (WindowPosition{0, 0}));
 }
 
+/// Its middle counts, which a window that is dragged larger carries to the next display.
+TEST_F(ScreenManagerTest, TheImageIsAsSharpAsTheDisplayOnWhichTheWindowLies)
+{
+    desktop.AddScreen({2560, 0, 1024, 768}).backingScale = 2;
+    Apply(640, 360, kWindowed);
+    Host::Window& window = desktop.window->window;
+    const auto getWidth = [&](const Host::Rect& rect)
+    {
+        window.SetContentRect(rect);
+        Update();
+        return screen->GetWidth();
+    };
+    EXPECT_EQ(getWidth({2300, 100, 400, 300}), 400);
+    EXPECT_EQ(getWidth({2300, 100, 600, 300}), 1200);
+    EXPECT_EQ(getWidth({2200, 100, 600, 300}), 600);
+}
+
 TEST_F(ScreenManagerTest, FindsOutHowBrightTheDisplayIs)
 {
     Host::Gpu::SetDevices({Host::Gpu::DescribeDiscreteDevice()});

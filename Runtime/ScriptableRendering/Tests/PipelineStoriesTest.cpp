@@ -168,8 +168,11 @@ constexpr StoryProperty<Camera> kCameraProperties[] = {
          camera.SetNormalizedViewportRect(kParts[value]);
      }},
     {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
+};
+
+constexpr StoryProperty<Light> kSceneProperties[] = {
     {"surroundings", 2,
-     [](Camera&, int value) {
+     [](Light&, int value) {
          GetRenderSettings().SetAmbientSkyColor({value ? 0.5F : 0.1F, 0.1F, 0.2F, 1});
      }},
 };
@@ -207,9 +210,16 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
     PipelineStoriesTest() : RenderingSystem(96, 72)
     {
         AddEngineShader("Clear"); // with which Metal clears a part
-        camera.SetClearFlags(kCameraClearSolidColor);
-        camera.SetBackgroundColor(kBackground);
-        view.members[0].owner = &camera;
+        for (Camera* const each : {&camera, &second})
+        {
+            each->SetClearFlags(kCameraClearSolidColor);
+            each->SetBackgroundColor(kBackground);
+        }
+        second.SetDepth(1);
+        second.SetEnabled(false);
+        views.members[0].owner = &camera;
+        views.members[1].owner = &second;
+        scene.members[0].owner = &sun;
         auto& line = Add<LineRenderer>(MakeGameObject("Line", {0, 0, 0}));
         line.SetMaterialCount(1);
         line.SetMaterial(lineMaterial.GetInstanceID(), 0);
@@ -243,7 +253,8 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
                 return AddMeshObject(cube, *s_Materials[0], {0, 0, depth += 0.37F}, {1, 1, 1});
             });
         lines.SetAll();
-        view.SetAll();
+        views.SetAll();
+        scene.SetAll();
     }
 
     void ClearWindow(const ColorRGBAf& color)
@@ -258,6 +269,9 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
         return window.GetPicture();
     }
     Picture LookAsAPipeline(const Way& way, const Orders* orders = nullptr);
+    void AddCamera(ScriptableRenderContext& context, Camera& eye, const ScriptableCullResults* seen, const Way& way,
+                   const Orders* orders) const;
+    std::string CompareTwoCameras();
     Picture LookAtShadows(bool inBatches, uint32_t casters);
     void DrawThings(bool isInstanced, int32_t cameraID);
     std::string CompareWithoutRenderers();
@@ -271,28 +285,43 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
     Material& lineMaterial = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
     Mesh& cube = MakeMesh(GameData::CubeMesh());
     Camera& camera = Add<Camera>(MakeGameObject("Eye", {0, 0, 0}));
+    Camera& second = Add<Camera>(MakeGameObject("Second eye", {0, 0, 0})); ///< for CompareTwoCameras
     Light& sun = Add<Light>(MakeGameObject("Sun", {0, 0, 0}));
     StoryCast<Material, std::size(kMaterialProperties)> materials{"material", kMaterialProperties, kMaterialCount};
     StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 5};
     StoryCast<LineRenderer, std::size(kLineProperties)> lines{"line", kLineProperties, 1};
-    StoryCast<Camera, std::size(kCameraProperties)> view{"the camera", kCameraProperties, 1};
+    StoryCast<Camera, std::size(kCameraProperties)> views{"camera", kCameraProperties, 2};
+    StoryCast<Light, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
 };
 
-/// First what is solid, then what lets light through, as most pipelines do.
+static const ScriptableCullResults* Cull(ScriptableRenderContext& context, Camera& eye)
+{
+    ScriptableCullingParameters parameters;
+    EXPECT_TRUE(GetScriptableCullingParameters(eye, parameters));
+    return context.Cull(parameters);
+}
+
 Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* orders)
+{
+    GraphicsSettings::SetUseSRPBatching(way.inBatches);
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    const ScriptableCullResults* const seen = Cull(context, camera);
+    ClearWindow(ColorRGBAf::kBlack);
+    AddCamera(context, camera, seen, way, orders);
+    context.Submit();
+    return window.GetPicture();
+}
+
+/// First what is solid, then what lets light through, as most pipelines do.
+void PipelineStoriesTest::AddCamera(ScriptableRenderContext& context, Camera& eye, const ScriptableCullResults* seen,
+                                    const Way& way, const Orders* orders) const
 {
     constexpr uint32_t kOpaque =
         kSortBySortingLayer | kSortByRenderQueue | kSortQuantizedFrontToBack | kSortByStateChanges | kSortByCanvasOrder;
     constexpr uint32_t kTransparent = kSortBySortingLayer | kSortByRenderQueue | kSortBackToFront | kSortByStateChanges;
 
-    GraphicsSettings::SetUseSRPBatching(way.inBatches);
-    dynamic_array<Camera*> cameras;
-    ScriptableRenderContext context(cameras);
-    ScriptableCullingParameters parameters;
-    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
-    const ScriptableCullResults* const seen = context.Cull(parameters);
-    ClearWindow(ColorRGBAf::kBlack);
-    context.SetupCameraProperties(camera);
+    context.SetupCameraProperties(eye);
     const auto buffer = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
     if (way.usesPass)
     {
@@ -312,10 +341,10 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags};
     drawing.passNames[0] = kShaderTagForwardBase;
     drawing.passNames[1] = kShaderTagSRPDefaultUnlit; // the lines'
-    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
-    drawing.sorting.cameraPosition = camera.GetPosition();
+    drawing.sorting.worldToCamera = eye.GetWorldToCameraMatrix();
+    drawing.sorting.cameraPosition = eye.GetPosition();
     drawing.sorting.distanceMetric =
-        camera.m_Orthographic ? RendererSortSettings::kOrthographic : RendererSortSettings::kPerspective;
+        eye.m_Orthographic ? RendererSortSettings::kOrthographic : RendererSortSettings::kPerspective;
     if (orders)
     {
         drawing.overrideMaterial = orders->material;
@@ -346,8 +375,35 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
         context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
     if (way.usesPass)
         context.EndRenderPass();
-    context.Submit();
-    return window.GetPicture();
+}
+
+/// One above the other. Pipelines may cull for both before they draw.
+std::string PipelineStoriesTest::CompareTwoCameras()
+{
+    second.SetEnabled(true);
+    const Picture seen = LookAsTheEngine();
+    second.SetEnabled(false);
+    for (const Way& way : kWays)
+        for (const bool isCulledBefore : {false, true})
+        {
+            if (way.usesPass)
+                continue;
+            GraphicsSettings::SetUseSRPBatching(way.inBatches);
+            dynamic_array<Camera*> cameras;
+            ScriptableRenderContext context(cameras);
+            const ScriptableCullResults* const first = Cull(context, camera);
+            const ScriptableCullResults* other = isCulledBefore ? Cull(context, second) : nullptr;
+            ClearWindow(ColorRGBAf::kBlack);
+            AddCamera(context, camera, first, way, nullptr);
+            if (!isCulledBefore)
+                other = Cull(context, second);
+            AddCamera(context, second, other, way, nullptr);
+            context.Submit();
+            if (!seen.LooksLike(window.GetPicture()))
+                return std::string("a pipeline with two cameras that draws ") + way.name + " shows something else" +
+                       (isCulledBefore ? ", when it culls for both before" : "");
+        }
+    return "";
 }
 
 /// What the sun sees of those that throw shadows: the nearer, the darker.
@@ -517,7 +573,7 @@ std::string PipelineStoriesTest::CompareOrders()
 std::string PipelineStoriesTest::FindDifference()
 {
     const Picture seen = LookAsTheEngine();
-    const bool isWholeWindow = view.members[0].values[kRectangle] == 0;
+    const bool isWholeWindow = views.members[0].values[kRectangle] == 0;
     for (const Way& way : kWays)
         if ((isWholeWindow || !way.usesPass) && !seen.LooksLike(LookAsAPipeline(way)))
             return std::string("a pipeline that draws ") + way.name + " shows something else";
@@ -528,6 +584,8 @@ std::string PipelineStoriesTest::FindDifference()
         if (!shadows[casters].LooksLike(LookAtShadows(true, casters)))
             return "batches throw other shadows, of casters " + std::to_string(casters);
     }
+    if (const std::string difference = CompareTwoCameras(); !difference.empty())
+        return difference;
     if (const std::string difference = CompareWithoutRenderers(); !difference.empty())
         return difference;
     MakeAll();
@@ -545,17 +603,20 @@ TEST_F(PipelineStoriesTest, ShowWhatTheEngineShows)
                     materials.ForgetValues();
                     things.ForgetValues();
                     lines.ForgetValues();
-                    view.ForgetValues();
+                    views.ForgetValues();
+                    scene.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int who = story.Pick(13); who < 6)
+                        if (const int who = story.Pick(15); who < 6)
                             things.Change(story);
                         else if (who < 9)
                             materials.Change(story);
                         else if (who < 10)
                             lines.Change(story);
-                        else if (who < 11)
-                            view.Change(story);
+                        else if (who < 12)
+                            views.Change(story);
+                        else if (who < 13)
+                            scene.Change(story);
                         else if (story.Toss())
                         {
                             story.Tell("the engine draws a frame");

@@ -435,18 +435,26 @@ Sprite* FindSprite(const char* name)
     return GameObject::Find(name)->GetComponent<SpriteRenderer>()->GetSprite();
 }
 
-/// Three tiles, with the sprites that it finds. The last shows both.
-std::array<Tile*, 3> MakeScenery()
+/// Three tiles. The last shows the sprites of both others.
+std::array<Tile*, 3> s_Scenery;
+
+/// Gives the tiles the sprites that it finds. Scripts lose an asset when it is unloaded.
+void GiveSprites()
+{
+    Sprite* const sprites[] = {FindSprite("tree"), FindSprite("rock")};
+    for (size_t i = 0; i < s_Scenery.size(); ++i)
+        s_Scenery[i]->sprite = sprites[i % 2];
+    Array<Sprite*>& frames = *static_cast<Waterfall*>(s_Scenery[2])->sprites;
+    for (size_t i = 0; i < frames.Length(); ++i)
+        frames[i] = sprites[i % 2];
+}
+
+const std::array<Tile*, 3>& MakeScenery()
 {
     auto* waterfall = ScriptableObject::CreateInstance<Waterfall>();
-    std::array<Tile*, 3> tiles = {ScriptableObject::CreateInstance<Tile>(), ScriptableObject::CreateInstance<Tile>(),
-                                  waterfall};
-    Sprite* const sprites[] = {FindSprite("tree"), FindSprite("rock")};
-    for (size_t i = 0; i < tiles.size(); ++i)
-        tiles[i]->sprite = sprites[i % 2];
-    for (size_t i = 0; i < waterfall->sprites->Length(); ++i)
-        (*waterfall->sprites)[i] = sprites[i % 2];
-    return tiles;
+    s_Scenery = {ScriptableObject::CreateInstance<Tile>(), ScriptableObject::CreateInstance<Tile>(), waterfall};
+    GiveSprites();
+    return s_Scenery;
 }
 
 /// Maps of all kinds.
@@ -483,5 +491,6 @@ const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("MakeGarden", &MakeGarden)
                                 .StaticMethod(
                                     "MakeScenery", +[] { MakeScenery(); })
+                                .StaticMethod("GiveSprites", &GiveSprites)
                                 .StaticMethod("PaintMaps", &PaintMaps);
 } // namespace

@@ -2,6 +2,7 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/SortDistance.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -56,8 +57,17 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
         }
     }
 
+    /// Tiles lose a sprite that is unloaded, though cells still have it. Their script gives it back before they are
+    /// set.
+    void PrepareTiles()
+    {
+        if (std::exchange(isTreeUnloaded, false))
+            RunScript("Game.TilemapCalls", "GiveSprites");
+    }
+
     void Begin()
     {
+        PrepareTiles();
         rock.BringAtlas(0);
         grid = CreateActiveGameObjectWithComponents("grid", {"Transform", "Grid"});
         grid->GetComponent<Grid>()->SetCellSize({0.3F, 0.3F, 1});
@@ -83,12 +93,14 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
 
     Picture Look()
     {
+        UpdateAllRenderers(); // as the player does before its cameras
         RenderFrame();
         return window.GetPicture();
     }
     /// Sets the same tiles one by one, whatever was in the cells before.
-    void SetTilesOneByOne(Tilemap& map) const
+    void SetTilesOneByOne(Tilemap& map)
     {
+        PrepareTiles();
         struct Placed
         {
             int3_storage cell;
@@ -147,10 +159,12 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
     GameObject* grid = nullptr;
     GameObject* maps[2];
     double time = 0;
+    bool isTreeUnloaded = false;
 };
 
 void TilemapStoriesTest::ChangeMap(ToldStory& story, Tilemap& map)
 {
+    PrepareTiles();
     const int3_storage cell = {story.Pick(kSide), story.Pick(kSide), story.Pick(3)};
     const int tile = story.Pick(8) == 0 ? 3 : story.Pick(3); // seldom none
     const auto tell = [&](const char* what) { story.Tell("%s at %d, %d, %d: %d", what, cell.x, cell.y, cell.z, tile); };
@@ -322,6 +336,7 @@ void TilemapStoriesTest::ChangeScene(ToldStory& story)
         return rock.BringAtlas(value);
     case 2:
         story.Tell("the tree's %s is unloaded", value < 2 ? "sprite" : "texture");
+        isTreeUnloaded = isTreeUnloaded || value < 2;
         return UnloadAsset(GetStoredAsset("tree", value < 2 ? 2 : 1));
     default:
         story.Tell("the camera looks %s", value < 2 ? "away" : "here");
