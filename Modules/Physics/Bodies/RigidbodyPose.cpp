@@ -300,8 +300,10 @@ bool Rigidbody::CarryOnItsWay()
     PxTransform target;
     const bool goesToTarget = m_InScene && m_IsKinematic && !m_KinematicFollowsTransform &&
                               m_TransformState != kTransformIsBehind && m_Actor->getKinematicTarget(target);
+    if (!isShown && !goesToTarget)
+        return false;
     const PxTransform pose = GetTransformPose(*this);
-    if (!(isShown || goesToTarget) || !IsPlace(pose))
+    if (!IsPlace(pose))
         return false;
     const PxTransform last = isShown ? ToPx(entry->shownPosition, entry->shownRotation) : m_Actor->getGlobalPose();
     Carry(pose * last.getInverse());
