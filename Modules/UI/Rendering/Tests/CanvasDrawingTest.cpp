@@ -195,9 +195,8 @@ TEST_F(CanvasDrawingTest, WithoutCameraNothingOfTheLastFrameIsSeen)
     {
         GetCanvasManager()->UpdateCanvasesForRendering(false);
         window.Activate();
-        PresentBeforeUpdate();
+        PresentAfterDraw(); // the last frame
         RenderDisplay(0);
-        SetFrameAwaitingPresent(true);
         return std::pair(window.GetPixel(40, 50)[0], window.GetPixel(160, 50)[0]);
     };
     draw(); // with the first and last frame of the splash screen
