@@ -1,5 +1,6 @@
 #include "Modules/UI/CanvasRenderer.h"
 
+#include "Modules/UI/Batching/MeshPieces.h"
 #include "Modules/UI/Canvas.h"
 #include "Modules/UI/CanvasGroup.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
@@ -256,6 +257,15 @@ void CanvasRenderer::ForgetCachedMesh()
     DeleteObjectInternal(Object::FindLoaded(std::exchange(m_CachedMesh, 0)));
 }
 
+static bool CanDrawAll(const SharedMeshData& mesh)
+{
+    dynamic_array<MeshPiece> pieces(kMemTempAlloc);
+    for (uint32_t i = 0; i < mesh.subMeshes.size(); ++i)
+        if (mesh.subMeshes[i].vertexCount > MeshPiece::kMostVertices && !FindMeshPieces(mesh, i, pieces))
+            return false;
+    return true;
+}
+
 void CanvasRenderer::SetMesh(Mesh* mesh)
 {
     if (mesh && !mesh->CanAccess())
@@ -270,6 +280,11 @@ void CanvasRenderer::SetMesh(Mesh* mesh)
         LogWarningObject(mesh->GetInstanceID(),
                          "Mesh '%s' has more than the %d submeshes. Extra submeshes will be ignored.", mesh->GetName(),
                          int32_t(CanvasRenderInstruction::kMaxDraws));
+    if (mesh && !CanDrawAll(mesh->GetSharedMeshData()))
+        LogWarningObject(mesh->GetInstanceID(),
+                         "Mesh '%s' has triangles that connect more than %d vertices. Canvases don't draw them: divide "
+                         "the mesh.",
+                         mesh->GetName(), int32_t(MeshPiece::kMostVertices));
     m_MeshData = SharedObjectRef<const SharedMeshData>(mesh ? &mesh->GetSharedMeshData() : nullptr);
     m_LocalBounds = mesh ? MinMaxAABB(mesh->GetLocalBounds()) : MinMaxAABB();
     ForgetCachedMesh(); // last, since `mesh` may be the cached one

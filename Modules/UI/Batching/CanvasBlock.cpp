@@ -1,5 +1,6 @@
 #include "Modules/UI/Batching/CanvasBlock.h"
 
+#include "Modules/UI/Batching/MeshPieces.h"
 #include "Runtime/Math/ColorSpace.h"
 
 #include <algorithm>
@@ -37,18 +38,6 @@ bool IsSeen(const CanvasRenderInstruction& instruction, bool isOnScreen)
            (!isOnScreen || (size.x > 0 && size.y > 0)) && instruction.inheritedAlpha > 0 && instruction.color.a > 0 &&
            !((instruction.flags & CanvasRenderInstruction::kCullTransparent) &&
              IsFullyTransparent(instruction.mesh->vertices));
-}
-
-/// Whether the triangles can be drawn at all: scripts may have given the sub-mesh any ranges.
-bool CanWriteSubMesh(const SharedMeshData& mesh, uint32_t subMesh)
-{
-    constexpr uint32_t kMostVertices = 65535;
-    if (subMesh >= mesh.subMeshes.size() || !mesh.vertices.GetData())
-        return false;
-    const SubMesh& part = mesh.subMeshes[subMesh];
-    return part.vertexCount > 0 && part.vertexCount <= kMostVertices && part.indexCount > 0 &&
-           uint64_t(part.baseVertex) + part.firstVertex + part.vertexCount <= mesh.vertices.GetVertexCount() &&
-           part.indexCount == mesh.GetSubMeshIndices(part).GetCount();
 }
 
 // --- Vertices ---
@@ -151,12 +140,12 @@ void WriteTexCoords(const Source& source, const Destination& out, uint32_t count
             (&out.Get<float>(i))[axis] = axis < copied ? (&source.Get<float>(i))[axis] : 0;
 }
 
-void WriteVertices(const SplitInstruction& part, const CanvasBlockSettings& settings, const ColorRGBAf& color,
-                   uint8_t* vertices)
+void WriteVertices(const SplitInstruction& part, const MeshPiece& piece, const CanvasBlockSettings& settings,
+                   const ColorRGBAf& color, uint8_t* vertices)
 {
     const CanvasRenderInstruction& source = *part.source;
     const SubMesh& subMesh = source.mesh->subMeshes[part.draw];
-    const uint32_t first = subMesh.baseVertex + subMesh.firstVertex, count = subMesh.vertexCount;
+    const uint32_t first = subMesh.baseVertex + subMesh.firstVertex + piece.firstVertex, count = piece.vertexCount;
     for (uint32_t channel = 0; channel < kShaderChannelCount; ++channel)
     {
         const ChannelInfo& format = settings.layout.channels[channel];
@@ -182,30 +171,32 @@ void WriteVertices(const SplitInstruction& part, const CanvasBlockSettings& sett
 }
 
 /// Parts whose indices lead elsewhere become triangles without an area.
-void WriteIndices(const SplitInstruction& part, uint16_t* indices)
+void WriteIndices(const SplitInstruction& part, const MeshPiece& piece, uint16_t* indices)
 {
     const SharedMeshData& mesh = *part.source->mesh;
     const SubMesh& subMesh = mesh.subMeshes[part.draw];
     const bool isSound = mesh.GetSubMeshIndices(subMesh).Visit(
-        [&](const auto* source, size_t count)
+        [&](const auto* source, size_t)
         {
             uint32_t largest = 0;
-            for (size_t i = 0; i < count; ++i)
+            for (uint32_t i = 0; i < piece.indexCount; ++i)
             {
-                const uint32_t index = source[i] - subMesh.firstVertex;
+                const uint32_t index = source[piece.firstIndex + i] - subMesh.firstVertex - piece.firstVertex;
                 largest = std::max(largest, index);
                 indices[i] = uint16_t(index);
             }
-            return largest < subMesh.vertexCount;
+            return largest < piece.vertexCount;
         });
     if (!isSound)
-        std::fill_n(indices, subMesh.indexCount, uint16_t(0));
+        std::fill_n(indices, piece.indexCount, uint16_t(0));
 }
 } // namespace
 
 void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, const CanvasBlockSettings& settings)
 {
     parts.reserve(handles.size());
+    dynamic_array<MeshPiece> pieces(kMemTempAlloc); // of each part that is drawn
+    pieces.reserve(handles.size());
     uint32_t vertexCount = 0, indexCount = 0;
     for (const CanvasRendererHandle* handle : handles)
     {
@@ -224,20 +215,26 @@ void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, con
         const bool isSeen = IsSeen(source, settings.isOnScreen);
         for (uint32_t draw = 0; draw < source.drawCount; ++draw)
         {
-            SplitInstruction& part = parts.emplace_back();
-            if (!isSeen || !CanWriteSubMesh(*source.mesh, draw))
+            const size_t first = pieces.size();
+            if (!isSeen || !FindMeshPieces(*source.mesh, draw, pieces))
+            {
+                parts.emplace_back();
                 continue;
-            part = SplitInstruction{.box = {box.m_Min.x, box.m_Min.y, -box.m_Max.x, -box.m_Max.y},
-                                    .clipRect = source.clipRect,
-                                    .source = &source,
-                                    .vertexCount = source.mesh->subMeshes[draw].vertexCount,
-                                    .indexCount = source.mesh->subMeshes[draw].indexCount,
-                                    .material = source.materials[draw],
-                                    .mainTexture = source.mainTexture,
-                                    .flags = source.flags,
-                                    .draw = uint8_t(draw)};
-            vertexCount += part.vertexCount;
-            indexCount += part.indexCount;
+            }
+            for (size_t i = first; i < pieces.size(); ++i)
+            {
+                parts.push_back(SplitInstruction{.box = {box.m_Min.x, box.m_Min.y, -box.m_Max.x, -box.m_Max.y},
+                                                 .clipRect = source.clipRect,
+                                                 .source = &source,
+                                                 .vertexCount = pieces[i].vertexCount,
+                                                 .indexCount = pieces[i].indexCount,
+                                                 .material = source.materials[draw],
+                                                 .mainTexture = source.mainTexture,
+                                                 .flags = source.flags,
+                                                 .draw = uint8_t(draw)});
+                vertexCount += pieces[i].vertexCount;
+                indexCount += pieces[i].indexCount;
+            }
             bounds.Encapsulate(box);
         }
     }
@@ -246,6 +243,7 @@ void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, con
     indices.resize_uninitialized(indexCount);
     uint8_t* nextVertex = vertices.data();
     uint16_t* nextIndex = indices.data();
+    const MeshPiece* piece = pieces.data();
     for (SplitInstruction& part : parts)
     {
         if (part.vertexCount == 0)
@@ -253,8 +251,8 @@ void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, con
         const CanvasRenderInstruction& source = *part.source;
         ColorRGBAf color = settings.convertsColors ? GammaToLinearSpace(source.color) : source.color;
         color.a = source.color.a * source.inheritedAlpha;
-        WriteVertices(part, settings, color, nextVertex);
-        WriteIndices(part, nextIndex);
+        WriteVertices(part, *piece, settings, color, nextVertex);
+        WriteIndices(part, *piece++, nextIndex);
         part.vertices = std::exchange(nextVertex, nextVertex + size_t(part.vertexCount) * settings.vertexStride);
         part.indices = std::exchange(nextIndex, nextIndex + part.indexCount);
     }

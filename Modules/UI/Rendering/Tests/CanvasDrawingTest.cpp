@@ -314,6 +314,40 @@ TEST_F(CanvasDrawingTest, ImagesWithoutTextureStayWhiteBehindOthers)
 }
 
 /// This also holds on a canvas that nothing else changes.
+/// A draw has room for some 16,000 letters.
+TEST_F(CanvasDrawingTest, LongTextsAreSeenToTheirEnd)
+{
+    constexpr uint32_t kWidth = 200, kHeight = 100, kCount = kWidth * kHeight;
+    std::vector<Vector3f> corners;
+    std::vector<ColorRGBA32> colors;
+    std::vector<uint32_t> indices;
+    for (uint32_t i = 0; i < kCount; ++i) // each letter is a pixel
+    {
+        const float x = float(i % kWidth) - kWidth / 2.0F, y = float(i / kWidth) - kHeight / 2.0F;
+        corners.insert(corners.end(), {{x, y, 0}, {x, y + 1, 0}, {x + 1, y + 1, 0}, {x + 1, y, 0}});
+        colors.insert(colors.end(), 4, ColorRGBA32(uint8_t(i % kWidth), uint8_t(i / kWidth), 99, 255));
+        for (const uint32_t corner : {0, 1, 2, 0, 2, 3})
+            indices.push_back(i * 4 + corner);
+    }
+    CanvasRenderer& text = MakeImage(MakeOverlay("credits"), {0, 0}, {1, 1}, kWhite);
+    Mesh& mesh = *Mesh::Create();
+    mesh.SetIndexFormat(kMeshIndices32);
+    mesh.SetVertices(corners.data(), corners.size());
+    mesh.SetColors32(colors.data(), colors.size());
+    mesh.SetIndices(indices.data(), indices.size(), 0, kPrimitiveTriangles);
+    text.SetMesh(&mesh);
+    RenderAll();
+    for (uint32_t i = 0; i < kCount; ++i)
+        ASSERT_EQ(window.GetPixel(int(i % kWidth), int(i / kWidth)),
+                  (OffscreenDevice::Pixel{int(i % kWidth), int(i / kWidth), 99, 255}))
+            << i;
+
+    indices.back() = 0; // connects the last letter with the first
+    mesh.SetIndices(indices.data(), indices.size(), 0, kPrimitiveTriangles);
+    text.SetMesh(&mesh);
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("has triangles that connect more than 65535 vertices"));
+}
+
 TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
 {
     Canvas& canvas = MakeOverlay("album");
