@@ -9,6 +9,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/TextureUpload.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -326,9 +327,10 @@ int32_t TextureStreamingManager::GetLoadedMipmapLevel(const Texture2D& texture) 
 
 int GetFirstLevelOnDevice(const Texture& texture)
 {
-    return texture.Is<Texture2D>()
-               ? GetTextureStreamingManager().GetLoadedMipmapLevel(static_cast<const Texture2D&>(texture))
-               : 0;
+    if (!texture.Is<Texture2D>())
+        return 0;
+    const int loaded = GetTextureStreamingManager().GetLoadedMipmapLevel(static_cast<const Texture2D&>(texture));
+    return CalculateFirstUploadMip(loaded, texture.GetMipmapCount(), texture.GetDataWidth(), texture.GetDataHeight());
 }
 
 // --- Numbers ---

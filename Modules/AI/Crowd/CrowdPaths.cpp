@@ -342,11 +342,17 @@ static bool IsSameTarget(const CrowdAgent& agent, const Vector3f& before, const 
     return SqrMagnitude(before - now) < near * near;
 }
 
-/// Whether the way to one target leads most of the way to another one. Far ones are searched for long, and meanwhile
-/// they may go far.
+/// Whether the way to one target leads most of the way to another one. Who stands at the first gets nowhere.
+static bool LeadsFar(const CrowdAgent& agent, const Vector3f& before, const Vector3f& now)
+{
+    return SqrMagnitude(before - now) * 4 < SqrMagnitude(before - agent.m_Position);
+}
+
+/// Whether an agent may go to the first target until the way to the second is found. Far ones are searched for long,
+/// and meanwhile they may go far.
 static bool IsSameWay(const CrowdAgent& agent, const Vector3f& before, const Vector3f& now)
 {
-    return IsSameTarget(agent, before, now) || SqrMagnitude(before - now) * 4 < SqrMagnitude(before - agent.m_Position);
+    return IsSameTarget(agent, before, now) || LeadsFar(agent, before, now);
 }
 
 bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& position)
@@ -421,7 +427,7 @@ void CrowdManager::ChooseNextPathRequest()
     const auto isWaiting = [&](int32_t index)
     {
         const CrowdAgent& agent = m_Agents[index];
-        return !IsSameWay(agent, agent.m_Corridor.m_Target, agent.m_PendingTarget);
+        return !LeadsFar(agent, agent.m_Corridor.m_Target, agent.m_PendingTarget);
     };
     const auto next = std::find_if(m_PathRequests.begin(), m_PathRequests.end(), isWaiting);
     if (next != m_PathRequests.end())

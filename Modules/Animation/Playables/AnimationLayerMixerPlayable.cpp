@@ -347,7 +347,7 @@ void AnimationLayerMixerPlayable::CollectAnimationEvents(dynamic_array<ClipEvent
         [&](AnimationPlayable& source, int32_t i)
         {
             if (isSingle)
-                source.CollectAnimationEvents(events, 1);
+                source.CollectAnimationEvents(events, weight > 0 ? 1 : 0);
             else if (m_Layers[i].weight > 0)
                 source.CollectAnimationEvents(events, GetInputWeight(i) * weight);
         });

@@ -241,6 +241,21 @@ TEST_F(CrowdManagerTest, GroupsSetOutTogether)
     }
 }
 
+TEST_F(CrowdManagerTest, WhoIsSentAStepAwayWaitsForNoGroup)
+{
+    Begin(kWall);
+    crowd.SetPathfindingIterationsPerFrame(5);
+    CrowdHandle group[4];
+    for (int i = 0; i < 4; ++i)
+        crowd.SetAgentDestination(group[i] = Add({0.5F + float(i), 0, 0.5F}), {15.5F, 0, 0.5F + float(i)});
+    const CrowdHandle other = Add({0.5F, 0, 14.5F});
+    crowd.SetAgentDestination(other, {1.5F, 0, 14.5F});
+    do
+        crowd.Update(kFrame);
+    while (Get(other).m_PathRequestState != kPathRequestNone);
+    EXPECT_EQ(Get(group[3]).m_PathRequestState, kPathRequestQueued);
+}
+
 TEST_F(CrowdManagerTest, PathsAreWholeAgainWhenTheTargetIsNear)
 {
     std::vector<std::string> river = kWall;

@@ -1364,9 +1364,15 @@ TEST_F(AnimatorTest, AnOutputThatWeighsNothingIsNotThere)
     step.time = 0.25F;
     AnimationClip& walk = MakeClip("walk", "arm", 0, 1);
     walk.AddEvent(step);
-    AnimationPlayableOutput& output = MakeOutput(MakePlayable(graph, walk));
-    output.SetTarget(&animator);
-    output.SetWeight(0);
+    auto& layers = graph.CreatePlayable<AnimationLayerMixerPlayable>(); // a single one, as tracks of films have
+    layers.SetInputCount(1);
+    Playable::Connect(&MakePlayable(graph, walk), &layers, 0, 0);
+    for (Playable* source : {static_cast<Playable*>(&MakePlayable(graph, walk)), static_cast<Playable*>(&layers)})
+    {
+        AnimationPlayableOutput& output = MakeOutput(*source);
+        output.SetTarget(&animator);
+        output.SetWeight(0);
+    }
     for (int frame = 0; frame < 5; ++frame)
         RunFrame();
     EXPECT_LT(Magnitude(animator.GetBoneTransform(kLeftFoot)->GetPosition() - foot), 1e-3F);

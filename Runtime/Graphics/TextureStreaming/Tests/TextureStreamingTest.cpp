@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/TextureStreaming/Tests/StreamedPicture.h"
 
+#include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 
 #include <filesystem>
@@ -295,4 +296,25 @@ TEST_F(TextureStreamingTest, TheLimitMayChangeWhileATextureComes)
         EXPECT_EQ(Look(), kRed);
         DestroyObjectHighLevel(&FindGameObject("shape"));
     }
+}
+
+/// The device gets levels of at least 8 pixels each way, however few the settings allow.
+TEST_F(TextureStreamingTest, NarrowTexturesAreCopiedWhole)
+{
+    constexpr int kSize = 4 * (64 * 4 + 32 * 2 + 16 + 8 + 4 + 2 + 1);
+    SwitchOn();
+    GameData::StoredObject stored = StoredTexture();
+    stored["m_Height"] = 4;
+    stored["m_CompleteImageSize"] = stored["m_StreamData"]["size"] = kSize;
+    Texture2D& ramp = *MakeObject<Texture2D>();
+    ReadStored(ramp, stored);
+    ramp.AwakeFromLoadThreaded();
+    ramp.AwakeFromLoad(kAwakeFromFile);
+    RunFrames();
+    Texture2D& copy = MakeTexture({.width = 64, .height = 4, .pixels = std::string(4 * 64 * 4, 0)});
+    EXPECT_TRUE(Graphics::CopyTextureSlice({&ramp}, {&copy}));
+    Show(copy);
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    EXPECT_EQ(Look(), kRed);
+    EXPECT_EQ(log.GetText(), "");
 }
