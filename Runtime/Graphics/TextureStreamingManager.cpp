@@ -521,8 +521,11 @@ bool TextureStreamingManager::RequestLevel(size_t slot, int level)
     level = std::max<int>(level, record.mipmapLimit);
     if (level == record.loadedLevel || level == record.loadingLevel)
         return false;
-    // Textures may outlive the bundle that they came from.
-    record.hasLostFile = !IsFileCreated(m_Textures[slot]->GetStreamData().path);
+    // Textures may outlive the bundle that they came from. It brings back the files of many.
+    const bool wasLost = std::exchange(record.hasLostFile, !IsFileCreated(m_Textures[slot]->GetStreamData().path));
+    if (wasLost && !record.hasLostFile)
+        for (StreamingTextureRecord& other : m_Data->textures)
+            other.hasLostFile = false;
     if (record.hasLostFile || !m_Textures[slot]->RequestStreamedMipLevel(level))
         return false;
     record.loadingLevel = int8_t(level);

@@ -10,13 +10,18 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -269,6 +274,33 @@ TEST_F(EnlightenRuntimeManagerTest, LightsBounceAsTheyShine)
     sun.SetBakingOutput(baked);
     Settle();
     EXPECT_LT(GetLight(wall).x, 0.001F) << "it is in the lightmaps";
+}
+
+/// The light of a torch never comes to rest.
+TEST_F(EnlightenRuntimeManagerTest, ReflectionsDontWaitForLight)
+{
+    for (const char* const cubeShader : {"CubeBlend", "CubeCopy", "CubeBlur"})
+        AddEngineShader(cubeShader);
+    GetQualitySettings().SetRealtimeReflectionProbes(true);
+    Load();
+    auto& probe = *AddObject("ReflectionProbe", {2, 1, 2}, {}).GetComponent<ReflectionProbe>();
+    probe.m_Resolution = 16;
+    probe.SetMode(kReflectionProbeRealtime);
+    probe.ScheduleRender(kNoTimeSlicing);
+    std::vector<int> renders; // in which frames
+    for (int frame = 0; frame < 100; ++frame)
+    {
+        GetTimeManager().Update(frame);
+        sun.SetIntensity(frame % 2 ? 1.0F : 0.5F);
+        GetReflectionProbes().Update();
+        RenderFrame();
+        manager.Update();
+        EXPECT_FALSE(manager.IsConverged());
+        const RenderTexture* const texture = probe.GetRealtimeTexture();
+        if (texture && texture->GetUpdateCount() > renders.size())
+            renders.push_back(frame);
+    }
+    EXPECT_THAT(renders, testing::ElementsAre(0, 59));
 }
 
 /// The hash of a sky doesn't say what is in its textures: scripts tell.

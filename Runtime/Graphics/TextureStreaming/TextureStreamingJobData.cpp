@@ -76,7 +76,11 @@ void TextureStreamingResults::Clear()
 void TextureStreamingJobData::Update()
 {
     ProfilerMarker::AutoSample sample(s_UpdateJob);
-    UpdateSlice();
+    const bool isNewView = HasNewView();
+    for (size_t i = 0; i < results->slices.size(); ++i)
+        if (i == slice || isNewView)
+            UpdateSlice(results->slices[i], i * results->renderersPerSlice);
+    results->cameras = cameras;
     MergeSlices();
     MemoryBudget();
     CalcLoadOrder();
@@ -91,11 +95,25 @@ static float GetSqrPixelsPerSlope(const StreamingCameraRecord& camera)
     return pixels * pixels * std::max(camera.aspect, 1.0F);
 }
 
-void TextureStreamingJobData::UpdateSlice()
+/// Whether a camera leaps, zooms in or moves fast. Slices in turn would show it blurred things for a second.
+bool TextureStreamingJobData::HasNewView() const
 {
-    StreamingViews& views = results->slices[slice];
+    constexpr float kSqrLeap = 1, kZoom = 1.1F;
+    const auto isKnown = [this](const StreamingCameraRecord& camera)
+    {
+        const auto isClose = [&camera](const StreamingCameraRecord& last)
+        {
+            return SqrMagnitude(camera.view.cameraPosition - last.view.cameraPosition) <= kSqrLeap &&
+                   GetSqrPixelsPerSlope(camera) <= GetSqrPixelsPerSlope(last) * kZoom;
+        };
+        return std::ranges::any_of(results->cameras, isClose);
+    };
+    return !std::ranges::all_of(cameras, isKnown);
+}
+
+void TextureStreamingJobData::UpdateSlice(StreamingViews& views, size_t first) const
+{
     views.Reset(data->textures.size(), maxLevelReduction);
-    const size_t first = size_t(slice) * results->renderersPerSlice;
     const size_t end = std::min(data->renderers.size(), first + results->renderersPerSlice);
     for (const StreamingCameraRecord& camera : cameras)
     {
@@ -313,7 +331,7 @@ void TextureStreamingJobData::CalcLoadOrder()
         AddLostTexture();
 }
 
-/// Files come back with their bundles. One texture a frame may try again whether its own is there.
+/// Files come back with their bundles. One texture a frame tries whether its own is there; if so, all others try, too.
 void TextureStreamingJobData::AddLostTexture()
 {
     const size_t count = data->textures.size();

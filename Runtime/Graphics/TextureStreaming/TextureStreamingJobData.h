@@ -34,7 +34,7 @@ struct StreamingViews
 };
 
 /// The results of the jobs, each of which works on those before it. A job looks at one slice of the renderers; the
-/// others keep what they had.
+/// others keep what they had, unless a camera leaps.
 struct TextureStreamingResults
 {
     /// Slices and textures that are new count as unseen.
@@ -44,6 +44,7 @@ struct TextureStreamingResults
     void Clear();
 
     uint32_t renderersPerSlice = 512;
+    dynamic_array<StreamingCameraRecord> cameras{kMemTextureStreaming}; ///< of the last job
     dynamic_array<StreamingViews> slices{kMemTextureStreaming};
     StreamingViews views; ///< of all slices
     /// The levels by which textures were last chosen: a player who stands and breathes changes nothing.
@@ -77,7 +78,8 @@ struct TextureStreamingJobData
     TextureStreamingMemory memory; ///< what doesn't stream is known before
 
 private:
-    void UpdateSlice();
+    bool HasNewView() const;
+    void UpdateSlice(StreamingViews& views, size_t first) const;
     void MergeSlices();
     void MemoryBudget();
     void SortByImportance();

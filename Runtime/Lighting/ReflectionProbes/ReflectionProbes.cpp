@@ -266,20 +266,28 @@ bool ReflectionProbes::Update()
     return hasFinished;
 }
 
-/// Steps leave their list before they run: scripts that run with them may take others out.
+/// Steps leave their list before they run, or are marked: scripts that run with them may take others out.
 bool ReflectionProbes::ProcessQueues()
 {
-    GlobalIlluminationInterface* const illumination = GetGlobalIlluminationInterface();
+    constexpr uint32_t kMostWaitedUpdates = 60; // light that flickers never arrives everywhere
+    const GlobalIlluminationInterface* const illumination = GetGlobalIlluminationInterface();
     const bool hasLight = !illumination || illumination->IsConverged();
-    const auto isReady = [hasLight](const RefreshStep& step)
-    { return hasLight || step.probe->m_RefreshMode != kRefreshOnAwake; };
+    const auto mustWait = [hasLight](const RefreshStep& step)
+    { return !hasLight && step.probe->m_RefreshMode == kRefreshOnAwake && step.waitedUpdates < kMostWaitedUpdates; };
+    for (RefreshStep& step : m_ImmediateSteps)
+        step.waitedUpdates += step.waitedUpdates > 0;
     for (;;)
     {
-        const auto next = std::find_if(m_ImmediateSteps.begin(), m_ImmediateSteps.end(), isReady);
+        const auto next =
+            std::find_if(m_ImmediateSteps.begin(), m_ImmediateSteps.end(),
+                         [&](const RefreshStep& step) { return step.waitedUpdates == 0 || !mustWait(step); });
         if (next == m_ImmediateSteps.end())
             break;
         const RefreshStep step = *next;
-        m_ImmediateSteps.erase(next);
+        if (mustWait(step))
+            next->waitedUpdates = 1;
+        else
+            m_ImmediateSteps.erase(next);
         ProcessStep(step);
     }
     if (m_TimeSlicedSteps.empty())

@@ -26,7 +26,8 @@ struct ReflectionProbeBlendEntry
 ///     for (const ReflectionProbeRecord& probe : GetReflectionProbes().records) ...
 ///
 /// A render has several steps. Those of time-sliced ones wait in a queue, of which every frame takes one: however many
-/// probes there are, they cost no more than that. Main thread only.
+/// probes there are, they cost no more than that. Probes that render as they awake do so once more when the light of
+/// global illumination has arrived. Main thread only.
 class ReflectionProbes
 {
 public:
@@ -88,6 +89,7 @@ private:
         ReflectionProbe* probe;
         uint32_t faceMask;
         Step step;
+        uint32_t waitedUpdates = 0; ///< since it ran without all light, after which it runs again
     };
 
     bool ProcessQueues();

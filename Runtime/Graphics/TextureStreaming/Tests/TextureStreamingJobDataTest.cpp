@@ -113,16 +113,43 @@ TEST_F(TextureStreamingJobDataTest, RenderersOfOtherFramesAreRemembered)
     for (const float distance : {1.0F, 2.0F, 4.0F})
         Add({distance});
     job.discardUnusedMips = true;
-    EXPECT_EQ(Run().substr(0, 3), "033");
+    EXPECT_EQ(Run().substr(0, 3), "012") << "the camera has just come";
+    for (StreamingRendererRecord& renderer : data->renderers)
+        renderer.bounds = AABB(Vector3f(100, 0, 0), Vector3f::kZero);
     job.slice = 2;
-    EXPECT_EQ(Run().substr(0, 3), "032");
+    EXPECT_EQ(Run().substr(0, 3), "013");
     results.SetRenderersPerSlice(2, 3, 3);
     job.slice = 1;
-    EXPECT_EQ(Run().substr(0, 3), "032") << "the first slice knows both";
+    EXPECT_EQ(Run().substr(0, 3), "013") << "the first slice knows both";
     job.cameras.clear();
-    EXPECT_EQ(Run().substr(0, 3), "032");
+    EXPECT_EQ(Run().substr(0, 3), "013");
     job.slice = 0;
     EXPECT_EQ(Run().substr(0, 3), "333");
+}
+
+TEST_F(TextureStreamingJobDataTest, NewViewsAreSharpAtOnce)
+{
+    results.renderersPerSlice = 1;
+    for (int i = 0; i < 3; ++i)
+        Add({100});
+    job.discardUnusedMips = true;
+    const struct
+    {
+        const char* what;
+        float position, fieldOfView;
+        const char* levels;
+    } cases[] = {
+        {"far away", 0, 90, "333"},
+        {"a leap", 96.5F, 90, "111"},
+        {"a step, which a slice sees in each frame", 95.6F, 90, "211"},
+        {"a spyglass", 95.6F, 45, "000"},
+    };
+    for (const auto& test : cases)
+    {
+        job.cameras[0].view.cameraPosition.x = test.position;
+        job.cameras[0].view.fieldOfView = test.fieldOfView;
+        EXPECT_EQ(Run().substr(0, 3), test.levels) << test.what;
+    }
 }
 
 TEST_F(TextureStreamingJobDataTest, TheBudgetTakesFromTheLeastImportant)

@@ -189,6 +189,24 @@ TEST_F(TextureStreamingTest, TexturesOutliveTheirFile)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(TextureStreamingTest, FilesComeBackToAllTextures)
+{
+    SwitchOn();
+    std::vector<Texture2D*> textures;
+    for (int i = 0; i < 20; ++i)
+        Show(*textures.emplace_back(&LoadTexture()));
+    RunFrames();
+    std::filesystem::rename(folder / "wall.resource", folder / "gone");
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    RunFrames();
+    std::filesystem::rename(folder / "gone", folder / "wall.resource");
+    for (int frame = 0; frame < 5; ++frame)
+        manager.Update();
+    for (const Texture2D* const texture : textures)
+        EXPECT_EQ(manager.GetLoadingMipmapLevel(*texture), 0);
+    RunFrames();
+}
+
 TEST_F(TextureStreamingTest, ScriptsAskForLevels)
 {
     SwitchOn();
