@@ -534,3 +534,30 @@ TEST(MovedColliderTest, IsFoundWhereItRests)
     }
     EXPECT_EQ(missed, 0);
 }
+
+/// Then PhysX gives up its arrangement, and begins anew.
+TEST(ManyCollidersTest, AreFoundWhileMoreCome)
+{
+    constexpr int kCount = 6000;
+    PhysicsSystem physics;
+    std::mt19937 random(7);
+    std::vector<GameObject*> walls;
+    const auto isAt = [&](int place) {
+        return SceneQuery::RaycastTest(0, {Vector3f(float(place) * 2, 5, 0), -Vector3f::kYAxis}, 10, {});
+    };
+    for (int i = 0; i < kCount; ++i)
+    {
+        walls.push_back(&PhysicsSystem::MakeGameObject("Wall", {float(i) * 2, 0, 0}));
+        PhysicsSystem::Add<BoxCollider>(*walls.back());
+        const size_t other = random() % walls.size();
+        if (i % 5 == 0 && walls[other])
+            DestroyObjectHighLevel(std::exchange(walls[other], nullptr));
+        else if (i % 5 == 1 && walls[other])
+            walls[other]->GetTransform()->SetPosition({float(other) * 2, float(random() % 3), 0});
+        if (i % 40 == 0)
+            PhysicsSystem::Step();
+        SyncTransforms();
+        for (const size_t place : {other, size_t(i), random() % walls.size()})
+            ASSERT_EQ(isAt(int(place)), walls[place] != nullptr) << place << " of " << i;
+    }
+}
