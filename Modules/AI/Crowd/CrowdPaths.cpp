@@ -44,16 +44,20 @@ bool AppendWay(dynamic_array<NavMeshPolyRef>& path, const Vector3f& from, const 
     return true;
 }
 
-/// Leads an agent to a path that begins elsewhere: the way there comes first, up to where it meets the path.
-bool LeadToPath(const PathCorridor& corridor, dynamic_array<NavMeshPolyRef>& path, const Vector3f& start,
-                const QueryFilter& filter, NavMeshQuery& query)
+/// Finds the way of an agent to a path that begins elsewhere. It is only its own polygon if the path leads over that.
+bool FindWayToPath(dynamic_array<NavMeshPolyRef>& way, const PathCorridor& corridor,
+                   const dynamic_array<NavMeshPolyRef>& path, const Vector3f& start, const QueryFilter& filter,
+                   NavMeshQuery& query)
 {
-    dynamic_array<NavMeshPolyRef> way(1, corridor.GetFirstPoly(), kMemTempAlloc);
-    if (!contains(path, way[0]) && !AppendWay(way, corridor.m_Position, start, path[0], filter, query))
-        return false;
+    way.assign(1, corridor.GetFirstPoly());
+    return contains(path, way[0]) || AppendWay(way, corridor.m_Position, start, path[0], filter, query);
+}
+
+/// Puts the way to a path before it, up to where they meet.
+void BeginWithWay(dynamic_array<NavMeshPolyRef>& path, dynamic_array<NavMeshPolyRef>& way)
+{
     std::reverse(way.begin(), way.end());
     MergePathStartReversed(path, way.data(), way.size());
-    return true;
 }
 
 /// Lets an agent go where it went before, if that is still possible, and shorter than its new path. The search only
@@ -498,11 +502,13 @@ void CrowdManager::TakePath(CrowdAgent& agent)
     if ((!isThere || agent.Has(kCrowdAgentTargetMovedOn)) &&
         !NavMeshSucceeded(m_NavMeshQuery.ClosestPointOnPoly(last, end, end)))
         return;
-    if (!LeadToPath(corridor, m_PathBuffer, m_PathQueue.GetStart(), filter, m_NavMeshQuery))
+    dynamic_array<NavMeshPolyRef> way(kMemTempAlloc);
+    if (!FindWayToPath(way, corridor, m_PathBuffer, m_PathQueue.GetStart(), filter, m_NavMeshQuery))
     {
         agent.Set(kCrowdAgentRepathRequested); // it has jumped down somewhere, or was put elsewhere
         return;
     }
+    BeginWithWay(m_PathBuffer, way);
     corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), end, status & kNavMeshPartialResult, m_NavMeshQuery);
 
     // Who hunts somebody gets a new path whenever the other reaches the next polygon.
@@ -519,6 +525,14 @@ void CrowdManager::LetOthersFollow(const CrowdAgent& leader)
     const float lengthSqr = SqrMagnitude(found.m_Target - leader.m_Position);
     const auto isNear = [&](const CrowdAgent& agent)
     { return SqrMagnitude(agent.m_Position - leader.m_Position) * 16 < lengthSqr; };
+    // With a wall between them, its own way may lead around the other end.
+    const auto isDetour = [&](const CrowdAgent& agent, const dynamic_array<NavMeshPolyRef>& way)
+    {
+        const Vector3f &from = agent.m_Corridor.m_Position, &to = leader.m_Position;
+        return way.size() > 1 && m_NavMeshQuery.GetPathCost(from, to, way.data(), way.size(), QueryFilter()) >
+                                     Magnitude(to - from) * 1.5F + agent.m_Params.m_Radius * 4;
+    };
+    dynamic_array<NavMeshPolyRef> way(kMemTempAlloc);
     int32_t failuresLeft = 4; // each is a long search
     for (const int32_t index : m_PathRequests)
     {
@@ -528,13 +542,16 @@ void CrowdManager::LetOthersFollow(const CrowdAgent& leader)
             IsSameWay(agent, corridor.m_Target, agent.m_PendingTarget) ||
             !IsSameWay(agent, found.m_Target, agent.m_PendingTarget) || GetFilter(agent) != GetFilter(leader))
             continue;
-        m_PathBuffer.assign(found.m_Path.begin(), found.m_Path.end());
-        if (!LeadToPath(corridor, m_PathBuffer, leader.m_Position, GetFilter(agent), m_NavMeshQuery))
+        if (!FindWayToPath(way, corridor, found.m_Path, leader.m_Position, GetFilter(agent), m_NavMeshQuery))
         {
             if (--failuresLeft == 0)
                 return;
             continue;
         }
+        if (isDetour(agent, way))
+            continue;
+        m_PathBuffer.assign(found.m_Path.begin(), found.m_Path.end());
+        BeginWithWay(m_PathBuffer, way);
         corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), found.m_Target, found.m_Flags & kCorridorPartial,
                          m_NavMeshQuery);
         corridor.m_NavMeshVersion = found.m_NavMeshVersion;

@@ -241,6 +241,24 @@ TEST_F(CrowdManagerTest, GroupsSetOutTogether)
     }
 }
 
+/// To follow him, it would go around the wall, and later turn back.
+TEST_F(CrowdManagerTest, NobodyFollowsWhoStandsBehindAWall)
+{
+    std::vector<std::string> wall(16, std::string(16, '0'));
+    for (int z = 3; z < 13; ++z)
+        wall[z][7] = '#';
+    Begin(wall);
+    crowd.SetPathfindingIterationsPerFrame(5);
+    const CrowdHandle leader = Add({6.5F, 0, 5.5F}), other = Add({8.5F, 0, 5.5F});
+    crowd.SetAgentDestination(leader, {15.5F, 0, 15.5F});
+    crowd.SetAgentDestination(other, {15.5F, 0, 14.5F});
+    for (float last = 0; Get(other).m_PathRequestState != kPathRequestNone; last = Get(other).m_Position.z)
+    {
+        crowd.Update(kFrame);
+        ASSERT_GE(Get(other).m_Position.z, last);
+    }
+}
+
 TEST_F(CrowdManagerTest, WhoIsSentAStepAwayWaitsForNoGroup)
 {
     Begin(kWall);
