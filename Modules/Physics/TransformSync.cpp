@@ -253,7 +253,7 @@ void UnregisterTransformSystems()
     s_CollidersWithoutAsset.clear_dealloc();
     for (TransformChangeSystemHandle* handle :
          {&s_Systems.colliderScale, &s_Systems.colliderPose, &s_Systems.bodyPosition, &s_Systems.bodyRotation,
-          &s_Systems.bodyScale, &s_Systems.bodyAnimation})
+          &s_Systems.bodyScale, &s_Systems.bodyAnimation, &s_Systems.bodyItself})
         TransformChangeDispatch::Get().UnregisterSystem(*handle);
     for (TransformHierarchySystemHandle* handle :
          {&s_Systems.colliderParent, &s_Systems.bodyParent, &s_Systems.articulationParent})

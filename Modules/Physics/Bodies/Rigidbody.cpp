@@ -219,6 +219,8 @@ void Rigidbody::Deactivate(DeactivateOperation operation)
         m_PhysicsScene->RemoveBody(*this);
     if (operation == kWillDestroyGameObjectDeactivate)
         return; // the bodies and joints below go, too
+    if (const InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isAway && FollowsTransform())
+        EndWay(); // or else the transform would stay where it is only shown
     RememberPlaces(m_ConnectedJoints);
     UpdateParentOfDescendants(this);
     Create(false);
@@ -394,7 +396,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     if (m_ParentBody && !isKinematic)
         LeaveHand(*m_ParentBody);
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isShown)
-        entry->isRestarted = false; // a body that was let go may be shown on its way
+        entry->isRestarted = entry->isAway = false; // a body that was let go may be shown on its way
 
     const dynamic_array<Collider*> nonConvex = CopyNonConvexColliders();
     if (!isKinematic) // PhysX takes none of them on a body that moves
@@ -407,8 +409,23 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
-    if (isKinematic && GetEntryOnItsWay())
-        m_TransformState = kTransformIsBehind; // it still has to get there
+    if (isKinematic && GetEntryOnItsWay() && !HasMovedSinceSync(GetTransform()))
+    {
+        // It still gets to where the physics has it, beside what it is on.
+        InterpolationEntry& entry = *GetInterpolationEntry();
+        const PxTransform way = m_ParentBody ? m_ParentBody->GetWayToActor() : PxTransform(PxIdentity);
+        const PxTransform pose = m_Actor->getGlobalPose(), home = way.getInverse() * pose;
+        const Transform* parent = GetTransform().GetParent();
+        entry.isAway = true;
+        entry.homePosition = parent ? parent->InverseTransformPoint(FromPx(home.p)) : FromPx(home.p);
+        entry.homeRotation = parent ? Conjugate(parent->GetRotation()) * FromPx(home.q) : FromPx(home.q);
+        if (m_Interpolate == kExtrapolate) // without speed, it isn't shown ahead by itself
+        {
+            entry.position = FromPx(pose.p);
+            entry.rotation = FromPx(pose.q);
+        }
+        m_TransformState = kTransformMoves;
+    }
     if (IsBelowRobot(GetTransform())) // whose part its colliders become, or were
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();

@@ -445,6 +445,9 @@ void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 
 void Rigidbody::SetInterpolation(uint8_t interpolation)
 {
+    const InterpolationEntry* entry = GetInterpolationEntry();
+    if (interpolation == kDontInterpolate && entry && entry->isAway && FollowsTransform())
+        EndWay(); // or else the transform would stay where it is only shown
     m_Interpolate = interpolation;
     UpdateInterpolationRegistration();
 }

@@ -602,6 +602,33 @@ TEST_F(AnimatedBodiesTest, BarrelsStayInTheirGuns)
     }
 }
 
+/// Between steps, they are seen up to 0.2 m behind the hand.
+TEST_F(AnimatedBodiesTest, SwordsThatAreSwitchedOffStayInTheHand)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    const std::function<void(Rigidbody&)> ways[] = {
+        [](Rigidbody& sword) { sword.GetGameObject().SetActive(false); },
+        [](Rigidbody& sword) { sword.GetTransform().GetParent()->GetGameObject().SetActive(false); },
+        [](Rigidbody& sword) { sword.SetInterpolation(kDontInterpolate); },
+        [](Rigidbody& sword) { DestroyObjectImmediate(&sword); },
+    };
+    for (const auto& switchOff : ways)
+    {
+        GameObject& hand = MakeGameObject("hand", Vector3f::kZero);
+        Transform& sword = MakeChild(hand, "sword");
+        auto& body = Add<Rigidbody>(sword.GetGameObject());
+        body.SetIsKinematic(true);
+        body.SetInterpolation(kInterpolate);
+        LetGoWithThePhysics(hand, "", 10);
+        for (int i = 0; i < 20; ++i)
+            RunFrame();
+        ASSERT_LT(sword.GetLocalPosition().x, -0.01F);
+        switchOff(body);
+        EXPECT_EQ(sword.GetLocalPosition(), Vector3f::kZero) << &switchOff - ways;
+        DestroyObjectImmediate(&hand);
+    }
+}
+
 /// Kinematic ones, on a ship that a script moves, beside a crate that slides. Animators that don't follow the physics
 /// move in each frame.
 TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)

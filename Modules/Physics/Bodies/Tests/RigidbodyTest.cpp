@@ -780,6 +780,29 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
         }
 }
 
+TEST_F(RigidbodyTest, DoorsShutWhileTheCarDrives)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
+    {
+        Rigidbody &car = MakeBody(), &door = MakeBody({2, 0, 0});
+        door.GetTransform().SetParent(&car.GetTransform());
+        for (Rigidbody* body : {&car, &door})
+        {
+            body->SetInterpolation(interpolation);
+            body->SetVelocity({0, 0, 30});
+        }
+        for (int i = 0; i < 10; ++i)
+            RunPhysicsFrame();
+        door.SetIsKinematic(true);
+        for (int i = 0; i < 10; ++i)
+        {
+            RunPhysicsFrame();
+            ExpectNear(door.GetTransform().GetLocalPosition(), {2, 0, 0});
+        }
+    }
+}
+
 /// They are shown where they will be by now, and a script pushes and turns them from there.
 TEST_F(RigidbodyTest, BodiesShownAheadAreNoFasterWhileScriptsMoveThem)
 {
