@@ -8,6 +8,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -181,6 +182,8 @@ void VRDevice::MirrorEyeTextures(uint32_t mode, RenderTexture* target)
         }
         if (AreEyesSideBySide())
             rect = Rectf((rect.x + float(eye)) * 0.5F, rect.y, rect.width * 0.5F, rect.height);
+        if (!GetGraphicsCaps().m_UVStartsAtBottom) // there, the eyes' textures begin with their highest row
+            rect.y = 1 - rect.y - rect.height;
     }
     m_EyeTextures->MirrorToTarget(m_SDK, mirror, target);
 }

@@ -49,7 +49,9 @@ PPtr<Material> s_Tint, s_Haze;
 void Change(Object& camera, RenderTexture* source, RenderTexture* destination)
 {
     const bool hasDepth = static_cast<Camera&>(camera).m_DepthTextureMode & kDepthTextureDepth;
-    Graphics::Blit(source, destination, hasDepth ? *s_Haze : *s_Tint);
+    const bool hasSlices = source->GetDimension() == kTexDim2DArray; // scripts draw into all of them, then
+    Graphics::Blit(source, destination, hasDepth ? *s_Haze : *s_Tint,
+                   {.destinationSlice = hasSlices ? Graphics::kAllSlices : 0});
 }
 
 SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
@@ -237,10 +239,28 @@ constexpr HeadsetProperty kHeadsetProperties[] = {
 };
 constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties);
 
+/// "MockHMD" with small pictures, which are quickly drawn.
+void RegisterSmallHeadset()
+{
+    VRDeviceRecord record = {.name = "Small", .refusesCapture = true};
+    record.IsPresent = [] { return true; };
+    record.Initialize = [](VRDeviceSDKTable* table)
+    {
+        FindVRDeviceRecord("MockHMD")->Initialize(table);
+        table->RefreshDeviceInformation(table);
+        table->RefreshDeviceInformation = nullptr; // it would bring the large ones back
+        table->eyeTextures.width = 144;
+        table->eyeTextures.height = 168;
+        return true;
+    };
+    GetVRDeviceRegistration().RegisterVRDevice(record);
+}
+
 struct EyeStoriesTest : testing::Test, VRSystem
 {
-    EyeStoriesTest() : VRSystem({"MockHMD"}, 128, 64)
+    EyeStoriesTest() : VRSystem({"Small", "MockHMD"}, 128, 64)
     {
+        RegisterSmallHeadset();
         AddEngineShader("BlitTexArraySlice");
         AddEngineShader("Clear");
         GetGraphicsCaps().m_HasScissoredClear = false; // as on Metal: parts are cleared by drawing
@@ -388,12 +408,21 @@ struct EyeStoriesTest : testing::Test, VRSystem
         GetTimeManager().Update(0);
         PlayFrame();
     }
+    /// What the window shows of them, without the border in the middle: there, the mirror mixes eyes that lie in one
+    /// texture.
+    Picture GetEyes()
+    {
+        Picture eyes = window.GetPicture();
+        for (size_t row = 0; row < eyes.height; ++row)
+            std::fill_n(&eyes.rows[(row * eyes.width + eyes.width / 2 - 2) * 4], 4 * 4, uint8_t(0));
+        return eyes;
+    }
     Picture Look()
     {
         backdrop.SetEnabled(!IsWholePictureCleared());
         PlayNextFrame(); // a changed headset makes its textures anew
         PlayNextFrame();
-        return window.GetPicture();
+        return GetEyes();
     }
 
     /// Renders with a render pipeline of the game's own, which knows neither effects nor halos nor flares.
@@ -459,7 +488,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
             Restart(path);
             PlayFrame([this] { RenderAsAPipeline(); });
             PlayFrame([this] { RenderAsAPipeline(); });
-            if (!seen.LooksLike(window.GetPicture()))
+            if (!seen.LooksLike(GetEyes()))
                 return std::string("a pipeline shows something else ") + name;
         }
         return "";
@@ -469,8 +498,12 @@ struct EyeStoriesTest : testing::Test, VRSystem
     {
         const int what = story.Pick(15);
         if (what == 0)
+        {
             SeeFrame(
                 story, [this] { PlayNextFrame(); }, [&] { Change(story); });
+            for (auto& member : cameras.members) // while the camera is an eye, it loses what scripts say of its place
+                kProperties[kRectangle].set(*member.owner, member.values[kRectangle]);
+        }
         else if (what <= 2)
         {
             const size_t index = size_t(story.Pick(int(kHeadsetPropertyCount)));

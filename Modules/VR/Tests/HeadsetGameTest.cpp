@@ -68,6 +68,7 @@ TEST_F(HeadsetGameTest, EachEyeHasAHalfOfTheWindow)
         GTEST_SKIP() << "no Xvfb";
     const std::pair<const char*, int> ways[] = {
         {"-force-glcore", 0}, {"-force-glcore -force-gfx-mt", 1}, {"-force-metal", 1}};
+    setenv("HOST_GPU_DEVICES", "1", 1); // for Metal
     for (const auto& [options, colorSpace] : ways)
     {
         SCOPED_TRACE(options);
@@ -78,6 +79,8 @@ TEST_F(HeadsetGameTest, EachEyeHasAHalfOfTheWindow)
         EXPECT_EQ(GetPixel("Eyes.png", 160), cube);
         EXPECT_EQ(GetPixel("Eyes.png", 320), wall);
         EXPECT_EQ(GetPixel("Eyes.png", 480), cube);
+        EXPECT_EQ(GetPixel("HalfAsSharp.png", 160), cube);
         EXPECT_EQ(GetPixel("Nothing.png", 160), (std::array{0, 0, 0}));
     }
+    unsetenv("HOST_GPU_DEVICES");
 }

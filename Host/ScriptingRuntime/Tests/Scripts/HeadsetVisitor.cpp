@@ -24,6 +24,10 @@ struct HeadsetVisitor : MonoBehaviour
         {
         case 3:
             return ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/Eyes.png");
+        case 4:
+            return XRSettings::SetRenderViewportScale(0.5F);
+        case 5:
+            return ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/HalfAsSharp.png");
         case 6:
             return XRSettings::LoadDeviceByName(XRSettings::GetSupportedDevices());
         case 8:
