@@ -31,13 +31,13 @@ constexpr int32_t kFastestRate = 192000;
 
 /// Reads files with the functions of the C library, until the caller sets other ones.
 constexpr FileFunctions kPlainFiles = {
-    [](const char* name, uint32_t* size, void** handle)
+    [](const char* name, uint64_t* size, void** handle)
     {
         std::FILE* file = std::fopen(name, "rb");
         if (!file)
             return kFileNotFound;
         std::fseek(file, 0, SEEK_END);
-        *size = uint32_t(std::ftell(file));
+        *size = uint64_t(std::ftell(file));
         std::rewind(file);
         *handle = file;
         return kOk;
@@ -52,7 +52,7 @@ constexpr FileFunctions kPlainFiles = {
         *read = uint32_t(std::fread(buffer, 1, size, static_cast<std::FILE*>(handle)));
         return *read == size ? kOk : kEndOfFile;
     },
-    [](void* handle, uint32_t position)
+    [](void* handle, uint64_t position)
     { return std::fseek(static_cast<std::FILE*>(handle), long(position), SEEK_SET) == 0 ? kOk : kCannotSeek; }};
 
 /// Makes an identifier from the name of a device, so that the device has the same one each time.

@@ -56,17 +56,17 @@ struct SoftwareFormat
 /// Reads files for the kit. Any of its threads may call, for one file one at a time.
 struct FileFunctions
 {
-    Result (*open)(const char* name, uint32_t* size, void** handle);
+    Result (*open)(const char* name, uint64_t* size, void** handle);
     Result (*close)(void* handle);
     /// Reads bytes. kEndOfFile may come with the last ones. After kNotReady, or without any bytes, the kit tries again.
     Result (*read)(void* handle, void* buffer, uint32_t size, uint32_t* bytesRead);
-    Result (*seek)(void* handle, uint32_t position); ///< kCannotSeek: the file still arrives
+    Result (*seek)(void* handle, uint64_t position); ///< kCannotSeek: the file still arrives
 };
 
 /// Tells System::CreateSound about a sound, besides its name and mode. All zero is right for common files.
 struct SoundDescription
 {
-    uint32_t fileOffset = 0;
+    uint64_t fileOffset = 0;
     uint32_t length = 0; ///< in bytes, of the file's part or of the samples to be made; 0: all there is
     /// The file has to be of this type, or the sound is refused with kWrongFormat.
     SoundType suggestedType = kUnknownType;

@@ -2,11 +2,14 @@
 
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/IsFinite.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
+
+static constexpr size_t kMostVertices = 65536; // for indices of 16 bits
 
 static ProfilerMarker s_Builder("SpriteShape.Builder", kProfilerOther);
 static ProfilerMarker s_Edges("SpriteShape.BuildJob.Edges", kProfilerOther);
@@ -95,15 +98,23 @@ void SpriteShapeBuilder::Build()
     for (const Point& point : m_Points)
         if (const Vector3f place(point.position.x, point.position.y, point.depth); IsFinite(place))
             m_Bounds.Encapsulate(place);
+    if (m_IsCut)
+        LogWarning("A sprite shape needs more than %d vertices. The rest isn't drawn: divide the shape, or use less "
+                   "detail.",
+                   int32_t(kMostVertices));
 }
 
 bool SpriteShapeBuilder::AddTriangles(uint32_t bucket, std::span<const ShapeVertex> vertices,
                                       std::span<const uint16_t> indices)
 {
-    constexpr size_t kMostVertices = 65536; // for indices of 16 bits
     const auto isSound = [](const ShapeVertex& vertex) { return IsFinite(vertex.position); };
-    if (m_VertexCount + vertices.size() > kMostVertices || !std::all_of(vertices.begin(), vertices.end(), isSound))
+    if (!std::all_of(vertices.begin(), vertices.end(), isSound))
         return false;
+    if (m_VertexCount + vertices.size() > kMostVertices)
+    {
+        m_IsCut = true;
+        return false;
+    }
     auto& [bucketVertices, bucketIndices] = m_Buckets[bucket];
     for (const uint16_t index : indices)
         bucketIndices.push_back(uint16_t(bucketVertices.size() + index));

@@ -224,6 +224,7 @@ private:
 
     dynamic_array<Bucket> m_Buckets{kMemSprites}; // the inside, the edge sprites, the corner sprites
     size_t m_VertexCount = 0;
+    bool m_IsCut = false; // there were more vertices than indices reach
     MinMaxAABB m_Bounds;
 };
 

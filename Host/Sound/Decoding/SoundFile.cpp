@@ -7,10 +7,10 @@
 
 namespace SoundKit
 {
-Result SoundFile::Open(const FileFunctions& functions, const char* name, uint32_t offset, uint32_t length,
+Result SoundFile::Open(const FileFunctions& functions, const char* name, uint64_t offset, uint32_t length,
                        std::unique_ptr<SoundFile>& file)
 {
-    uint32_t size = 0;
+    uint64_t size = 0;
     void* handle = nullptr;
     if (!functions.open)
         return kFileNotFound;
@@ -20,7 +20,7 @@ Result SoundFile::Open(const FileFunctions& functions, const char* name, uint32_
     if (offset > size)
         return kBadFile;
     file->m_Offset = offset;
-    file->m_Size = length == 0 ? size - offset : std::min(length, size - offset);
+    file->m_Size = length == 0 ? size - offset : std::min<uint64_t>(length, size - offset);
     const Result result = functions.seek(handle, offset);
     file->m_IsArriving = result == kCannotSeek;
     return result == kOk || (file->m_IsArriving && offset == 0) ? kOk : kBadFile;
@@ -39,7 +39,7 @@ bool SoundFile::Seek(int64_t position)
     if (m_IsArriving && size_t(position) > m_Arrived.size())
         return false;
     if (m_Handle && !m_IsArriving && size_t(position) != m_Position &&
-        m_Functions.seek(m_Handle, uint32_t(m_Offset + size_t(position))) != kOk)
+        m_Functions.seek(m_Handle, m_Offset + size_t(position)) != kOk)
         return false;
     m_Position = size_t(position);
     return true;

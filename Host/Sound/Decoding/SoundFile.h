@@ -15,7 +15,7 @@ namespace SoundKit
 class SoundFile
 {
 public:
-    static Result Open(const FileFunctions& functions, const char* name, uint32_t offset, uint32_t length,
+    static Result Open(const FileFunctions& functions, const char* name, uint64_t offset, uint32_t length,
                        std::unique_ptr<SoundFile>& file);
     SoundFile(const void* data, size_t size) : m_Data(static_cast<const uint8_t*>(data)), m_Size(size) {}
     ~SoundFile();

@@ -381,7 +381,7 @@ struct Download
         return sound;
     }
 
-    static constexpr FileFunctions kFunctions = {[](const char* name, uint32_t* size, void** handle)
+    static constexpr FileFunctions kFunctions = {[](const char* name, uint64_t* size, void** handle)
                                                  {
                                                      auto* download =
                                                          reinterpret_cast<Download*>(std::stoull(name, nullptr, 16));
@@ -401,7 +401,7 @@ struct Download
                                                      self.position += *read;
                                                      return *read > 0 ? kOk : kNotReady;
                                                  },
-                                                 [](void*, uint32_t) { return kCannotSeek; }};
+                                                 [](void*, uint64_t) { return kCannotSeek; }};
 };
 } // namespace
 
@@ -585,7 +585,7 @@ TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
     static std::atomic<int> s_Reads, s_FailingRead;
     s_File = WriteWAV(MakeTone(440, kRate));
     s_IsGone = false;
-    constexpr FileFunctions kDisk = {[](const char*, uint32_t* size, void** handle)
+    constexpr FileFunctions kDisk = {[](const char*, uint64_t* size, void** handle)
                                      {
                                          *size = uint32_t(s_File.size());
                                          *handle = &s_File;
@@ -600,7 +600,7 @@ TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
                                          s_Position += *read;
                                          return *read == size ? kOk : kEndOfFile;
                                      },
-                                     [](void*, uint32_t position)
+                                     [](void*, uint64_t position)
                                      {
                                          s_Position = position;
                                          return kOk;

@@ -49,7 +49,7 @@ uint32_t AudioClip::CreateAudioClipSampleProvider(const SoundStretch& stretch, S
                                              "represent persistent assets.");
     else if (m_LoadType == kStreaming)
         id = CreateFromStream(m_Resource.m_Source.c_str(), SoundKit::kCreateStream,
-                              {.fileOffset = uint32_t(m_Resource.m_Offset),
+                              {.fileOffset = uint64_t(m_Resource.m_Offset),
                                .length = uint32_t(m_Resource.m_Size),
                                .suggestedType = SoundKit::kBank},
                               m_ID, stretch, GetName(), exception);

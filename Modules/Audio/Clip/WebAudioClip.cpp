@@ -68,7 +68,7 @@ struct WebFile
 };
 
 /// Waits for the size.
-SoundKit::Result OpenWebFile(const char* name, uint32_t* size, void** handle)
+SoundKit::Result OpenWebFile(const char* name, uint64_t* size, void** handle)
 {
     constexpr double kPatience = 5; // seconds
     void* address = nullptr;
@@ -99,7 +99,7 @@ SoundKit::Result OpenWebFile(const char* name, uint32_t* size, void** handle)
     const StreamLock lock(stream);
     *size = stream.GetTotalSize();
     stream.AddRef();
-    *handle = NewWithLabel<WebFile>(kMemAudio, WebFile{stream, 0, *size});
+    *handle = NewWithLabel<WebFile>(kMemAudio, WebFile{stream, 0, uint32_t(*size)});
     return SoundKit::kOk;
 }
 
@@ -130,7 +130,7 @@ SoundKit::Result ReadWebFile(void* handle, void* buffer, uint32_t size, uint32_t
     return SoundKit::kOk;
 }
 
-SoundKit::Result SeekWebFile(void* handle, uint32_t position)
+SoundKit::Result SeekWebFile(void* handle, uint64_t position)
 {
     if (!handle)
         return SoundKit::kInvalidParameter;
@@ -140,7 +140,7 @@ SoundKit::Result SeekWebFile(void* handle, uint32_t position)
         return SoundKit::kCannotSeek;
     if (position > file.size)
         return SoundKit::kEndOfFile;
-    file.position = position;
+    file.position = uint32_t(position);
     return SoundKit::kOk;
 }
 

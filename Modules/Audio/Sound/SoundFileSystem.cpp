@@ -16,17 +16,16 @@ struct FMODFileHandle
     uint64_t position;
 };
 
-SoundKit::Result OpenFile(const char* name, uint32_t* size, void** handle)
+SoundKit::Result OpenFile(const char* name, uint64_t* size, void** handle)
 {
     FileSystemEntry entry(name);
     File file;
     if (!file.Open(entry, kFileModeRead))
         return SoundKit::kFileNotFound;
-    const uint64_t length = file.GetSize();
-    if (!file.Close() || length > UINT32_MAX)
+    *size = file.GetSize();
+    if (!file.Close())
         return SoundKit::kBadFile;
-    *size = uint32_t(length);
-    *handle = NewWithLabel<FMODFileHandle>(kMemAudio, FMODFileHandle{entry.Path(), length, 0});
+    *handle = NewWithLabel<FMODFileHandle>(kMemAudio, FMODFileHandle{entry.Path(), *size, 0});
     return SoundKit::kOk;
 }
 
@@ -58,7 +57,7 @@ SoundKit::Result ReadFile(void* handle, void* buffer, uint32_t size, uint32_t* b
     return size < left ? SoundKit::kOk : SoundKit::kEndOfFile;
 }
 
-SoundKit::Result SeekFile(void* handle, uint32_t position)
+SoundKit::Result SeekFile(void* handle, uint64_t position)
 {
     if (!handle)
         return SoundKit::kInternalError;

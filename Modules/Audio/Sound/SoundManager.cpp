@@ -139,7 +139,7 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
         const uint32_t available = FindLengthInFile(nameOrData, fileOffset, length, instance->GetOwnerName());
         if (isFromFile)
             length = available;
-        description = {.fileOffset = uint32_t(fileOffset), .length = length, .suggestedType = SoundKit::kBank};
+        description = {.fileOffset = fileOffset, .length = length, .suggestedType = SoundKit::kBank};
     }
     description.userData = &instance->m_UserData;
 

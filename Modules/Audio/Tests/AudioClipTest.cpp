@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <fstream>
 #include <mutex>
 #include <thread>
 
@@ -106,6 +107,29 @@ TEST_F(AudioClipTest, PlaysHoweverItIsHeld)
                     << "only what is decoded later keeps its file";
                 DeleteObjectInternal(&clip);
             }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+/// Games keep all sounds of a scene in one file.
+TEST_F(AudioClipTest, PlaysWhatLiesBeyondFourGigabytes)
+{
+    constexpr uint64_t kPlace = 5ULL << 30;
+    const std::string file = WriteWAV(MakeTone(600, kRate));
+    std::ofstream speech(folder / "speech.resource", std::ios::binary);
+    speech.seekp(kPlace); // disks keep no room for what is before
+    speech << file;
+    speech.close();
+    for (const int32_t loadType : {kDecompressOnLoad, kCompressedInMemory, kStreaming})
+    {
+        SCOPED_TRACE(loadType);
+        AudioClip& clip = *MakeObject<AudioClip>();
+        ReadStored(
+            clip,
+            GameData::AudioClip(
+                "Tone", {.source = "speech.resource", .size = file.size(), .offset = kPlace, .loadType = loadType}));
+        clip.AwakeFromLoad(kAwakeDefault);
+        EXPECT_NEAR(MeasureClip(clip, 600), 0.3535F, 0.01F);
+    }
     EXPECT_EQ(log.GetText(), "");
 }
 

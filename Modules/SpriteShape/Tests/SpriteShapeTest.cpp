@@ -340,6 +340,7 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
                         ASSERT_TRUE(uv.x >= 0 && uv.x <= 1.0001F && uv.y >= 0 && uv.y <= 1.0001F);
                     }
             }
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("A sprite shape needs more than 65536 vertices."));
 }
 
 namespace
