@@ -311,9 +311,7 @@ void WriteLog(const siginfo_t& info)
          {"Crashed: "sv, GetSignalName(info.si_signo), " "sv, GetSignalCode(info), "\n"sv})
         if (write(STDERR_FILENO, text.data(), text.size()) < 0)
             return;
-    for (int i = 0; i < s_Backtrace.count; ++i)
-        Host::WriteFunction(STDERR_FILENO,
-                            static_cast<char*>(s_Backtrace.frames[i]) - (i > 0)); // where the call stands
+    Host::WriteBacktrace(STDERR_FILENO, s_Backtrace.frames, s_Backtrace.count);
 }
 
 void WriteReport(const siginfo_t& info)

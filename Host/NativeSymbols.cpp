@@ -14,6 +14,7 @@
 #include <link.h>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <sys/mman.h>
@@ -164,24 +165,48 @@ const char* Host::FindFunctionName(const void* address)
     return name ? name : place.exportedName;
 }
 
-void Host::WriteFunction(int descriptor, const void* address)
+void Host::WriteBacktrace(int descriptor, void* const* frames, int count)
 {
-    const Place place = FindPlace(address);
-    if (!place.library)
-        return;
-    const LibraryFile file(place.file);
-    const char* name = place.exportedName ? place.exportedName : "";
-    file.ForEachFunction(
-        [&](const Function& function)
-        {
-            if (function.begin <= place.address && place.address < function.end)
-                name = function.name;
-        });
-    char start[PATH_MAX + 32];
-    const int size = snprintf(start, sizeof(start), "%s(+0x%" PRIx64 ") ", place.library, place.address);
-    const iovec pieces[] = {
-        {start, size_t(size)}, {const_cast<char*>(name), strlen(name)}, {const_cast<char*>("\n"), 1}};
-    [[maybe_unused]] const ssize_t written = writev(descriptor, pieces, int(std::size(pieces)));
+    constexpr int kMostFrames = 256, kMostFiles = 16;
+    count = std::min(count, kMostFrames);
+    Place places[kMostFrames];
+    const char* names[kMostFrames];
+    for (int i = 0; i < count; ++i)
+    {
+        places[i] = FindPlace(static_cast<char*>(frames[i]) - (i > 0)); // where the call stands
+        names[i] = places[i].exportedName ? places[i].exportedName : "";
+    }
+
+    // Each file is searched once, which takes milliseconds. Endless recursion has hundreds of calls.
+    std::optional<LibraryFile> files[kMostFiles]; // have the names
+    int fileCount = 0;
+    for (int i = 0; i < count && fileCount < kMostFiles; ++i)
+    {
+        const auto isInFile = [&](const Place& place) { return place.file == places[i].file; };
+        if (!places[i].file || std::any_of(places, places + i, isInFile))
+            continue;
+        files[fileCount++]
+            .emplace(places[i].file)
+            .ForEachFunction(
+                [&](const Function& function)
+                {
+                    for (int j = i; j < count; ++j)
+                        if (function.begin <= places[j].address && places[j].address < function.end &&
+                            isInFile(places[j]))
+                            names[j] = function.name;
+                });
+    }
+
+    for (int i = 0; i < count; ++i)
+    {
+        if (!places[i].library)
+            continue;
+        char start[PATH_MAX + 32];
+        const int size = snprintf(start, sizeof(start), "%s(+0x%" PRIx64 ") ", places[i].library, places[i].address);
+        const iovec pieces[] = {
+            {start, size_t(size)}, {const_cast<char*>(names[i]), strlen(names[i])}, {const_cast<char*>("\n"), 1}};
+        [[maybe_unused]] const ssize_t written = writev(descriptor, pieces, int(std::size(pieces)));
+    }
 }
 
 std::string Host::DemangleFunctionName(const char* name)

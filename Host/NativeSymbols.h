@@ -17,11 +17,12 @@ int CaptureBacktrace(void** frames, int capacity);
 /// takes milliseconds. Any thread may ask.
 const char* FindFunctionName(const void* address);
 
-/// Writes a line about an address of code: its library, its place there, which addr2line takes, and the mangled name of
-/// its function. Signal handlers may call it: it asks for no memory, and searches the library's file each time.
+/// Writes a line about each call of a backtrace, at most 256: its library, its place there, which addr2line takes, and
+/// the mangled name of its function. Signal handlers may call it: it asks for no memory, and searches the libraries'
+/// files.
 ///
 ///     /games/Lantern.app/Contents/Frameworks/QuarnPlayer.dylib(+0x1b5f981) _ZN4Host7RunLoop7RunPassEv
-void WriteFunction(int descriptor, const void* address);
+void WriteBacktrace(int descriptor, void* const* frames, int count);
 
 /// "_ZN3Foo3BarEi" becomes "Foo::Bar(int)". A text that is no mangled name stays as it is.
 std::string DemangleFunctionName(const char* name);
