@@ -4,9 +4,9 @@
 #include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <algorithm>
-#include <chrono>
 
 struct AsyncUploadRequest
 {
@@ -41,6 +41,11 @@ void CleanupAsyncUploadManager()
 AsyncUploadManager& GetAsyncUploadManager()
 {
     return *s_Manager;
+}
+
+AsyncUploadManager* GetAsyncUploadManagerPtr()
+{
+    return s_Manager;
 }
 
 AsyncUploadManager::~AsyncUploadManager()
@@ -93,6 +98,12 @@ AsyncUploadHandle AsyncUploadManager::QueueUpload(const AsyncUploadSource& sourc
 bool AsyncUploadManager::IsDone(const AsyncUploadHandle& handle) const
 {
     return !handle.request || handle.request->version != handle.version;
+}
+
+bool AsyncUploadManager::IsBusy()
+{
+    Mutex::AutoLock lock(m_Mutex);
+    return m_CallbackCount > 0 || !m_Pending.IsEmpty() || !m_Ready.IsEmpty();
 }
 
 void AsyncUploadManager::StartRequests()
@@ -238,8 +249,7 @@ void AsyncUploadManager::Finish(AsyncUploadRequest& request)
 
 void AsyncUploadManager::ProcessUploads(GfxDevice& device, uint32_t milliseconds, const AsyncUploadSettings& settings)
 {
-    using Clock = std::chrono::steady_clock;
-    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(milliseconds);
+    const double end = std::max(GetTimeSinceStartup() + milliseconds * 0.001, m_SpareTimeEnd.load());
 
     const auto takeReady = [&]
     {
@@ -250,7 +260,7 @@ void AsyncUploadManager::ProcessUploads(GfxDevice& device, uint32_t milliseconds
         Mutex::AutoLock lock(m_Mutex);
         m_Settings = settings;
     }
-    while (Clock::now() < end)
+    while (GetTimeSinceStartup() < end)
     {
         AsyncUploadRequest* request = takeReady();
         if (!request)

@@ -8,6 +8,7 @@
 #include "Runtime/Threads/Mutex.h"
 #include "Stavlex/Semaphore.h"
 
+#include <atomic>
 #include <memory>
 #include <optional>
 
@@ -84,6 +85,10 @@ public:
     bool IsDone(const AsyncUploadHandle& handle) const;
     /// Call it before a file is replaced or its archive goes. A file that is being read stays open, which is an error.
     void CloseFile(core::string_ref path);
+    /// Whether anything is on its way.
+    bool IsBusy();
+    /// Lets uploads take longer than their time slice, until that time since startup: nobody needs the device before.
+    void SetSpareTime(double end) { m_SpareTimeEnd = end; }
 
     // Call these on the thread that owns the graphics device.
     void ProcessUploads(GfxDevice& device, uint32_t milliseconds, const AsyncUploadSettings& settings);
@@ -127,9 +132,11 @@ private:
     int m_ReadCount = 0;
     int m_CallbackCount = 0; // reads and jobs that have not said their last word yet
 
+    std::atomic<double> m_SpareTimeEnd{0};
     Stavlex_CappedSemaphore m_UploadsReady{1};
 };
 
 void InitializeAsyncUploadManager();
 void CleanupAsyncUploadManager();
 AsyncUploadManager& GetAsyncUploadManager();
+AsyncUploadManager* GetAsyncUploadManagerPtr(); ///< null before it is there

@@ -6,6 +6,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/GarbageCollector.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
@@ -154,6 +155,7 @@ void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
     if (mode == FramePacingMode::VSync)
         return;
 
+    UploadInSpareTime(m_LastFrameStamp + interval);
     std::this_thread::sleep_for(std::chrono::duration<double>(interval - getElapsed() - kSleepMargin));
     while (getElapsed() < interval)
         ProcessorPause();

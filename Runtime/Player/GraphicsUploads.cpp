@@ -6,6 +6,10 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
+
+#include <chrono>
+#include <thread>
 
 void UploadToGraphicsDevice(uint32_t milliseconds)
 {
@@ -22,6 +26,19 @@ void UploadToGraphicsDevice()
 {
     if (const QualitySettings* settings = GetQualitySettingsPtr())
         UploadToGraphicsDevice(settings->GetCurrent().asyncUploadTimeSlice);
+}
+
+void UploadInSpareTime(double end)
+{
+    constexpr double kMargin = 0.002; // the last upload ends late
+    constexpr std::chrono::microseconds kTimeToRead(500);
+    AsyncUploadManager* const manager = GetAsyncUploadManagerPtr();
+    while (manager && GetTimeSinceStartup() < end - kMargin && manager->IsBusy())
+    {
+        manager->SetSpareTime(end - kMargin);
+        UploadToGraphicsDevice(0);
+        std::this_thread::sleep_for(kTimeToRead);
+    }
 }
 
 bool IsUploadPending(const AsyncUploadHandle& upload)

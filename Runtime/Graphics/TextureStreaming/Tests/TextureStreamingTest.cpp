@@ -2,6 +2,8 @@
 
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 #include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/TimeManager.h"
 
 #include <filesystem>
 
@@ -205,6 +207,23 @@ TEST_F(TextureStreamingTest, FilesComeBackToAllTextures)
     for (const Texture2D* const texture : textures)
         EXPECT_EQ(manager.GetLoadingMipmapLevel(*texture), 0);
     RunFrames();
+}
+
+/// Else a level would come at the pace of the frames.
+TEST_F(TextureStreamingTest, UploadsGoOnWhileFramesWait)
+{
+    GetQualitySettings().SetVSyncCount(0);
+    SetTargetFrameRate(20);
+    Texture2D& texture = *MakeObject<Texture2D>();
+    ReadStored(texture, StoredTexture());
+    texture.AwakeFromLoadThreaded();
+    EXPECT_TRUE(texture.IsAsyncUploadPending());
+    for (int frame = 0; frame < 200 && texture.IsAsyncUploadPending(); ++frame)
+        for (const FramePhase phase : {FramePhase::TimeUpdate, FramePhase::LoopEnd})
+            GetTimeManager().NotifyFramePhase(phase);
+    SetTargetFrameRate(-1);
+    EXPECT_FALSE(texture.IsAsyncUploadPending());
+    texture.AwakeFromLoad(kAwakeFromFile);
 }
 
 TEST_F(TextureStreamingTest, ScriptsAskForLevels)
