@@ -47,8 +47,10 @@ in vec2 texCoord;
 out vec4 color;
 
 #ifdef METAL
+const float nearer = 1.0; // in shadow maps
 float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, inSlice(coord)).r; } // near things have the greater one
 #else
+const float nearer = -1.0;
 float getDepth(vec2 coord) { return texture(_CameraDepthTexture, inSlice(coord)).r; }
 #endif
 
@@ -56,21 +58,22 @@ float getDepth(vec2 coord) { return texture(_CameraDepthTexture, inSlice(coord))
 uniform vec4 _ProjectionParams;
 flat in vec3 start;
 in vec3 way;
-/// w is the distance before the eye.
-vec4 findPlace()
+/// Returns the way from the eye to what the pixel shows. w is the distance before the eye.
+vec4 findWay()
 {
     float atNearPlane = _ProjectionParams.z / _ProjectionParams.y;
     float depth = 1.0 / mix(atNearPlane, 1.0, getDepth(texCoord));
-    return vec4(start + way * depth, depth * _ProjectionParams.z);
+    return vec4(way * depth, depth * _ProjectionParams.z);
 }
 #else
 uniform mat4 quarn_CameraInvProjection, quarn_CameraToWorld;
-/// w is the distance before the camera.
-vec4 findPlace()
+#define start quarn_CameraToWorld[3].xyz
+/// Returns the way from the camera to what the pixel shows. w is the distance before the camera.
+vec4 findWay()
 {
     vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, getDepth(texCoord)) * 2.0 - 1.0, 1);
     inView /= inView.w;
-    return vec4((quarn_CameraToWorld * vec4(inView.xy, -inView.z, 1)).xyz, -inView.z);
+    return vec4(mat3(quarn_CameraToWorld) * vec3(inView.xy, -inView.z), -inView.z);
 }
 #endif
 
@@ -89,8 +92,9 @@ vec4 findCascade(vec3 place, float depth)
 #endif
 }
 
-#ifdef PCF_SOFT
 uniform vec4 _ShadowMapTexture_TexelSize;
+#ifdef PCF_SOFT
+const float reach = 1.5; // in texels
 float getLight(vec3 coord)
 {
     vec4 way = vec4(_ShadowMapTexture_TexelSize.xy, -_ShadowMapTexture_TexelSize.xy) * 0.5;
@@ -98,15 +102,43 @@ float getLight(vec3 coord)
             texture(_ShadowMapTexture, coord + vec3(way.xw, 0)) + texture(_ShadowMapTexture, coord + vec3(way.zw, 0))) * 0.25;
 }
 #else
+const float reach = 1.0;
 float getLight(vec3 coord) { return texture(_ShadowMapTexture, coord); }
 #endif
 
+/// Whether the pixels around show the same plane: depth is linear over the image there.
+bool isPlane(vec2 pixel)
+{
+    vec2 coord = clamp(texCoord, 1.5 * pixel, 1.0 - 1.5 * pixel);
+    vec2 before = vec2(getDepth(coord - vec2(pixel.x, 0)), getDepth(coord - vec2(0, pixel.y)));
+    vec2 behind = vec2(getDepth(coord + vec2(pixel.x, 0)), getDepth(coord + vec2(0, pixel.y)));
+    vec2 bend = abs(before + behind - 2.0 * getDepth(coord));
+    return all(lessThan(bend, 0.1 * abs(behind - before) + 3e-7));
+}
+
 void main()
 {
-    vec4 found = findPlace(), place = vec4(found.xyz, 1);
-    vec4 isWithin = findCascade(found.xyz, found.w);
-    vec4 coord = (quarn_WorldToShadow0 * place) * isWithin.x + (quarn_WorldToShadow1 * place) * isWithin.y +
-                 (quarn_WorldToShadow2 * place) * isWithin.z + (quarn_WorldToShadow3 * place) * isWithin.w;
-    float light = dot(isWithin, vec4(1)) > 0.0 ? getLight(coord.xyz) : 1.0;
-    color = vec4(fadeShadow(light, place.xyz, found.w));
+    vec4 way = findWay();
+    vec3 place = start + way.xyz, normal = normalize(cross(dFdx(way.xyz), dFdy(way.xyz)));
+    vec2 pixel = abs(vec2(dFdx(texCoord.x), dFdy(texCoord.y)));
+    vec4 isWithin = findCascade(place, way.w);
+    mat4 toMap = isWithin.x > 0.0   ? quarn_WorldToShadow0
+                 : isWithin.y > 0.0 ? quarn_WorldToShadow1
+                 : isWithin.z > 0.0 ? quarn_WorldToShadow2
+                                    : quarn_WorldToShadow3;
+    float light = dot(isWithin, vec4(1)) > 0.0 ? getLight((toMap * vec4(place, 1)).xyz) : 1.0;
+    // Where the light grazes a floor of boxes, their sides stand out at the seams, since surfaces sink in the map. So
+    // what is close before a surface, and no higher than the map's texels, throws no shadow on it.
+    vec3 toLight = normalize(vec3(toMap[0].z, toMap[1].z, toMap[2].z)) * nearer;
+    float cosine = dot(normal, toLight);
+    if (light < 1.0 && abs(cosine) < 0.6 && isPlane(pixel))
+    {
+        vec3 toRight = vec3(toMap[0].x, toMap[1].x, toMap[2].x), toTop = vec3(toMap[0].y, toMap[1].y, toMap[2].y);
+        vec2 texel = _ShadowMapTexture_TexelSize.xy / vec2(length(toRight), length(toTop));
+        float size = reach * max(texel.x, texel.y) * sqrt(1.0 - cosine * cosine);
+        vec3 raised = place + normal * (size * sign(cosine));
+        vec3 ahead = place + toLight * (size / max(abs(cosine), 0.01));
+        light = max(light, min(getLight((toMap * vec4(raised, 1)).xyz), getLight((toMap * vec4(ahead, 1)).xyz)));
+    }
+    color = vec4(fadeShadow(light, place, way.w));
 }

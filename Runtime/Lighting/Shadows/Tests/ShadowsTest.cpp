@@ -19,6 +19,7 @@
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/FakeModules.h"
+#include "Tests/Support/SceneObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -190,6 +191,26 @@ TEST_F(ShadowsTest, SoftShadowsHaveWiderEdges)
             const int hard = countHalfShadows(kShadowHard);
             EXPECT_GT(hard, 0);
             EXPECT_GT(countHalfShadows(kShadowSoft), hard * 5 / 4);
+        }
+}
+
+/// Their sides mustn't shade the next box.
+TEST_F(ShadowsTest, FloorsOfBoxesHaveNoMarksWhereTheSunGrazesThem)
+{
+    const Material& material = *Material::CreateMaterial(*m_Shader, 0);
+    for (int x = -5; x < 5; ++x)
+        for (int z = -4; z < 10; ++z)
+            AddMeshObject(m_Cube, material, {float(x), -0.5F, float(z)}, {1, 1, 1});
+    m_Camera.GetTransform().SetRotation(EulerToQuaternion({0.7F, 0, 0}));
+    Light& sun = AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1});
+    for (const float height : {0.1F, 0.3F})
+        for (const LightShadowType type : {kShadowHard, kShadowSoft})
+        {
+            sun.GetTransform().SetRotation(EulerToQuaternion({height, 0.5F, 0}));
+            sun.SetShadows(kShadowNone);
+            const int light = SumLight();
+            sun.SetShadows(type);
+            EXPECT_NEAR(SumLight(), light, light / 200) << height << ", " << type; // the image's border may have some
         }
 }
 
