@@ -35,7 +35,7 @@ bool IsInterpolating()
 bool IsAtRest(const InterpolationEntry& entry)
 {
     const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-    return entry.body->IsSleeping() &&
+    return entry.body->IsSleeping() && !entry.isAway &&
            (entry.isRestarted || (ToPx(entry.position) == pose.p && ToPx(entry.rotation) == pose.q));
 }
 

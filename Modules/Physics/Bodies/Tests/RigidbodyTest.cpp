@@ -795,11 +795,16 @@ TEST_F(RigidbodyTest, DoorsShutWhileTheCarDrives)
         for (int i = 0; i < 10; ++i)
             RunPhysicsFrame();
         door.SetIsKinematic(true);
-        for (int i = 0; i < 10; ++i)
+        for (int i = 0; i < 11; ++i)
         {
             RunPhysicsFrame();
             ExpectNear(door.GetTransform().GetLocalPosition(), {2, 0, 0});
         }
+        car.SetIsKinematic(true);
+        for (int i = 0; i < 10; ++i)
+            RunPhysicsFrame();
+        for (Rigidbody* body : {&car, &door})
+            ExpectNear(body->GetTransform().GetPosition(), body->GetPosition());
     }
 }
 
