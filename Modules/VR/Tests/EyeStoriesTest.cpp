@@ -385,11 +385,15 @@ struct EyeStoriesTest : testing::Test, VRSystem
             });
     }
 
+    void SetUpHeadset()
+    {
+        for (size_t i = 0; i < kHeadsetPropertyCount; ++i)
+            kHeadsetProperties[i].set(GetDevice(), headset[i]);
+    }
     void Restart(StereoRenderingPath path)
     {
         VRSystem::Restart(path);
-        for (size_t i = 0; i < kHeadsetPropertyCount; ++i)
-            kHeadsetProperties[i].set(GetDevice(), headset[i]);
+        SetUpHeadset();
     }
 
     /// Whether the whole picture is cleared. Parts that nobody clears show what was there before, which depends on the
@@ -408,13 +412,16 @@ struct EyeStoriesTest : testing::Test, VRSystem
         GetTimeManager().Update(0);
         PlayFrame();
     }
-    /// What the window shows of them, without the border in the middle: there, the mirror mixes eyes that lie in one
-    /// texture.
+    /// What the window shows of them, without the borders in the middle and at the right: there, the mirror mixes an
+    /// eye with what lies beside it in the texture.
     Picture GetEyes()
     {
         Picture eyes = window.GetPicture();
         for (size_t row = 0; row < eyes.height; ++row)
+        {
             std::fill_n(&eyes.rows[(row * eyes.width + eyes.width / 2 - 2) * 4], 4 * 4, uint8_t(0));
+            std::fill_n(&eyes.rows[(row * eyes.width + eyes.width - 1) * 4], 4, uint8_t(0));
+        }
         return eyes;
     }
     Picture Look()
@@ -503,6 +510,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
                 story, [this] { PlayNextFrame(); }, [&] { Change(story); });
             for (auto& member : cameras.members) // while the camera is an eye, it loses what scripts say of its place
                 kProperties[kRectangle].set(*member.owner, member.values[kRectangle]);
+            SetUpHeadset(); // cameras that are drawn keep its part from changing
         }
         else if (what <= 2)
         {
