@@ -160,7 +160,8 @@ void Mixer::MixBlock(float* out)
         m_System.m_Clock += m_BlockFrames;
     }
     m_System.SendEvent(kMixCompletes, out, samples);
-    m_System.m_Streams->Wake();
+    if (m_System.m_Streams->HasStreams())
+        m_System.m_Streams->Wake();
 }
 
 /// The most important ones, and of equally important ones the loudest. Who is heard now stays until another is clearly

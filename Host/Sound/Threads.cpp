@@ -32,6 +32,7 @@ void StreamThread::Add(Stream& stream)
     {
         std::lock_guard lock(m_Lock);
         m_Streams.push_back(&stream);
+        m_StreamCount = m_Streams.size();
     }
     Wake();
 }
@@ -41,6 +42,7 @@ void StreamThread::Remove(Stream& stream)
     {
         std::lock_guard lock(m_Lock);
         std::erase(m_Streams, &stream);
+        m_StreamCount = m_Streams.size();
     }
     while (m_Decoded == &stream)
         m_Decoded.wait(&stream);

@@ -27,6 +27,7 @@ public:
     void Add(Stream& stream);
     void Remove(Stream& stream); ///< waits until nobody decodes it
     void Wake();                 ///< from any thread, without waiting
+    bool HasStreams() const { return m_StreamCount != 0; }
 
 private:
     void Run();
@@ -35,6 +36,7 @@ private:
     System& m_System;
     std::mutex m_Lock;
     std::vector<Stream*> m_Streams;
+    std::atomic<size_t> m_StreamCount{0};    // for those who don't hold the lock
     std::atomic<Stream*> m_Decoded{nullptr}; // the one that is being decoded now
     std::atomic<uint32_t> m_WakeCount{0};
     std::atomic<bool> m_IsStopping{false};

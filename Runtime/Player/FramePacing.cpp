@@ -157,6 +157,8 @@ void TimeManager::WaitForTargetFPS(FramePacingMode mode, double timeLeft)
 
     UploadInSpareTime(m_LastFrameStamp + interval);
     std::this_thread::sleep_for(std::chrono::duration<double>(interval - getElapsed() - kSleepMargin));
+    if (timeLeft > 0)
+        return; // the wait for the rest is the exact one
     while (getElapsed() < interval)
         ProcessorPause();
 }

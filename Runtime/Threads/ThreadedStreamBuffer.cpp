@@ -83,7 +83,8 @@ bool ThreadedStreamBuffer::KeepReaderBusy(uint32_t& spins)
         spins = 0;
     else
         PauseBetweenLooks(spins);
-    if (spins <= m_SpinCount)
+    const bool isWriterPausing = m_WriteTotal.load() == m_PauseTotal.load(std::memory_order_relaxed);
+    if (spins <= m_SpinCount && !isWriterPausing)
         return true;
     spins = 0;
     return false;

@@ -76,10 +76,16 @@ public:
         PublishWrite();
         SignalReader();
     }
+    /// Does the same, and tells the reader that nothing follows for a while: it sleeps as soon as it has read
+    /// everything, instead of looking for more.
+    void SubmitWriteBeforePause()
+    {
+        m_PauseTotal.store(m_Writer.position + m_Writer.lapBase, std::memory_order_relaxed);
+        SubmitWrite();
+    }
 
-    /// Does the same for one of many items, without waiting until all processors see it. A reader that falls asleep at
-    /// this very moment may learn of it only by the next SubmitWrite: that must come before the writer waits for
-    /// anything.
+    /// Submits one of many items, without waiting until all processors see it. A reader that falls asleep at this very
+    /// moment may learn of it only by the next SubmitWrite: that must come before the writer waits for anything.
     void OfferWrite()
     {
         m_WriteTotal.store(m_Writer.position + m_Writer.lapBase, std::memory_order_release);
@@ -203,6 +209,7 @@ protected:
     std::atomic<bool> m_WriterWaiting{false};
     alignas(64) std::atomic<uint32_t> m_WriteTotal{0};
     std::atomic<bool> m_ReaderWaiting{false};
+    std::atomic<uint32_t> m_PauseTotal{1}; ///< the write total when the writer last paused; none is odd
 
     View m_Reader;
     WaitHook m_ReaderWaitHook = nullptr;

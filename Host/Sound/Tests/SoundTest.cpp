@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -630,4 +632,28 @@ TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
         s_Reads = 0;
         EXPECT_EQ(system.CreateSound("disk", kCreateSample, {.files = &kDisk}, &sound), kBadFile) << s_FailingRead;
     }
+}
+
+/// Waits until the thread of that name sleeps. Returns how often it has fallen asleep.
+static int CountSleeps(const std::string& thread)
+{
+    for (;;)
+        for (const auto& task : std::filesystem::directory_iterator("/proc/self/task"))
+        {
+            std::ifstream file(task.path() / "status");
+            const std::string status(std::istreambuf_iterator<char>(file), {});
+            if (status.starts_with("Name:\t" + thread) && status.find("State:\tS") != std::string::npos)
+                return std::stoi(status.substr(status.find("\nvoluntary_ctxt_switches:") + 25));
+        }
+}
+
+TEST_F(SoundKitTest, NobodyIsWokenToStreamNothing)
+{
+    const int sleeps = CountSleeps("Sound streams");
+    for (int i = 0; i < 20; ++i)
+    {
+        Render(1);
+        CountSleeps("Sound streams");
+    }
+    EXPECT_LT(CountSleeps("Sound streams"), sleeps + 10);
 }

@@ -349,7 +349,10 @@ void GfxDeviceClient::PresentFrameWithParam(int32_t parameter)
         return;
     }
     WriteCommand<kGfxCmd_PresentFrame>(!m_PresentPending, parameter, ++m_PresentCount);
-    SubmitCommands();
+    if (GetFramePacingMode() == FramePacingMode::None)
+        m_CommandQueue->SubmitWrite();
+    else
+        m_CommandQueue->SubmitWriteBeforePause(); // the next frame isn't due yet
     m_PresentPending = true;
 }
 

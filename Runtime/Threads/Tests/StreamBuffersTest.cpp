@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <numeric>
 #include <random>
 #include <thread>
@@ -120,6 +121,31 @@ TEST(ThreadedStreamBuffer, CarriesEverythingInOrder)
             writer.join();
         }
     }
+}
+
+TEST(ThreadedStreamBuffer, ReadersSleepAtOnceWhileTheWriterPauses)
+{
+    static std::atomic<int> s_Looks;
+    static std::atomic<bool> s_Sleeps;
+    s_Looks = 0;
+    s_Sleeps = false;
+    ThreadedStreamBuffer stream(ThreadedStreamBuffer::kThreaded, 64, kMemTest);
+    stream.SetPollHook([](ThreadedStreamBuffer&) { ++s_Looks; });
+    stream.SetReaderWaitHook([](bool beginWait) { s_Sleeps = beginWait; });
+    stream.WriteValue(1);
+    stream.SubmitWriteBeforePause();
+    std::thread reader(
+        [&]
+        {
+            EXPECT_EQ(stream.ReadValue<int>(), 1);
+            EXPECT_EQ(stream.ReadValue<int>(), 2);
+        });
+    while (!s_Sleeps)
+        std::this_thread::yield();
+    EXPECT_EQ(s_Looks, 1);
+    stream.WriteValue(2);
+    stream.SubmitWrite();
+    reader.join();
 }
 
 TEST(ThreadedStreamBuffer, RecordsFirstAndReadsLater)
