@@ -440,8 +440,11 @@ bool VideoMediaPlayback::FetchFrame(double time, Texture* target, int64_t& frame
         return false;
     VideoFrame* frame = nullptr;
     const bool isRewinding = m_IsRewindWanted || !IsFenceDone(m_RewindFence);
-    return (m_Output->AcquireFrame(time, *this, frame) || frame) &&
-           m_Output->UpdateTextures(time, target, frame, *this, isRewinding, frameIndex);
+    if ((!m_Output->AcquireFrame(time, *this, frame) && !frame) ||
+        !m_Output->UpdateTextures(time, target, frame, *this, isRewinding, frameIndex))
+        return false;
+    m_TakesTimeFromOutput = false;
+    return true;
 }
 
 bool VideoMediaPlayback::GetTextureAtClockTime(Texture* target, int64_t& frameIndex)
@@ -458,10 +461,7 @@ bool VideoMediaPlayback::GetTextureForNextFrame(Texture* target, int64_t& frameI
         time = std::min(time, m_Clock.GetTime());
     else if (!m_TakesTimeFromOutput)
         time = GetLastFrameTime();
-    if (!FetchFrame(time, target, frameIndex))
-        return false;
-    m_TakesTimeFromOutput = false;
-    return true;
+    return FetchFrame(time, target, frameIndex);
 }
 
 bool VideoMediaPlayback::HasFrameAfter(double time) const

@@ -620,6 +620,27 @@ TEST_F(VideoPlayerTest, PausedFilmsStandWhereTheyArePutOnceMore)
     }
 }
 
+TEST_F(VideoPlayerTest, PausedFilmsStandWhetherOrNotTheySkipFrames)
+{
+    const GameData::FilmDescription description{.frameCount = 30, .frameRate = kFrameRate};
+    for (const std::string& film : WriteFilms(description))
+    {
+        VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+        player.SetTimeUpdateMode(kVideoGameTime);
+        player.SetURL(film.c_str());
+        PlayWhile([&] { return player.GetFrame() < 5; });
+        player.StepForward();
+        for (const bool skips : {true, false, true, false})
+        {
+            player.SetSkipOnDrop(skips);
+            for (int i = 0; i < 3; ++i)
+                PlayFrame();
+            EXPECT_EQ(player.GetFrame(), 6) << film << (skips ? ", skips" : "");
+        }
+        player.Stop();
+    }
+}
+
 /// As on a slow machine.
 TEST_F(VideoPlayerTest, FilmsThatAreBehindStepFrameByFrame)
 {
