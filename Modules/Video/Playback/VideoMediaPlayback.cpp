@@ -186,14 +186,29 @@ void VideoMediaPlayback::UpdateSourceRate()
         m_AudioOutputs.SetSpeed(float(m_Clock.GetRate() * rate));
 }
 
+void VideoMediaPlayback::SetSkipOnDrop(bool skip)
+{
+    if (skip && !IsPlaying())
+        SetClockToLastFrame(); // while it plays, it catches up
+    m_SkipOnDrop = skip;
+}
+
+/// A film that leaves out no frames may be far behind its clock, even by loops: it goes on from the frame on show.
+void VideoMediaPlayback::SetClockToLastFrame()
+{
+    if (m_SkipOnDrop || IsSeeking() || m_TakesTimeFromOutput)
+        return;
+    const double time = m_Clock.GetTime(), shown = GetLastFrameTime(), duration = GetDuration();
+    double next = time, loopTime = 0;
+    m_Output->GetNextFrameTime(next);
+    if (m_Loop && duration > 0)
+        loopTime = duration * std::max(std::floor((next - shown + 0.5 / GetFrameRate()) / duration), 0.0);
+    m_Clock.Shift(loopTime + shown - time);
+}
+
 void VideoMediaPlayback::Step()
 {
-    // A film that leaves out no frames may be far behind its clock: the next step goes on from the frame on show.
-    if (!m_SkipOnDrop && !IsSeeking() && !m_TakesTimeFromOutput)
-    {
-        const double behind = GetTime() - GetLastFrameTime();
-        m_Clock.Shift(behind < -kVideoTimeTolerance ? -behind - GetDuration() : -behind);
-    }
+    SetClockToLastFrame();
     GoToNextFrame();
 }
 

@@ -69,7 +69,7 @@ public:
     bool GetLoop() const override { return m_Loop; }
     void SetLoop(bool loop) override;
     bool GetSkipOnDrop() const override { return m_SkipOnDrop; }
-    void SetSkipOnDrop(bool skip) override { m_SkipOnDrop = skip; }
+    void SetSkipOnDrop(bool skip) override;
 
 private:
     struct Seek
@@ -87,6 +87,7 @@ private:
 
     void SeekMedia(double seconds, VideoCallback completed) override;
     bool IsFrameNear(int64_t frame, double loopTime) const;
+    void SetClockToLastFrame();
     void GoToNextFrame();
     void OnStop() override;
     bool GetTextureAtClockTime(Texture* target, int64_t& frameIndex) override;

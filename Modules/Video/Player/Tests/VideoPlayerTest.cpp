@@ -671,6 +671,45 @@ TEST_F(VideoPlayerTest, FilmsThatAreBehindStepFrameByFrame)
     }
 }
 
+TEST_F(VideoPlayerTest, PausedFilmsThatWereBehindGoOnFromTheirFrame)
+{
+    for (const int count : {12, 60}) // the short one is loops behind
+        for (const std::string& film : WriteFilms({.frameCount = count, .frameRate = kFrameRate}))
+            for (const bool loops : {false, true})
+                for (const bool steps : {false, true})
+                {
+                    SCOPED_TRACE(film + ", " + std::to_string(count) + (loops ? ", loops" : "") +
+                                 (steps ? ", steps" : ""));
+                    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+                    player.SetTimeUpdateMode(kVideoGameTime);
+                    player.SetSkipOnDrop(false);
+                    player.SetLooping(loops);
+                    player.SetPlaybackSpeed(7);
+                    player.SetURL(film.c_str());
+                    PlayWhile([&] { return player.GetFrame() < 6; });
+                    player.Pause();
+                    PlayFrame();
+                    int64_t frame = player.GetFrame();
+                    const auto expectNext = [&](int next)
+                    {
+                        PlayFrame();
+                        EXPECT_EQ(player.GetFrame(), frame += next);
+                    };
+                    for (int i = 0; steps && i < 2; ++i)
+                    {
+                        player.StepForward();
+                        expectNext(1);
+                    }
+                    player.SetSkipOnDrop(true);
+                    expectNext(0);
+                    player.SetPlaybackSpeed(1);
+                    player.Play();
+                    expectNext(1);
+                    expectNext(1);
+                    player.Stop();
+                }
+}
+
 TEST_F(VideoPlayerTest, StandsWhereItIsPutBeforeItsFirstFrameIsSeen)
 {
     const GameData::FilmDescription description{.frameCount = 12, .frameRate = kFrameRate};
