@@ -428,6 +428,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
     {
         backdrop.SetEnabled(!IsWholePictureCleared());
         PlayNextFrame(); // a changed headset makes its textures anew
+        SetUpHeadset();  // it refuses a smaller part as long as a deferred camera was in the last picture
         PlayNextFrame();
         return GetEyes();
     }
