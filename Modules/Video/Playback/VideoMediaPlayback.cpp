@@ -249,6 +249,9 @@ bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
     if (frame != m_LastFrameIndex && HasFrameAfter(loopTime + m_Media->FrameToTime(frame)))
         return false;
     const int64_t present = m_Media->TimeToFrame(GetTime());
+    // The film is behind its clock, and none of its frames tells where it is.
+    if (!isNextReady && m_LastFrameIndex != present && m_LastFrameIndex != frame)
+        return false;
     // If frames may not be left out, those before it have to be shown first.
     const double coming = isNextReady ? next - loopTime : m_Media->FrameToTime(present);
     if (!m_SkipOnDrop && coming + kVideoTimeTolerance < m_Media->FrameToTime(frame) &&

@@ -592,6 +592,23 @@ TEST_F(VideoPlayerTest, WhoMaySkipAtLastGoesOnWhereItIsPut)
         player.SetFrame(kShown);
         PlayWhile([&] { return player.GetFrame() == kShown; });
         EXPECT_EQ(player.GetFrame(), kShown + 1) << film;
+
+        // Also while it is catching up
+        for (int frame = 0; frame + 1 < kShort; ++frame)
+        {
+            player.SetSkipOnDrop(false);
+            player.SetPlaybackSpeed(kSpeed);
+            for (int i = 0; i < 15; ++i)
+                PlayFrame();
+            player.SetSkipOnDrop(true);
+            for (int i = 0; i < 9; ++i)
+                PlayFrame();
+            player.SetPlaybackSpeed(1);
+            player.SetFrame(frame);
+            const int64_t before = player.GetFrame();
+            PlayWhile([&] { return player.GetFrame() == before; });
+            EXPECT_EQ(player.GetFrame(), before == frame ? frame + 1 : frame) << film;
+        }
         player.Stop();
     }
 }
