@@ -66,9 +66,15 @@ Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel)
 
 Rectf GUIAlignRectToDevicePixel(const Rectf& rect)
 {
-    const Vector2f origin = GUIAlignToDevicePixel(Vector2f(rect.x, rect.y));
-    const Vector2f end = GUIAlignToDevicePixel(Vector2f(origin.x + rect.width, origin.y + rect.height));
+    const Vector2f origin = GUIAlignToDevicePixel(rect.GetPosition());
+    const Vector2f end = GUIAlignToDevicePixel(Vector2f(rect.GetRight(), rect.GetBottom()));
     return Rectf(origin.x, origin.y, end.x - origin.x, end.y - origin.y);
+}
+
+Rectf GUIMoveRectToDevicePixel(const Rectf& rect)
+{
+    const Vector2f origin = GUIAlignToDevicePixel(rect.GetPosition());
+    return GUIAlignRectToDevicePixel(Rectf(origin.x, origin.y, rect.width, rect.height));
 }
 
 // --- Shader properties ---

@@ -47,7 +47,10 @@ void SetGUIMatrices(const Matrix4x4f& guiToClip, const Matrix4x4f& clipToGUI);
 void SetGUIScreenSize(const Vector2f& size);
 /// `outPixel` gets the pixel, counted from the lower left corner.
 Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel = nullptr);
+/// Moves each edge by itself, so that rectangles side by side still touch.
 Rectf GUIAlignRectToDevicePixel(const Rectf& rect);
+/// The same, but the size doesn't depend on the place: what is laid out inside stays as it is while it moves.
+Rectf GUIMoveRectToDevicePixel(const Rectf& rect);
 
 /// Whether the shader turns textures back into the colours of the screen, in linear projects. If not, the colours of
 /// the GUI become linear instead.

@@ -7,6 +7,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <set>
+
 namespace
 {
 using Pixel = OffscreenDevice::Pixel;
@@ -73,4 +76,26 @@ TEST_F(GUITextureTest, EdgesLieOnPixels)
     const Rectf rect = GUIAlignRectToDevicePixel(Rectf(0.0049F, 0, 0.3F, 0.1F));
     EXPECT_EQ(rect.x, 0);
     EXPECT_NEAR(rect.width, 0.3F, 1e-5F);
+}
+
+/// As in inventories, on screens for which the GUI is scaled.
+TEST_F(GUITextureTest, ImagesSideBySideTouch)
+{
+    SetGUIScreenSize({100, 100});
+    for (const float scale : {1.0F, 1.25F, 1.5F, 2.0F / 3})
+    {
+        Matrix4x4f toClip, toGUI;
+        toClip.SetScale(Vector3f(scale / 50, scale / 50, 1));
+        toGUI.SetScale(Vector3f(50 / scale, 50 / scale, 1));
+        SetGUIMatrices(toClip, toGUI);
+        std::set<long> sizes;
+        for (float x = 0; x < 40; x += 3.5F)
+        {
+            const Rectf image(x, x, 3.5F, 3.5F), next(x + 3.5F, x + 3.5F, 3.5F, 3.5F);
+            EXPECT_NEAR(GUIAlignRectToDevicePixel(image).GetRight(), GUIAlignRectToDevicePixel(next).x, 1e-4F);
+            sizes.insert(std::lround(GUIMoveRectToDevicePixel(image).width * scale));
+        }
+        EXPECT_EQ(sizes.size(), 1U) << scale;
+    }
+    SetGUIMatrices(Matrix4x4f::identity, Matrix4x4f::identity);
 }
