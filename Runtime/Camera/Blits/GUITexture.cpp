@@ -46,6 +46,15 @@ void SetManualTex2SRGBEnabled(bool enabled)
     s_ManualTex2SRGBEnabled = enabled;
 }
 
+/// Whether the GUI's axes run across the screen's, as those of a needle do. On whole pixels, it would tremble as it
+/// turns.
+static bool IsGUISlanted()
+{
+    constexpr float kRoundingError = 1e-4F; // of a quarter turn
+    const float x = std::abs(s_GUIToClip.Get(0, 0)), y = std::abs(s_GUIToClip.Get(0, 1));
+    return std::min(x, y) > kRoundingError * std::max(x, y);
+}
+
 Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel)
 {
     constexpr float kAlmostHalf = 0.48F; // what lies between two pixels goes down
@@ -57,24 +66,35 @@ Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel)
         pixel.y = std::floor(s_ScreenSize.y * (clip.y + 1) / 2 + kAlmostHalf);
         const Vector3f place = s_ClipToGUI.MultiplyPoint3(
             Vector3f(2 * pixel.x / s_ScreenSize.x - 1, 2 * pixel.y / s_ScreenSize.y - 1, clip.z));
-        aligned = Vector2f(place.x, place.y);
+        aligned = IsGUISlanted() ? point : Vector2f(place.x, place.y);
     }
     if (outPixel)
         *outPixel = pixel;
     return aligned;
 }
 
-Rectf GUIAlignRectToDevicePixel(const Rectf& rect)
-{
-    const Vector2f origin = GUIAlignToDevicePixel(rect.GetPosition());
-    const Vector2f end = GUIAlignToDevicePixel(Vector2f(rect.GetRight(), rect.GetBottom()));
-    return Rectf(origin.x, origin.y, end.x - origin.x, end.y - origin.y);
-}
-
 Rectf GUIMoveRectToDevicePixel(const Rectf& rect)
 {
     const Vector2f origin = GUIAlignToDevicePixel(rect.GetPosition());
-    return GUIAlignRectToDevicePixel(Rectf(origin.x, origin.y, rect.width, rect.height));
+    const Vector2f end = GUIAlignToDevicePixel(origin + rect.GetSize());
+    return Rectf(origin.x, origin.y, end.x - origin.x, end.y - origin.y);
+}
+
+Rectf GUIAlignRectToDevicePixel(const Rectf& rect)
+{
+    const auto isLine = [](float size, int axis)
+    {
+        constexpr float kThickest = 3; // pixels
+        const Vector3f unit = s_GUIToClip.GetAxis(axis);
+        return size * std::hypot(unit.x * s_ScreenSize.x, unit.y * s_ScreenSize.y) / 2 < kThickest;
+    };
+    Rectf aligned = GUIMoveRectToDevicePixel(rect);
+    const Vector2f end = GUIAlignToDevicePixel(Vector2f(rect.GetRight(), rect.GetBottom()));
+    if (!isLine(rect.width, 0))
+        aligned.width = end.x - aligned.x;
+    if (!isLine(rect.height, 1))
+        aligned.height = end.y - aligned.y;
+    return aligned;
 }
 
 // --- Shader properties ---
