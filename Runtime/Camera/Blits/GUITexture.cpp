@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Math/SlantedMatrix.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -46,15 +47,6 @@ void SetManualTex2SRGBEnabled(bool enabled)
     s_ManualTex2SRGBEnabled = enabled;
 }
 
-/// Whether the GUI's axes run across the screen's, as those of a needle do. On whole pixels, it would tremble as it
-/// turns.
-static bool IsGUISlanted()
-{
-    constexpr float kRoundingError = 1e-4F; // of a quarter turn
-    const float x = std::abs(s_GUIToClip.Get(0, 0)), y = std::abs(s_GUIToClip.Get(0, 1));
-    return std::min(x, y) > kRoundingError * std::max(x, y);
-}
-
 Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel)
 {
     constexpr float kAlmostHalf = 0.48F; // what lies between two pixels goes down
@@ -66,7 +58,7 @@ Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel)
         pixel.y = std::floor(s_ScreenSize.y * (clip.y + 1) / 2 + kAlmostHalf);
         const Vector3f place = s_ClipToGUI.MultiplyPoint3(
             Vector3f(2 * pixel.x / s_ScreenSize.x - 1, 2 * pixel.y / s_ScreenSize.y - 1, clip.z));
-        aligned = IsGUISlanted() ? point : Vector2f(place.x, place.y);
+        aligned = IsSlanted(s_GUIToClip) ? point : Vector2f(place.x, place.y);
     }
     if (outPixel)
         *outPixel = pixel;
