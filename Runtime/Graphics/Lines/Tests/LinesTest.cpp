@@ -339,7 +339,11 @@ TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
         SCOPED_TRACE(z);
         float end = 0;
         for (const Vector3f& vertex : BuildFlatStrip(look, std::vector<Vector3f>{{0, 0, z}, {1, 0, z}}))
+        {
             end = std::max(end, vertex.x);
+            const bool isOutside = vertex.x < 0 || vertex.x > 1 || std::abs(vertex.y) > 0.49F;
+            EXPECT_TRUE(isOutside) << vertex.x << ' ' << vertex.y; // else the background shows through where it ends
+        }
         EXPECT_FLOAT_EQ(end, 1.5F);
     }
 }
