@@ -303,11 +303,13 @@ private:
         }
     }
 
-    /// A half circle, with vertices of its own. Its triangles go from side to side: if they met in its middle, dots of
-    /// the background would show through where the strip ends.
+    /// A half circle, with vertices of its own: the center, and those along the rim. Its triangles go from side to
+    /// side: if they met in the center, dots of the background would show through where the strip ends.
     void AddCap(const Point& point, bool isEnd)
     {
         const bool isClockwise = isEnd != IsBehindEye(point);
+        AddVertex(point, Vector2f(0, 0), 0.5F, m_Forward);
+        AddTriangle(1, 1, 1); // nothing: scripts count as many triangles as if they met there
         const int32_t steps = m_Strip.parameters->numCapVertices + 1;
         for (int32_t step = 0; step <= steps; ++step)
         {
@@ -401,8 +403,8 @@ LineStripSize::LineStripSize(const LineParameters& parameters, size_t pointCount
     }
     if (parameters.numCapVertices > 0 && !isLoop)
     {
-        vertexCount += 2 * uint64_t(parameters.numCapVertices) + 4;
-        indexCount += 6 * uint64_t(parameters.numCapVertices);
+        vertexCount += 2 * uint64_t(parameters.numCapVertices) + 6;
+        indexCount += 6 * uint64_t(parameters.numCapVertices) + 6;
     }
 }
 
