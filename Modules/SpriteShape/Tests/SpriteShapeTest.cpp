@@ -340,6 +340,28 @@ TEST_F(SpriteShapeTest, CornersJoinTheStrips)
     }
 }
 
+/// Strips may lie beside the line. Where both ended exactly there, dots of the background would show.
+TEST_F(SpriteShapeTest, TheInsideEndsBelowTheStrips)
+{
+    const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
+    for (const float pivotY : {0.0F, 0.5F, 1.0F})
+    {
+        ShapeSpriteInfo edge = m_RoadSprite;
+        edge.pivotY = pivotY;
+        SpriteShapeBuilder builder(m_Closed, square, {&m_AllAround, 1}, {&edge, 1}, {});
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        float end = 0;
+        for (uint32_t i = 0; i < mesh.subMeshes[0].vertexCount; ++i)
+            end = std::max(end, positions[i].x);
+        EXPECT_EQ(end > 1.0001F, pivotY < 1) << pivotY;
+        EXPECT_LT(end, 1.001F) << pivotY;
+    }
+}
+
 /// Scripts may ask for anything. Every number has an end, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {

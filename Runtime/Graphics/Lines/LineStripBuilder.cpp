@@ -313,7 +313,7 @@ private:
         const int32_t steps = m_Strip.parameters->numCapVertices + 1;
         for (int32_t step = 0; step <= steps; ++step)
         {
-            const float share = float(step) / float(steps), angle = share * kPi;
+            const float angle = float(step) / float(steps) * kPi, share = 0.5F - 0.5F * std::cos(angle);
             AddVertex(point, Rotate(m_Forward, isClockwise ? -angle : angle) * point.halfWidth,
                       m_LowV + share * (m_HighV - m_LowV), m_Forward);
         }
