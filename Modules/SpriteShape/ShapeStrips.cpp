@@ -195,7 +195,5 @@ void SpriteShapeBuilder::EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& ti
     }
     const int firstRow = bottomBorder > 0 ? 0 : 1, lastRow = topBorder > 0 ? 3 : 2;
     const std::span<const ShapeVertex> used(vertices + 2 * firstRow, vertices + 2 * (lastRow + 1));
-    if (AddTriangles(1 + uint32_t(tile.sprite), used, {kBands, size_t(6 * (lastRow - firstRow))}))
-        for (const ShapeVertex& vertex : used)
-            m_Bounds.Encapsulate(vertex.position);
+    AddTriangles(1 + uint32_t(tile.sprite), used, {kBands, size_t(6 * (lastRow - firstRow))});
 }

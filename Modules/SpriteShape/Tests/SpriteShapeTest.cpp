@@ -362,6 +362,20 @@ TEST_F(SpriteShapeTest, TheInsideEndsBelowTheStrips)
     }
 }
 
+/// Ponds without banks reach beyond the points of their line.
+TEST_F(SpriteShapeTest, WhatIsInSightIsDrawn)
+{
+    const ShapeBuildPoint pond[] = {Curve(-1, 0, {0, 1}), Curve(1, 0, {0, -1})};
+    Show({m_Closed, pond, {}, {}, {}});
+    camera->SetOrthographicSize(0.1F);
+    for (const float y : {-0.6F, 0.0F, 0.6F})
+    {
+        camera->GetTransform().SetPosition({0.05F, y, -5});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(100, 75)[1], 255) << y;
+    }
+}
+
 /// Scripts may ask for anything. Every number has an end, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {
