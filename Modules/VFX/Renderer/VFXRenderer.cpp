@@ -208,7 +208,6 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
 
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
-    node.staticBatchFirstSubMesh = node.staticBatchSubMeshCount = 0; // the items' numbers are those of the records
     node.drawData = records;
     node.draw = &DrawNode;
     if (batch && batch->GetCapacity() > 1)
