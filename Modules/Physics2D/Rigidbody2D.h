@@ -191,11 +191,16 @@ public:
 
     // --- For the Physics2DManager ---
 
-    /// Called when the transform was moved, turned, scaled or animated since the last step, by itself or with what is
-    /// above it. Joints that have to be rebuilt are left to the caller, since their other body may be about to follow,
-    /// too.
-    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool hasMovedItself,
-                         dynamic_array<Joint2D*>& jointsToRebuild);
+    /// How a body's transform has changed since the last step.
+    struct TransformChange
+    {
+        bool hasMoved, hasTurned, hasScaled; ///< by itself, or with what is above it
+        bool isAnimated;
+        bool hasMovedItself;
+    };
+    /// Called when the transform has changed. Joints that have to be rebuilt are left to the caller, since their other
+    /// body may be about to follow, too.
+    void FollowTransform(TransformChange change, dynamic_array<Joint2D*>& jointsToRebuild);
     /// Called when a frame or a step begins. A body that a script has turned by its transform, but still turns by
     /// itself, goes on from there as it was.
     void GoOnTurning();
@@ -239,6 +244,7 @@ private:
     bool GoBeside(const Rigidbody2D& leader);
     /// Called when the body is released: until now its transform has said where it is.
     void FlyOff();
+    void LeaveOutWhatIsShown(const Pose2D& pose, TransformChange& change) const;
     void FinishJump(bool hasMoved, bool hasTurned); ///< puts the body where a script has placed its transform
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;

@@ -347,15 +347,30 @@ void Rigidbody2D::GoOnTurning()
     SetPose(m_Body->transform.position, GetAngle() + spin * state.lag);
 }
 
-void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool hasMovedItself,
-                                  dynamic_array<Joint2D*>& jointsToRebuild)
+/// Changing only the depth of a body, or its parent, isn't meant to hold it back.
+void Rigidbody2D::LeaveOutWhatIsShown(const Pose2D& pose, TransformChange& change) const
+{
+    const MovementState2D& state = m_MovementState;
+    if (state.isPreviousValid)
+    {
+        change.hasMoved = change.hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
+        change.hasTurned = change.hasTurned && HasTurned(pose.rotation, state.shown.rotation);
+    }
+    else if (GetInterpolation() == kDontInterpolate2D && !change.isAnimated)
+    {
+        const Vector2f& place = m_Body->transform.position;
+        change.hasMoved = change.hasMoved && HasMoved(pose.position, {place.x, place.y, 0}, GetRounding(pose.position));
+    }
+}
+
+void Rigidbody2D::FollowTransform(TransformChange change, dynamic_array<Joint2D*>& jointsToRebuild)
 {
     if (!m_Body)
         return;
     MovementState2D& state = m_MovementState;
-    isAnimated = isAnimated && !m_Body->IsStatic();
+    change.isAnimated = change.isAnimated && !m_Body->IsStatic();
     bool isCarried = false, isOnItsWay = false;
-    if (hasMoved || hasTurned)
+    if (change.hasMoved || change.hasTurned)
     {
         Pose2D pose;
         GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
@@ -364,54 +379,44 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             state.isAhead = true; // there is no such place: the transform comes back
             return;
         }
-        // Changing only the depth of a body, or its parent, isn't meant to hold it back.
-        if (state.isPreviousValid)
+        LeaveOutWhatIsShown(pose, change);
+        if (!change.isAnimated && (change.hasMoved || change.hasTurned))
         {
-            hasMoved = hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
-            hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
+            isCarried = !change.hasMovedItself && CarryOnItsWay(pose);
+            isOnItsWay = isCarried || SlideOnItsWay(pose, change.hasTurned);
         }
-        else if (GetInterpolation() == kDontInterpolate2D && !isAnimated)
-        {
-            const Vector2f& place = m_Body->transform.position;
-            hasMoved = hasMoved && HasMoved(pose.position, {place.x, place.y, 0}, GetRounding(pose.position));
-        }
-        if (!isAnimated && (hasMoved || hasTurned))
-        {
-            isCarried = !hasMovedItself && CarryOnItsWay(pose);
-            isOnItsWay = isCarried || SlideOnItsWay(pose, hasTurned);
-        }
-        hasMoved = hasMoved || isCarried;
-        hasTurned = hasTurned || isCarried;
+        change.hasMoved = change.hasMoved || isCarried;
+        change.hasTurned = change.hasTurned || isCarried;
         state.shown = pose;
     }
-    if (!isAnimated && (hasMoved || hasTurned || hasScaled))
+    if (!change.isAnimated && (change.hasMoved || change.hasTurned || change.hasScaled))
         for (Joint2D* joint : GetJoints())
         {
             joint->DestroyJoint(false); // measures its angle before the bodies jump
             jointsToRebuild.push_back(joint);
         }
-    if (hasMoved || hasTurned)
+    if (!change.hasMoved && !change.hasTurned)
+        return;
+
+    const Pose2D& place = isOnItsWay ? state.current : state.shown;
+    const Vector2f position = change.hasMoved ? ToVector2(place.position) : m_Body->transform.position;
+    const float before = GetAngle();
+    float angle = change.hasTurned ? GetAngle2D(place.rotation) : before;
+    if (isCarried) // a wheel on a wagon goes on counting its turns
+        angle = before + std::remainder(angle - before, 2 * kPi);
+    if (change.isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
     {
-        const Pose2D& place = isOnItsWay ? state.current : state.shown;
-        const Vector2f position = hasMoved ? ToVector2(place.position) : m_Body->transform.position;
-        const float before = GetAngle();
-        float angle = hasTurned ? GetAngle2D(place.rotation) : before;
-        if (isCarried) // a wheel on a wagon goes on counting its turns
-            angle = before + std::remainder(angle - before, 2 * kPi);
-        if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
-        {
-            // It pushes what is in its way.
-            if (hasMoved)
-                MovePosition(position);
-            if (hasTurned)
-                MoveToAngle(angle);
-            return;
-        }
-        SetPose(position, angle);
-        RecalculateContacts();
-        if (!isAnimated && !isOnItsWay)
-            FinishJump(hasMoved, hasTurned);
+        // It pushes what is in its way.
+        if (change.hasMoved)
+            MovePosition(position);
+        if (change.hasTurned)
+            MoveToAngle(angle);
+        return;
     }
+    SetPose(position, angle);
+    RecalculateContacts();
+    if (!change.isAnimated && !isOnItsWay)
+        FinishJump(change.hasMoved, change.hasTurned);
 }
 
 void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
@@ -516,6 +521,16 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
         FinishMoveRotation();
 }
 
+/// The animation sets the velocity, and gravity its share of that along the body's own y axis.
+static Vector2f GetAnimatedVelocity(const Vector2f& present, const Quaternionf& rotation, const RootMotionData& motion)
+{
+    const Quaternionf inverse = Conjugate(rotation);
+    Vector3f velocity = RotateVectorByQuat(inverse, motion.deltaPosition * (1 / GetTimeManager().GetDeltaTime()));
+    const float falling = RotateVectorByQuat(inverse, {present.x, present.y, 0}).y;
+    velocity.y += (falling - velocity.y) * motion.gravityWeight;
+    return ToVector2(RotateVectorByQuat(rotation, velocity));
+}
+
 void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
 {
     if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
@@ -562,16 +577,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
             m_Body->force += lift - std::exchange(m_Body->lift, lift);
         }
         if (!m_Body->IsStatic())
-        {
-            // The animation sets the velocity, and gravity its share of that along the body's own y axis.
-            const Quaternionf rotation = GetTransform().GetRotation();
-            const Quaternionf inverse = Conjugate(rotation);
-            const Vector3f present(m_Body->linearVelocity.x, m_Body->linearVelocity.y, 0);
-            Vector3f velocity =
-                RotateVectorByQuat(inverse, motion->deltaPosition * (1 / GetTimeManager().GetDeltaTime()));
-            velocity.y += (RotateVectorByQuat(inverse, present).y - velocity.y) * motion->gravityWeight;
-            m_Body->linearVelocity = ToVector2(RotateVectorByQuat(rotation, velocity));
-        }
+            m_Body->linearVelocity = GetAnimatedVelocity(m_Body->linearVelocity, GetTransform().GetRotation(), *motion);
         turn();
     }
     m_Body->WakeUp();
