@@ -191,16 +191,11 @@ public:
 
     // --- For the Physics2DManager ---
 
-    /// How a body's transform has changed since the last step.
-    struct TransformChange
-    {
-        bool hasMoved, hasTurned, hasScaled; ///< by itself, or with what is above it
-        bool isAnimated;
-        bool hasMovedItself;
-    };
-    /// Called when the transform has changed. Joints that have to be rebuilt are left to the caller, since their other
-    /// body may be about to follow, too.
-    void FollowTransform(TransformChange change, dynamic_array<Joint2D*>& jointsToRebuild);
+    /// Called when the transform was moved, turned, scaled or animated since the last step, by itself or with what is
+    /// above it. Joints that have to be rebuilt are left to the caller, since their other body may be about to follow,
+    /// too.
+    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool hasMovedItself,
+                         dynamic_array<Joint2D*>& jointsToRebuild);
     /// Called when a frame or a step begins. A body that a script has turned by its transform, but still turns by
     /// itself, goes on from there as it was.
     void GoOnTurning();
@@ -226,26 +221,24 @@ private:
     void Place(const Vector2f& position, float angle);
     void TurnTo(float angle, const Quaternionf& rotation);
     void MoveToAngle(float angle);
-    void FinishMovePosition();
-    void FinishMoveRotation();
+    void CancelMoves(); ///< those that wait for the next step
+    void FinishMoves();
     void ResetPoses();
+    void TakePoseOfTransform(); ///< puts the body where its transform is
     void EndInterpolationIfUnused();
     /// Whether the transform is where it is shown between two steps, and no script has moved that.
     bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
-    /// Called when a script has moved the ship on which the body is, but not the body: its way moves, too. Returns
-    /// false when it has none.
-    bool CarryOnItsWay(const Pose2D& shown);
-    /// Called between steps, when a script turns the body or pushes it along one axis: along the other it goes on.
-    /// Returns false when it has jumped.
-    bool SlideOnItsWay(const Pose2D& shown, bool hasTurned);
+    /// Called when a script has moved the transform of what the body is on: its way moves, too.
+    void GoAlong(const Pose2D& seen);
+    /// Called when a script has moved the body's own transform. The body is there, but an interpolated one that was
+    /// only turned, or pushed along one axis, goes on along the other.
+    void GoTo(const Pose2D& seen, bool hasMoved, bool hasTurned);
     /// Puts the body where the solver has the leader, if that one is seen elsewhere. The body is shown as if it had
     /// always been there.
     bool GoBeside(const Rigidbody2D& leader);
     /// Called when the body is released: until now its transform has said where it is.
     void FlyOff();
-    void LeaveOutWhatIsShown(const Pose2D& pose, TransformChange& change) const;
-    void FinishJump(bool hasMoved, bool hasTurned); ///< puts the body where a script has placed its transform
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();

@@ -91,16 +91,11 @@ void Physics2DManager::SyncBodies()
     dynamic_array<Joint2D*> joints(kMemTempAlloc);
     for (const TransformChangeRecord& change : changes)
         if (auto* body = GetGameObject({change.hierarchy, change.index}).GetComponent<Rigidbody2D>())
-        {
-            const auto hasChanged = [&](TransformChangeSystemHandle system)
-            { return (change.changedSystems & Bit(system)) != 0; };
-            body->FollowTransform({.hasMoved = hasChanged(m_Systems.bodyPosition),
-                                   .hasTurned = hasChanged(m_Systems.bodyRotation),
-                                   .hasScaled = hasChanged(m_Systems.bodyScale),
-                                   .isAnimated = hasChanged(m_Systems.bodyAnimation),
-                                   .hasMovedItself = hasChanged(m_Systems.bodyItself)},
-                                  joints);
-        }
+            body->FollowTransform(change.changedSystems & Bit(m_Systems.bodyPosition),
+                                  change.changedSystems & Bit(m_Systems.bodyRotation),
+                                  change.changedSystems & Bit(m_Systems.bodyScale),
+                                  change.changedSystems & Bit(m_Systems.bodyAnimation),
+                                  change.changedSystems & Bit(m_Systems.bodyItself), joints);
     for (const Joint2D* joint : joints)
         for (Rigidbody2D* body : {joint->GetAttachedRigidbody(), static_cast<Rigidbody2D*>(joint->GetConnectedBody())})
             if (body)

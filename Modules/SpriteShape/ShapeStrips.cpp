@@ -92,6 +92,8 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
         behind = m_Samples[last + 2 < m_Samples.size() ? last + 2 : 1];
     dynamic_array<EdgeQuad> quads(path.size() - 1, kMemTempJobAlloc);
     ComputeEdgeQuads(path, sprite.size.y, behind, quads);
+    if (isRing)
+        quads.back().end = quads.front().start; // the points before it may have other heights
     ComputeEdgeUVs(path, caps, tileWidth, quads);
     for (size_t i = 0; i < quads.size(); ++i)
         EmitEdgeQuads(quads[i], path[i], sprite, z);
@@ -102,13 +104,13 @@ void SpriteShapeBuilder::ComputeEdgeQuads(std::span<const TilePoint> path, float
                                           std::span<EdgeQuad> quads)
 {
     const auto getWay = [&](size_t i) { return NormalizeSafe(path[i + 1].position - path[i].position); };
-    const auto cross = [&](size_t point, const Vector2f& way, float halfHeight)
+    const auto cross = [&](size_t point, const Vector2f& way, float factor)
     {
-        const Vector2f side = TurnLeft(way) * halfHeight;
-        return Column{path[point].position - side, path[point].position + side};
+        const Vector2f side = TurnLeft(way) * (factor * height / 2);
+        return Column{path[point].position - side, path[point].position + side, factor};
     };
     const Vector2f wayBehind = NormalizeSafe(behind - path.back().position);
-    Column end = cross(0, getWay(0), path[0].height * height / 2);
+    Column end = cross(0, getWay(0), path[0].height);
     Column unfolded = end;
     for (size_t i = 0; i < quads.size(); ++i)
     {
@@ -119,7 +121,7 @@ void SpriteShapeBuilder::ComputeEdgeQuads(std::span<const TilePoint> path, float
         else if (wayBehind != Vector2f::kZero)
             way = wayBehind;
         if (way != Vector2f::kZero) // else it turns back on itself
-            unfolded = cross(i + 1, way, path[i].height * height / 2);
+            unfolded = cross(i + 1, way, path[i].height);
         end = unfolded;
 
         // In narrow bends one side would run backwards.
@@ -182,7 +184,7 @@ void SpriteShapeBuilder::EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& ti
     {
         const bool isEnd = column == &quad.end;
         const float u = isEnd ? quad.endU : quad.startU;
-        const Vector2f across = column->top - column->bottom, up = NormalizeSafe(across) * tile.height;
+        const Vector2f across = column->top - column->bottom, up = NormalizeSafe(across) * column->height;
         const Vector2f places[kRows] = {column->bottom, column->bottom + up * bottomBorder,
                                         column->top - up * topBorder, column->top};
         for (int row = 0; row < kRows; ++row)

@@ -163,6 +163,7 @@ private:
     struct Column
     {
         Vector2f bottom, top;
+        float height; ///< of the strip, as a factor
     };
     /// A piece of the line between two points, with the part of the sprite that it shows.
     struct EdgeQuad

@@ -276,26 +276,68 @@ TEST_F(SpriteShapeTest, BevelsStayInTheirCorners)
         EXPECT_LT(getReach(fraction), getReach(0) + 0.001F) << fraction;
 }
 
-TEST_F(SpriteShapeTest, BevelsLeaveNoGapsInTheStrip)
+/// Also where it bends, grows or has kerbs.
+TEST_F(SpriteShapeTest, StripsHaveNoGaps)
 {
     SpriteShapeBuildSettings bevelled = m_Closed;
     bevelled.hasFill = false;
     bevelled.bevelAngleLimit = 120;
     bevelled.bevelFraction = 0.2F;
     const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
-    SpriteShapeBuilder builder(bevelled, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
-    builder.Build();
-    SpriteRenderData data;
-    SharedMeshData& mesh = data.UnshareMeshData();
-    builder.WriteMesh(mesh);
-    const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
-    const uint32_t count = mesh.vertices.GetVertexCount();
-    for (uint32_t quad = 0; quad < count; quad += 4)
-        for (const uint32_t row : {0, 2})
+    ShapeBuildPoint pond[] = {Curve(-1, 0, {0, 0.5F}), Curve(1, 0, {0, -0.5F})};
+    pond[1].height = 2;
+    const ShapeSpriteInfo kerbed(&MakeSprite(m_Road, Vector4f(0, 1, 0, 1)));
+    struct Case
+    {
+        SpriteShapeBuilder builder;
+        uint32_t quadSize;
+    } cases[] = {{{bevelled, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {}}, 4},
+                 {{{.isClosed = true}, pond, {&m_AllAround, 1}, {&kerbed, 1}, {}}, 8}};
+    for (auto& [builder, quadSize] : cases)
+    {
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        const uint32_t count = mesh.vertices.GetVertexCount();
+        for (uint32_t quad = 0; quad < count; quad += quadSize)
+            for (uint32_t row = 0; row < quadSize; row += 2)
+            {
+                const Vector3f gap = positions[quad + row + 1] - positions[(quad + quadSize) % count + row];
+                EXPECT_LT(std::hypot(gap.x, gap.y), 1e-4F) << quad << ' ' << row;
+            }
+    }
+}
+
+/// Whether the line runs along the middle of their sprites, or along an edge.
+TEST_F(SpriteShapeTest, CornersJoinTheStrips)
+{
+    const dynamic_array<ShapeSpriteInfo> corners(SpriteShapeBuilder::kCornerCount, m_RoadSprite);
+    SpriteShapeBuildSettings settings = m_Closed;
+    settings.hasFill = false;
+    const ShapeBuildPoint square[] = {At(-1, -1, true), At(-1, 1, true), At(1, 1, true), At(1, -1, true)};
+    for (const float pivotY : {0.0F, 0.5F, 1.0F})
+    {
+        ShapeSpriteInfo edge = m_RoadSprite;
+        edge.pivotY = pivotY;
+        SpriteShapeBuilder builder(settings, square, {&m_AllAround, 1}, {&edge, 1}, corners);
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        ASSERT_EQ(builder.WriteMesh(mesh).size(), 5U);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        const uint32_t stripEnd = mesh.subMeshes[1].firstVertex;
+        for (uint32_t i = stripEnd; i < mesh.vertices.GetVertexCount(); ++i)
         {
-            const Vector3f gap = positions[quad + row + 1] - positions[(quad + 4) % count + row];
-            EXPECT_LT(std::hypot(gap.x, gap.y), 1e-4F) << quad;
+            float nearest = INFINITY;
+            for (uint32_t k = 0; k < stripEnd; ++k)
+                nearest =
+                    std::min(nearest, std::hypot(positions[i].x - positions[k].x, positions[i].y - positions[k].y));
+            const bool isOuter = (i - stripEnd) % 4 == 1; // the strips end beside it
+            EXPECT_NEAR(nearest, isOuter ? m_RoadSprite.size.y : 0, 1e-4F) << pivotY << ' ' << i;
         }
+    }
 }
 
 /// Scripts may ask for anything. Every number has an end, and leaves nothing that can't be drawn.

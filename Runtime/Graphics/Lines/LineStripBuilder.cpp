@@ -308,25 +308,29 @@ private:
         }
     }
 
-    /// A half circle, with vertices of its own.
+    /// A half circle, with vertices of its own: the center, and those along the rim. Its triangles go from side to
+    /// side: if they met in the center, dots of the background would show through where the strip ends.
     void AddCap(const Point& point, bool isEnd)
     {
         const bool isClockwise = isEnd != IsBehindEye(point);
-        const uint32_t center = m_Count;
         AddVertex(point, Vector2f(0, 0), 0.5F, m_Forward);
+        AddTriangle(1, 1, 1); // nothing: scripts count as many triangles as if they met there
         const int32_t steps = m_Strip.parameters->numCapVertices + 1;
         for (int32_t step = 0; step <= steps; ++step)
         {
             const float share = float(step) / float(steps), angle = share * kPi;
             AddVertex(point, Rotate(m_Forward, isClockwise ? -angle : angle) * point.halfWidth,
                       m_LowV + share * (m_HighV - m_LowV), m_Forward);
-            if (step == 0)
-                continue;
-            const uint32_t back = m_Count - center;
+        }
+        uint32_t first = uint32_t(steps) + 1, last = 1;
+        for (bool movesFirst = true; first - last > 1; movesFirst = !movesFirst)
+        {
+            const uint32_t next = movesFirst ? first - 1 : last + 1;
             if (isClockwise)
-                AddTriangle(back, 2, 1);
+                AddTriangle(first, next, last);
             else
-                AddTriangle(back, 1, 2);
+                AddTriangle(last, next, first);
+            (movesFirst ? first : last) = next;
         }
     }
 

@@ -4,6 +4,7 @@
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Lines/TrailRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -312,7 +313,7 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
 }
 
 static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points,
-                                            bool isLoop = false)
+                                            bool isLoop = false, std::vector<uint16_t>* triangles = nullptr)
 {
     const LineStrip strip = {.parameters = &look,
                              .points = points,
@@ -326,6 +327,8 @@ static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::spa
     std::vector<Vector3f> positions(size.vertexCount);
     for (size_t i = 0; i < positions.size(); ++i)
         memcpy(&positions[i], &vertices[i * size.vertexStride], sizeof(Vector3f));
+    if (triangles)
+        *triangles = std::move(indices);
     return positions;
 }
 
@@ -342,6 +345,27 @@ TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
             end = std::max(end, vertex.x);
         EXPECT_FLOAT_EQ(end, 1.5F);
     }
+}
+
+/// If triangles met in the middle of the strip's end, dots of the background would show through.
+TEST(LineStripTest, RoundEndsMeetTheStripOnlyAtItsSides)
+{
+    LineParameters look(kMemTempAlloc);
+    look.alignment = kLineAlignTransformZ;
+    look.numCapVertices = 4;
+    std::vector<uint16_t> triangles;
+    const std::vector<Vector3f> vertices =
+        BuildFlatStrip(look, std::vector<Vector3f>{{0, 0, 0}, {1, 0, 0}}, false, &triangles);
+    float area = 0;
+    for (size_t i = 0; i < triangles.size(); i += 3)
+    {
+        const Vector3f &a = vertices[triangles[i]], &b = vertices[triangles[i + 1]], &c = vertices[triangles[i + 2]];
+        const float own = Magnitude(Cross(b - a, c - a)) / 2;
+        area += own;
+        for (const Vector3f& corner : {a, b, c})
+            EXPECT_TRUE(own == 0 || std::abs(corner.y) > 0.01F || corner.x < 0 || corner.x > 1) << corner.x;
+    }
+    EXPECT_NEAR(area, 1 + 5 * std::sin(kPi / 5) / 4, 1e-4F);
 }
 
 TEST(LineStripTest, ShortStripsThatGoStraightBackKeepTheirWidth)
