@@ -382,7 +382,7 @@ void FinishEmission(ParticleSystemUpdateContext& context, size_t oldCount, size_
     for (size_t i = 0; i < moved; ++i)
         particles.CopyParticle(oldCount + i, end - moved + i);
     particles.SetCount(oldCount + count);
-    context.state.areBoundsOld = true;
+    context.state.areBoundsDirty = true;
 
     const auto most = uint32_t(std::max(context.modules.initial.maxNumParticles, 0));
     if (oldCount + count <= most)
