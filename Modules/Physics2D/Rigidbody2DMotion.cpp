@@ -455,7 +455,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     }
     state.spinByAnimation = std::exchange(state.isAnimated, false) ? m_Body->angularVelocity : 0;
     const bool wasAwake = std::exchange(state.wasAwake, m_Body->IsAwake());
-    if (m_Body->IsAwake() || wasAwake || hasMovingFrame || state.ownVelocity || state.ownAngularVelocity || isAhead)
+    if (m_Body->IsAwake() || wasAwake || hasMovingFrame || isAhead)
     {
         if (!std::isfinite(GetAngle()) || !IsFinite(m_Body->transform.position))
             ResetInvalidPose();

@@ -20,8 +20,7 @@ void SpriteShapeBuilder::Tessellate()
             const float t = float(k) / float(count - 1), s = 1 - t;
             m_Samples.push_back(s * s * s * point.position + 3 * s * s * t * handle + 3 * s * t * t * nextHandle +
                                 t * t * t * next.position);
-            // The next point has its own height: the last sample does not reach it.
-            m_Heights.push_back(point.height + (next.height - point.height) * (float(k) / float(count)));
+            m_Heights.push_back(point.height + (next.height - point.height) * t);
         }
     }
     m_Points.back().firstSample = uint32_t(m_Samples.size());

@@ -43,8 +43,8 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
         passed = length - (place - tileWidth);
     }
     add(m_Samples[last], m_Heights[last], sprite);
-    if (path.size() > 1)
-        path.back().position = m_Samples[last]; // add() may have left it out: the strip would end too early
+    if (path.size() > 1) // add() may have left it out: the strip would end too early
+        path.back() = {m_Samples[last], m_Heights[last], sprite};
 }
 
 /// The width of the part of the sprite that is repeated.
@@ -92,8 +92,6 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
         behind = m_Samples[last + 2 < m_Samples.size() ? last + 2 : 1];
     dynamic_array<EdgeQuad> quads(path.size() - 1, kMemTempJobAlloc);
     ComputeEdgeQuads(path, sprite.size.y, behind, quads);
-    if (isRing)
-        quads.back().end = quads.front().start; // the points before it may have other heights
     ComputeEdgeUVs(path, caps, tileWidth, quads);
     for (size_t i = 0; i < quads.size(); ++i)
         EmitEdgeQuads(quads[i], path[i], sprite, z);
@@ -121,7 +119,7 @@ void SpriteShapeBuilder::ComputeEdgeQuads(std::span<const TilePoint> path, float
         else if (wayBehind != Vector2f::kZero)
             way = wayBehind;
         if (way != Vector2f::kZero) // else it turns back on itself
-            unfolded = cross(i + 1, way, path[i].height);
+            unfolded = cross(i + 1, way, path[i + 1].height);
         end = unfolded;
 
         // In narrow bends one side would run backwards.
@@ -195,7 +193,5 @@ void SpriteShapeBuilder::EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& ti
     }
     const int firstRow = bottomBorder > 0 ? 0 : 1, lastRow = topBorder > 0 ? 3 : 2;
     const std::span<const ShapeVertex> used(vertices + 2 * firstRow, vertices + 2 * (lastRow + 1));
-    if (AddTriangles(1 + uint32_t(tile.sprite), used, {kBands, size_t(6 * (lastRow - firstRow))}))
-        for (const ShapeVertex& vertex : used)
-            m_Bounds.Encapsulate(vertex.position);
+    AddTriangles(1 + uint32_t(tile.sprite), used, {kBands, size_t(6 * (lastRow - firstRow))});
 }

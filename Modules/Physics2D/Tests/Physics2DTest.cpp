@@ -104,6 +104,16 @@ TEST_F(Physics2DTest, InterpolatedBodiesAreSeenWhereTheySleep)
     EXPECT_TRUE(body.IsSleeping());
 }
 
+TEST_F(Physics2DTest, SlowBodiesAreSeenWhereTheyFallAsleep)
+{
+    auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
+    body.SetGravityScale(0);
+    body.SetVelocity({0.005F, 0});
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    EXPECT_EQ(body.GetTransform().GetPosition().x, body.GetPosition().x);
+}
+
 TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
 {
     Physics2DManager& manager = *GetPhysics2DManager();

@@ -276,7 +276,7 @@ TEST_F(SpriteShapeTest, BevelsStayInTheirCorners)
         EXPECT_LT(getReach(fraction), getReach(0) + 0.001F) << fraction;
 }
 
-/// Also where it bends, grows or has kerbs.
+/// Also where it bends, grows, has kerbs or goes on with another sprite.
 TEST_F(SpriteShapeTest, StripsHaveNoGaps)
 {
     SpriteShapeBuildSettings bevelled = m_Closed;
@@ -284,15 +284,17 @@ TEST_F(SpriteShapeTest, StripsHaveNoGaps)
     bevelled.bevelAngleLimit = 120;
     bevelled.bevelFraction = 0.2F;
     const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
-    ShapeBuildPoint pond[] = {Curve(-1, 0, {0, 0.5F}), Curve(1, 0, {0, -0.5F})};
+    ShapeBuildPoint pond[] = {Curve(-1, 0, {0, 1.3F}), Curve(1, 0, {0, -1.3F})};
     pond[1].height = 2;
-    const ShapeSpriteInfo kerbed(&MakeSprite(m_Road, Vector4f(0, 1, 0, 1)));
+    const ShapeSpriteInfo kerbed(&MakeSprite(m_Road, Vector4f(0, 1, 0, 1))), banks[] = {kerbed, kerbed};
+    const ShapeAngleRange upperAndLower[] = {{0, 180, 1}, {180, 360, 1}};
     struct Case
     {
         SpriteShapeBuilder builder;
         uint32_t quadSize;
     } cases[] = {{{bevelled, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {}}, 4},
-                 {{{.isClosed = true}, pond, {&m_AllAround, 1}, {&kerbed, 1}, {}}, 8}};
+                 {{{.isClosed = true}, pond, {&m_AllAround, 1}, {&kerbed, 1}, {}}, 8},
+                 {{{.isClosed = true}, pond, upperAndLower, banks, {}}, 8}};
     for (auto& [builder, quadSize] : cases)
     {
         builder.Build();
@@ -359,6 +361,20 @@ TEST_F(SpriteShapeTest, TheInsideEndsBelowTheStrips)
             end = std::max(end, positions[i].x);
         EXPECT_EQ(end > 1.0001F, pivotY < 1) << pivotY;
         EXPECT_LT(end, 1.001F) << pivotY;
+    }
+}
+
+/// Ponds without banks reach beyond the points of their line.
+TEST_F(SpriteShapeTest, WhatIsInSightIsDrawn)
+{
+    const ShapeBuildPoint pond[] = {Curve(-1, 0, {0, 1}), Curve(1, 0, {0, -1})};
+    Show({m_Closed, pond, {}, {}, {}});
+    camera->SetOrthographicSize(0.1F);
+    for (const float y : {-0.6F, 0.0F, 0.6F})
+    {
+        camera->GetTransform().SetPosition({0.05F, y, -5});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(100, 75)[1], 255) << y;
     }
 }
 

@@ -78,7 +78,7 @@ bool HasPassForShadows(const BaseRenderer& renderer, const ReplacementShader& re
 {
     for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
     {
-        Material* material = PPtr<Material>(renderer.GetMaterial(i));
+        Material* material = renderer.FindMaterial(i);
         if (!material)
             material = Material::GetDefaultMaterial();
         if (!material)

@@ -23,7 +23,6 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>

@@ -5,7 +5,6 @@
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
 #include "Runtime/Camera/RenderLoops/TransparentOrder.h"
 #include "Runtime/Camera/StereoView.h"
-#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/LightmapSettings.h"

@@ -188,7 +188,7 @@ void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedS
     const float x = 0.5F / float(map.shadowTexture->GetDataWidth());
     const float y = 0.5F / float(map.shadowTexture->GetDataHeight());
     const bool isSoft = m_AllowsSoft && light.m_Shadows.m_Type == kShadowSoft;
-    constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, isSoft ? 1 : 0)); // for LampShadow.glsl
+    constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, isSoft ? 1 : 0));         // for LampShadow.glsl
     constants.SetVector(kShaderVecShadowOffsets1, Vector4f(x, -y, 0, m_HasPlainMasks ? 0 : 1)); // for LampLight.glsl
     constants.SetVector(kShaderVecShadowOffsets2, Vector4f(-x, y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets3, Vector4f(x, y, 0, 0));

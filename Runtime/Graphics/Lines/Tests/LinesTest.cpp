@@ -104,6 +104,30 @@ TEST_F(LinesTest, PositionsOutsideAreRefused)
     EXPECT_FLOAT_EQ(mesh.GetLocalBounds().GetExtent().x, 2);
 }
 
+/// Otherwise, they vanish at the border of the screen.
+TEST_F(LinesTest, SharpCornersLieWithinTheBounds)
+{
+    Mesh& mesh = *Mesh::Create();
+    Camera& camera = *FindGameObject("Eye").GetComponent<Camera>();
+    for (const bool isLoop : {false, true})
+        for (const float scale : {1.0F, 0.5F})
+        {
+            auto& line = AddStrip<LineRenderer>();
+            line.SetUseWorldSpace(false);
+            line.GetTransform().SetLocalScale({scale, 1, 1});
+            line.SetPositionCount(4);
+            line.SetPositions(std::vector<Vector3f>{{-3, -1, 0}, {2, 0, 0}, {-3, 1.4F, 0}, {-3, 4, 0}});
+            line.SetLoop(isLoop);
+            line.BakeMesh(mesh, camera, true);
+            const AABB seen = mesh.GetLocalBounds(), bounds = line.GetWorldAABB();
+            for (int axis = 0; axis < 2; ++axis)
+            {
+                EXPECT_LT(bounds.GetMin()[axis], seen.GetMin()[axis] + 0.01F) << isLoop << ' ' << scale;
+                EXPECT_GT(bounds.GetMax()[axis], seen.GetMax()[axis] - 0.01F) << isLoop << ' ' << scale;
+            }
+        }
+}
+
 TEST_F(LinesTest, ClearedTrailsBeginWhereTheyAre)
 {
     auto& trail = AddStrip<TrailRenderer>();
