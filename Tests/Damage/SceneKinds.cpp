@@ -451,6 +451,7 @@ constexpr SceneKind kKinds[] = {
          ParticleEffect effect(60);
          effect.AddLanterns(addKernel("LanternsInit"), addKernel("LanternsUpdate"), AddPaint(scene));
          AddBehaviour(scene, place, VisualEffect(scene.Add(effect.stored)));
+         AddComponent(scene, place, VFXRenderer());
      }},
     {"Animations",
      [](SerializedFile& scene, const GameObjectRef& place)

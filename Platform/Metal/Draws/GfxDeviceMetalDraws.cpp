@@ -33,11 +33,6 @@ bool HasIndirectDraws()
         LogError("Indirect argument buffers are not supported.");
     return hasThem;
 }
-
-GfxBufferMetal* GetMetal(GfxBuffer* buffer)
-{
-    return static_cast<GfxBufferMetal*>(buffer);
-}
 } // namespace
 
 DrawArgumentsMetal::DrawArgumentsMetal(GfxBuffer* indices, uint32_t sizeOfIndex, GfxBuffer* const* vertices,

@@ -101,8 +101,7 @@ static RectInt ChooseViewport(GfxDevice& device, bool isBackBuffer, const Render
     {
         if (isBackBuffer || !isStereo)
             return RectfToRectInt(camera->GetPixelRect(Camera::kScaled));
-        const Rectf part = camera->GetNormalizedViewportRect(owner, true);
-        return RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height));
+        return GetPixelsOfPart(camera->GetNormalizedViewportRect(owner, true), width, height);
     }
     if (owner && isStereo)
         return RectInt(0, 0, owner->GetDataWidth(), owner->GetDataHeight());
@@ -127,8 +126,7 @@ static void SetStereoViewports(GfxDevice& device, const RenderTexture* owner, co
         Rectf part = camera && isStereo ? camera->GetNormalizedViewportRect(owner, true) : Rectf(0, 0, 1, 1);
         if (!vrDevice || !vrDevice->GetEyeViewport(eye, device.GetSinglePassStereo(), part))
             continue;
-        device.SetStereoViewport(
-            eye, RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height)));
+        device.SetStereoViewport(eye, GetPixelsOfPart(part, width, height));
     }
 }
 

@@ -160,6 +160,24 @@ TEST_F(CrowdManagerTest, TheLastDestinationCounts)
     EXPECT_FALSE(crowd.SetAgentDestination(agent, {__builtin_nanf(""), 0, 0}));
 }
 
+TEST_F(CrowdManagerTest, WaysThatAreTooLongForOneSearchAreWalkedToTheEnd)
+{
+    std::vector<std::string> rows(16, std::string(16, '0')); // one way leads through all of them
+    for (int i = 0; i < 14; i += 2)
+        rows[i + 1] = i % 4 == 0 ? "###############0" : "0###############";
+    Begin(rows);
+    crowd.SetNavMesh(&floor.navMesh, nullptr, 100);
+    CrowdAgentParams params;
+    params.m_MaxSpeed = 40; // it comes to the end of a path at once
+    params.m_MaxAcceleration = 400;
+    const CrowdHandle agent = Add({0.5F, 0, 0.5F}, params);
+    const Vector3f target(0.5F, 0, 15.5F);
+    crowd.SetAgentDestination(agent, target);
+    for (int i = 0; i < 100; ++i)
+        crowd.Update(0.1F);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, target, 0.01F));
+}
+
 TEST_F(CrowdManagerTest, WhoHuntsSomebodyNeverWaitsForAPath)
 {
     Begin(kWall);
