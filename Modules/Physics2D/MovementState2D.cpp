@@ -23,30 +23,27 @@ static void ForEachState(PhysicsSceneWorld& scene, const Function& function)
                     });
 }
 
-static void StartMovePosition(MovementState2D& state, PhysicsBody2D& body, float inverseStep)
+static void StartMoves(MovementState2D& state, PhysicsBody2D& body, float inverseStep)
 {
-    state.savedVelocity = body.linearVelocity;
-    state.hasSavedVelocity = true;
-    body.linearDamping = 0;
-    if (body.IsStatic())
-        return;
-    const Vector2f velocity = (state.targetPosition - body.transform.position) * inverseStep;
-    if (SqrMagnitude(velocity) > 0)
-        body.WakeUp();
-    body.linearVelocity = velocity;
-}
-
-static void StartMoveRotation(MovementState2D& state, PhysicsBody2D& body, float inverseStep)
-{
-    state.savedAngularVelocity = body.angularVelocity;
-    state.hasSavedAngularVelocity = true;
-    body.angularDamping = 0;
-    if (body.IsStatic() || body.flags & PhysicsBody2D::kFixedRotation)
-        return;
-    const float way = std::remainder(state.targetAngle - body.GetAngle(), kFullTurn); // the shorter one
-    if (way != 0)
-        body.WakeUp();
-    body.angularVelocity = way * inverseStep;
+    if (state.targetPosition)
+    {
+        state.ownVelocity = body.linearVelocity;
+        body.linearVelocity = (*state.targetPosition - body.transform.position) * inverseStep;
+        body.linearDamping = 0;
+        if (SqrMagnitude(body.linearVelocity) > 0)
+            body.WakeUp();
+    }
+    if (state.targetAngle)
+    {
+        const bool canTurn = !(body.flags & PhysicsBody2D::kFixedRotation);
+        const float way =
+            canTurn ? std::remainder(*state.targetAngle - body.GetAngle(), kFullTurn) : 0; // the shorter one
+        state.ownAngularVelocity = body.angularVelocity;
+        body.angularVelocity = way * inverseStep;
+        body.angularDamping = 0;
+        if (way != 0)
+            body.WakeUp();
+    }
 }
 
 void SetupMovementStates(PhysicsSceneWorld& scene, float step)
@@ -61,12 +58,8 @@ void SetupMovementStates(PhysicsSceneWorld& scene, float step)
                      state.lag = 0;
                      if (state.isPreviousValid)
                          state.previous = state.current;
-                     if (!(step > 0))
-                         return; // moves wait for a step that has time for them
-                     if (state.isMovingPosition)
-                         StartMovePosition(state, *owner.GetBody(), 1 / step);
-                     if (state.isMovingRotation)
-                         StartMoveRotation(state, *owner.GetBody(), 1 / step);
+                     if (step > 0) // moves wait for a step that has time for them
+                         StartMoves(state, *owner.GetBody(), 1 / step);
                  });
 }
 
@@ -79,7 +72,7 @@ bool IsInterpolatedNow(const MovementState2D& state)
 
 Pose2D GetPoseAhead(const MovementState2D& state)
 {
-    if (state.owner.GetInterpolation() != kExtrapolate2D)
+    if (state.owner.GetInterpolation() != kExtrapolate2D || !IsInterpolatedNow(state))
         return state.current;
     const PhysicsBody2D& body = *state.owner.GetBody();
     const float half = -0.5F * body.angularVelocity * state.lag;

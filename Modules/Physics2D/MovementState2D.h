@@ -5,6 +5,8 @@
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector3f.h"
 
+#include <optional>
+
 class PhysicsSceneWorld;
 class Rigidbody2D;
 
@@ -15,8 +17,11 @@ struct Pose2D
     Quaternionf rotation = Quaternionf::kIdentity;
 };
 
-/// Knows where a Rigidbody2D should go in the next step, and what its transform shows between two steps. The scene
-/// lists those that may move, so that jobs can go through them: each touches only its own body.
+/// How a Rigidbody2D moves, and how it is seen. The last step has taken it from `previous` to `current`. Between steps,
+/// its transform is somewhere on that way, or ahead of it. What makes the transform differ from `shown` is a script's
+/// doing: the body then goes there, or along with what it is on.
+///
+/// The scene lists the states of those that may move, so that jobs can go through them: each touches only its own body.
 struct MovementState2D
 {
     explicit MovementState2D(Rigidbody2D& body) : owner(body) {}
@@ -24,27 +29,24 @@ struct MovementState2D
     Rigidbody2D& owner;
 
     Pose2D previous;              ///< the pose before the last step
-    Pose2D current;               ///< the pose after the last step
-    Pose2D shown;                 ///< what the transform was given last
+    Pose2D current;               ///< the pose of the body
+    Pose2D shown;                 ///< the last pose of the transform that the body knows of
     bool isPreviousValid = false; ///< the transform is at `shown`, the body on its way
     float lag = 0;                ///< in seconds, behind the end of the last step; below 0 when it is shown ahead
     bool isTurned = false;        ///< a script has turned it since. Until the next frame or step, it stays there
 
-    // A move becomes the velocity that gets the body there within one step. Afterwards the body has its own velocity
-    // again.
-    bool isMovingPosition = false;
-    bool isMovingRotation = false;
-    bool hasSavedVelocity = false;
-    bool hasSavedAngularVelocity = false;
+    // A move waits for the next step. There, it becomes the velocity that gets the body there within that step.
+    std::optional<Vector2f> targetPosition;
+    std::optional<float> targetAngle; ///< in radians
+    // The velocities that the body has again after such a step
+    std::optional<Vector2f> ownVelocity;
+    std::optional<float> ownAngularVelocity;
+
     bool isAhead = false;    ///< a script has placed the body: its transform follows after the step, even if it sleeps
     bool isPlaced = true;    ///< placed by its transform since the last step
     bool wasAwake = false;   ///< after the last step: who falls asleep in the next one has still moved in it
     bool isAnimated = false; ///< an animation turns the body in the next step
     float spinByAnimation = 0; ///< how fast an animation has turned it in the last step
-    Vector2f targetPosition = Vector2f::kZero;
-    float targetAngle = 0;
-    Vector2f savedVelocity = Vector2f::kZero;
-    float savedAngularVelocity = 0;
 
     PPtr<Rigidbody2D> lastCarrier;          ///< the body that carried it until after the last step
     Vector3f placeInHand = Vector3f::kZero; ///< where it was let go
@@ -57,8 +59,7 @@ void SetupMovementStates(PhysicsSceneWorld& scene, float step);
 /// since the last one, `elapsed` the same in seconds.
 void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed);
 
-/// The pose at which an extrapolated body is seen by now, as fast as it is now. Others are where the last step has left
-/// them.
+/// The pose at which an extrapolated body is seen by now, as fast as it is now. For others, it is the pose of the body.
 Pose2D GetPoseAhead(const MovementState2D& state);
 
 /// Whether the body's transform moves between steps.

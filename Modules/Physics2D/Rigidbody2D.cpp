@@ -144,8 +144,7 @@ void Rigidbody2D::CreateBody()
     m_PhysicsScene = manager ? manager->GetPhysicsSceneForGameObject(GetGameObject()) : nullptr;
     if (!m_PhysicsScene)
         return;
-    const Transform& transform = GetTransform();
-    transform.GetPositionAndRotation(m_MovementState.current.position, m_MovementState.current.rotation);
+    TakePoseOfTransform();
     m_MovementState.isPlaced = true;
 
     BodyDef2D definition;
@@ -173,7 +172,6 @@ void Rigidbody2D::CreateBody()
     m_Body->ResetMassData();
     m_PhysicsScene->AddBody(*this);
     ReportObjectChanged(this);
-    ResetPoses();
     manager->SetBodyNotifications(*this, true);
     UpdateParentBody();
     if (IsFree())
@@ -231,7 +229,8 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     if (!m_Body)
         return;
     const ContactCallbackTracker2D::Silence silence(m_PhysicsScene->GetContacts());
-    if (operation == kWillDestroyComponentDeactivate)
+    const bool isTransformBehind = m_MovementState.isAhead && !m_MovementState.isPreviousValid;
+    if (operation == kWillDestroyComponentDeactivate || isTransformBehind)
         ShowCurrentPose();
     if (operation != kWillDestroyGameObjectDeactivate)
         UpdateParentOfDescendants(this);
@@ -263,8 +262,7 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     m_PhysicsScene->GetWorld()->DestroyBody(m_Body);
     m_Body = nullptr;
     m_PhysicsScene = nullptr;
-    m_MovementState.isMovingPosition = m_MovementState.isMovingRotation = false;
-    m_MovementState.hasSavedVelocity = m_MovementState.hasSavedAngularVelocity = false;
+    CancelMoves();
     m_MovementState.lastCarrier = {};
     GetPhysics2DManager()->SetBodyNotifications(*this, false);
 }
@@ -398,12 +396,8 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
         collider->RecreateShapes();
     m_Body->SetType(GetSolverType());
     if (IsStatic())
-    {
-        ShowCurrentPose();
         ResetPoses();
-    }
-    FinishMovePosition();
-    FinishMoveRotation();
+    CancelMoves();
     RecalculateContacts();
     UpdateParentBody();
     EndInterpolationIfUnused();
@@ -426,22 +420,14 @@ void Rigidbody2D::SetSimulated(bool simulated)
     if (simulated && m_Simulated && IsSeenOnItsWay())
         return; // nothing changes, and its interpolation goes on
     if (m_MovementState.isAhead)
-    {
-        GetPhysics2DManager()->SyncTransforms();
-        WriteBackPose(GetPhysics2DManager()->GetSystemMask());
-    }
+        ShowCurrentPose();
     const bool wasFree = IsFree();
     m_Simulated = simulated;
     ReportObjectChanged(this);
     if (!m_Body)
         return;
-    ResetPoses();
-    FinishMovePosition();
-    FinishMoveRotation();
-    Pose2D& pose = m_MovementState.current;
-    GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
-    ResetPoses();
-    SetPose(Vector2f(pose.position.x, pose.position.y), GetAngle2D(pose.rotation));
+    CancelMoves();
+    TakePoseOfTransform();
     const bool isBack = simulated && !(m_Body->flags & PhysicsBody2D::kActive);
     m_Body->SetActive(simulated);
     if (isBack && m_SleepingMode != kStartAsleep2D)
@@ -558,7 +544,6 @@ void Rigidbody2D::SetInterpolation(RigidbodyInterpolation2D interpolation)
         return;
     m_Interpolate = interpolation;
     ReportObjectChanged(this);
-    ShowCurrentPose();
     ResetPoses();
 }
 

@@ -221,25 +221,24 @@ private:
     void Place(const Vector2f& position, float angle);
     void TurnTo(float angle, const Quaternionf& rotation);
     void MoveToAngle(float angle);
-    void FinishMovePosition();
-    void FinishMoveRotation();
+    void CancelMoves(); ///< those that wait for the next step
+    void FinishMoves();
     void ResetPoses();
+    void TakePoseOfTransform(); ///< puts the body where its transform is
     void EndInterpolationIfUnused();
     /// Whether the transform is where it is shown between two steps, and no script has moved that.
     bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
-    /// Called when a script has moved the ship on which the body is, but not the body: its way moves, too. Returns
-    /// false when it has none.
-    bool CarryOnItsWay(const Pose2D& shown);
-    /// Called between steps, when a script turns the body or pushes it along one axis: along the other it goes on.
-    /// Returns false when it has jumped.
-    bool SlideOnItsWay(const Pose2D& shown, bool hasTurned);
+    /// Called when a script has moved the transform of what the body is on: its way moves, too.
+    void GoAlong(const Pose2D& seen);
+    /// Called when a script has moved the body's own transform. The body is there, but an interpolated one that was
+    /// only turned, or pushed along one axis, goes on along the other.
+    void GoTo(const Pose2D& seen, bool hasMoved, bool hasTurned);
     /// Puts the body where the solver has the leader, if that one is seen elsewhere. The body is shown as if it had
     /// always been there.
     bool GoBeside(const Rigidbody2D& leader);
     /// Called when the body is released: until now its transform has said where it is.
     void FlyOff();
-    void FinishJump(bool hasMoved, bool hasTurned); ///< puts the body where a script has placed its transform
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();

@@ -95,9 +95,19 @@ float Rigidbody2D::GetRotation() const
 /// The body has jumped: nothing is to be shown between there and here.
 void Rigidbody2D::ResetPoses()
 {
-    m_MovementState.previous = m_MovementState.shown = m_MovementState.current;
+    m_MovementState.previous = m_MovementState.current;
     m_MovementState.isPreviousValid = false;
     m_MovementState.isTurned = false;
+}
+
+void Rigidbody2D::TakePoseOfTransform()
+{
+    Pose2D& pose = m_MovementState.current;
+    GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
+    m_MovementState.shown = pose;
+    ResetPoses();
+    if (m_Body)
+        SetPose(ToVector2(pose.position), GetAngle2D(pose.rotation));
 }
 
 bool Rigidbody2D::IsSeenOnItsWay() const
@@ -106,19 +116,20 @@ bool Rigidbody2D::IsSeenOnItsWay() const
            !HasMoved(GetTransform().GetPosition(), m_MovementState.shown.position);
 }
 
-/// Moves the transform of a body that is no longer interpolated to where the body is. If the body sleeps, nobody else
-/// does it.
+/// Moves the transform to where the body is, unless a script has put it elsewhere.
 void Rigidbody2D::ShowCurrentPose()
 {
-    if (!IsSeenOnItsWay())
-        return;
     Transform& transform = GetTransform();
+    Pose2D& shown = m_MovementState.shown;
+    if (!m_Body || HasMoved(transform.GetPosition(), shown.position))
+        return;
     const Pose2D& pose = m_MovementState.current;
     const Quaternionf seen = transform.GetRotation();
     // A script may have turned it meanwhile, which the body doesn't know yet.
-    const bool isTurned = HasTurned(seen, m_MovementState.shown.rotation);
+    const bool isTurned = HasTurned(seen, shown.rotation);
     transform.SetPositionAndRotationExcluding({pose.position.x, pose.position.y, transform.GetPosition().z},
                                               isTurned ? seen : pose.rotation, GetPhysics2DManager()->GetSystemMask());
+    shown = {pose.position, isTurned ? shown.rotation : pose.rotation};
 }
 
 /// Turns a body with joints the shorter way: when 180 degrees go on at -180, what hangs on it must not whirl around.
@@ -143,28 +154,28 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
                            std::clamp(position.y, -kFarthest, kFarthest));
     const Vector2f from = m_Body->transform.position;
     Place(limited, GetAngle());
-    FinishMovePosition();
     MovementState2D& state = m_MovementState;
-    state.current.position = Vector3f(limited.x, limited.y, 0);
+    state.targetPosition.reset();
     state.isAhead = true;
     state.isPlaced = false;
+    state.shown.position = GetTransform().GetPosition(); // wherever a script has just put it, this comes later
+    for (const int axis : {0, 1})
+        if (limited[axis] != from[axis]) // along the other one, its interpolation goes on
+            state.previous.position[axis] = state.current.position[axis] = limited[axis];
     if (!IsInterpolatedNow(state) || (limited.x != from.x && limited.y != from.y))
         ResetPoses();
-    else if (limited.x != from.x) // its interpolation goes on along the other axis
-        state.previous.position.x = limited.x;
-    else if (limited.y != from.y)
-        state.previous.position.y = limited.y;
 }
 
 /// `rotation` is what the transform should show.
 void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
-    FinishMoveRotation();
     MovementState2D& state = m_MovementState;
+    state.targetAngle.reset();
     const Quaternionf turn = rotation * Conjugate(state.current.rotation);
     state.previous.rotation = Normalize(turn * state.previous.rotation);
     state.current.rotation = rotation;
+    state.shown.rotation = GetTransform().GetRotation(); // however a script has just turned it, this comes later
     state.isAhead = true;
     state.isTurned = false;
     if (!IsInterpolatedNow(state))
@@ -217,18 +228,14 @@ bool Rigidbody2D::CanMove(const char* operation) const
 
 void Rigidbody2D::MovePosition(const Vector2f& position)
 {
-    if (!CanMove("MovePosition"))
-        return;
-    m_MovementState.targetPosition = position;
-    m_MovementState.isMovingPosition = true;
+    if (CanMove("MovePosition"))
+        m_MovementState.targetPosition = position;
 }
 
 void Rigidbody2D::MoveToAngle(float angle)
 {
-    if (!CanMove("MoveRotation"))
-        return;
-    m_MovementState.targetAngle = angle;
-    m_MovementState.isMovingRotation = true;
+    if (CanMove("MoveRotation"))
+        m_MovementState.targetAngle = angle;
 }
 
 void Rigidbody2D::MoveRotation(float degrees)
@@ -241,36 +248,32 @@ void Rigidbody2D::MoveRotationFromQuaternion(const Quaternionf& rotation)
     MoveToAngle(GetAngle2D(rotation));
 }
 
-void Rigidbody2D::FinishMovePosition()
+void Rigidbody2D::CancelMoves()
 {
-    MovementState2D& state = m_MovementState;
-    state.isMovingPosition = false;
-    if (!state.hasSavedVelocity)
-        return;
-    state.hasSavedVelocity = false;
-    if (m_Body->IsStatic())
-        return;
-    m_Body->linearVelocity = state.savedVelocity;
-    if (SqrMagnitude(state.savedVelocity) > 0)
-        m_Body->WakeUp();
-    m_Body->linearDamping = m_LinearDrag;
+    m_MovementState.targetPosition.reset();
+    m_MovementState.targetAngle.reset();
 }
 
-void Rigidbody2D::FinishMoveRotation()
+/// Gives the body its own velocities back after the step for which it had those of its moves.
+void Rigidbody2D::FinishMoves()
 {
     MovementState2D& state = m_MovementState;
-    state.isMovingRotation = false;
-    if (!state.hasSavedAngularVelocity)
-        return;
-    state.hasSavedAngularVelocity = false;
-    if (m_Body->IsStatic())
-        return;
-    m_Body->angularDamping = m_AngularDrag;
-    if (m_Body->flags & PhysicsBody2D::kFixedRotation)
-        return;
-    m_Body->angularVelocity = state.savedAngularVelocity;
-    if (state.savedAngularVelocity != 0)
-        m_Body->WakeUp();
+    if (const auto velocity = std::exchange(state.ownVelocity, {}))
+    {
+        state.targetPosition.reset();
+        m_Body->linearVelocity = *velocity;
+        m_Body->linearDamping = m_LinearDrag;
+        if (SqrMagnitude(*velocity) > 0)
+            m_Body->WakeUp();
+    }
+    if (const auto velocity = std::exchange(state.ownAngularVelocity, {}))
+    {
+        state.targetAngle.reset();
+        m_Body->angularVelocity = *velocity;
+        m_Body->angularDamping = m_AngularDrag;
+        if (*velocity != 0)
+            m_Body->WakeUp();
+    }
 }
 
 // --- From and to the transform ---
@@ -283,55 +286,52 @@ static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to)
     pose.rotation = turn * pose.rotation;
 }
 
-bool Rigidbody2D::CarryOnItsWay(const Pose2D& shown)
+void Rigidbody2D::GoAlong(const Pose2D& seen)
 {
     MovementState2D& state = m_MovementState;
-    if (!IsInterpolatedNow(state))
-    {
-        if (state.isAhead || !(state.isMovingPosition || state.isMovingRotation))
-            return false;
-        const Vector2f& place = m_Body->transform.position;
-        state.current = {{place.x, place.y, shown.position.z}, WithAngle2D(shown.rotation, GetAngle())};
-        ResetPoses();
-    }
-    Pose2D target = {Vector3f(state.targetPosition.x, state.targetPosition.y, state.shown.position.z)};
+    Pose2D target = {state.shown.position};
+    if (state.targetPosition)
+        target.position = {state.targetPosition->x, state.targetPosition->y, state.shown.position.z};
     for (Pose2D* pose : {&state.previous, &state.current, &target})
-        Carry(*pose, state.shown, shown);
-    state.targetPosition = ToVector2(target.position);
-    state.targetAngle += GetAngle2D(target.rotation);
-    return true;
+        Carry(*pose, state.shown, seen);
+    if (state.targetPosition)
+        state.targetPosition = ToVector2(target.position);
+    if (state.targetAngle)
+        *state.targetAngle += GetAngle2D(target.rotation);
 }
 
-bool Rigidbody2D::SlideOnItsWay(const Pose2D& shown, bool hasTurned)
+void Rigidbody2D::GoTo(const Pose2D& seen, bool hasMoved, bool hasTurned)
 {
     MovementState2D& state = m_MovementState;
-    const Vector3f &to = shown.position, &from = state.shown.position;
-    const float rounding = GetRounding(from);
-    const bool isPushedAlongX = std::abs(to.x - from.x) > rounding, isPushedAlongY = std::abs(to.y - from.y) > rounding;
-    // Where it is shown ahead, it was elsewhere in the last step.
-    constexpr float kJump = 10; // a transform that moved this many times the lead was placed, not pushed
-    const Pose2D ahead = GetPoseAhead(state);
-    const Vector2f lead = ToVector2(ahead.position - state.current.position);
-    const bool isPushed = Magnitude(ToVector2(to - from)) < kJump * Magnitude(lead);
-    if (!IsInterpolatedNow(state) || (isPushedAlongX && isPushedAlongY && !isPushed))
-        return false;
-    const Vector2f position = ToVector2(to) - (isPushed ? lead : Vector2f::kZero);
-    const Vector3f before = state.current.position;
-    for (Pose2D* pose : {&state.previous, &state.current})
-    {
-        if (isPushedAlongX)
-            pose->position.x = position.x;
-        if (isPushedAlongY)
-            pose->position.y = position.y;
-    }
-    state.targetPosition += ToVector2(state.current.position - before); // a move under way goes on from the new place
     if (hasTurned)
     {
-        state.isTurned = true;
-        state.current.rotation = shown.rotation;
-        FinishMoveRotation();
+        state.current.rotation = seen.rotation;
+        state.targetAngle.reset();
     }
-    return true;
+    const Vector3f &to = seen.position, &from = state.shown.position;
+    const float rounding = GetRounding(to);
+    const bool isMovedAlong[] = {std::abs(to.x - from.x) > rounding, std::abs(to.y - from.y) > rounding};
+    // Where it is shown ahead, it was elsewhere in the last step.
+    constexpr float kJump = 10; // a transform that moved this many times the lead was placed, not pushed
+    const Vector3f before = state.current.position, lead = GetPoseAhead(state).position - before;
+    const bool isPushed = Magnitude(ToVector2(to - from)) < kJump * Magnitude(ToVector2(lead));
+    if (IsInterpolatedNow(state) && (isPushed || !(isMovedAlong[0] && isMovedAlong[1])))
+    {
+        for (const int axis : {0, 1})
+            if (isMovedAlong[axis])
+                state.previous.position[axis] = state.current.position[axis] = to[axis] - (isPushed ? lead[axis] : 0);
+        if (state.targetPosition)
+            *state.targetPosition += ToVector2(state.current.position - before);
+        state.isTurned |= hasTurned;
+        return;
+    }
+    if (hasMoved)
+    {
+        state.current.position = to;
+        state.targetPosition.reset();
+        state.isPlaced = true;
+    }
+    ResetPoses();
 }
 
 void Rigidbody2D::GoOnTurning()
@@ -353,82 +353,49 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     if (!m_Body)
         return;
     MovementState2D& state = m_MovementState;
-    isAnimated = isAnimated && !m_Body->IsStatic();
-    bool isCarried = false, isOnItsWay = false;
-    if (hasMoved || hasTurned)
+    Pose2D pose;
+    GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
+    if (!IsFinite(ToVector2(pose.position)) || !std::isfinite(GetAngle2D(pose.rotation)))
     {
-        Pose2D pose;
-        GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
-        if (!IsFinite(ToVector2(pose.position)) || !std::isfinite(GetAngle2D(pose.rotation)))
-        {
-            state.isAhead = true; // there is no such place: the transform comes back
-            return;
-        }
-        // Changing only the depth of a body, or its parent, isn't meant to hold it back.
-        if (state.isPreviousValid)
-        {
-            hasMoved = hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
-            hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
-        }
-        else if (GetInterpolation() == kDontInterpolate2D && !isAnimated)
-        {
-            const Vector2f& place = m_Body->transform.position;
-            hasMoved = hasMoved && HasMoved(pose.position, {place.x, place.y, 0}, GetRounding(pose.position));
-        }
-        if (!isAnimated && (hasMoved || hasTurned))
-        {
-            isCarried = !hasMovedItself && CarryOnItsWay(pose);
-            isOnItsWay = isCarried || SlideOnItsWay(pose, hasTurned);
-        }
-        hasMoved = hasMoved || isCarried;
-        hasTurned = hasTurned || isCarried;
-        state.shown = pose;
+        state.isAhead = true; // there is no such place: the transform comes back
+        return;
     }
+    // Changing only the depth of a body, or its parent, isn't meant to hold it back.
+    hasMoved = hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
+    hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
+    isAnimated = isAnimated && !m_Body->IsStatic();
     if (!isAnimated && (hasMoved || hasTurned || hasScaled))
         for (Joint2D* joint : GetJoints())
         {
             joint->DestroyJoint(false); // measures its angle before the bodies jump
             jointsToRebuild.push_back(joint);
         }
-    if (hasMoved || hasTurned)
+    if (!hasMoved && !hasTurned)
+        return;
+    if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
     {
-        const Pose2D& place = isOnItsWay ? state.current : state.shown;
-        const Vector2f position = hasMoved ? ToVector2(place.position) : m_Body->transform.position;
-        const float before = GetAngle();
-        float angle = hasTurned ? GetAngle2D(place.rotation) : before;
-        if (isCarried) // a wheel on a wagon goes on counting its turns
-            angle = before + std::remainder(angle - before, 2 * kPi);
-        if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
-        {
-            // It pushes what is in its way.
-            if (hasMoved)
-                MovePosition(position);
-            if (hasTurned)
-                MoveToAngle(angle);
-            return;
-        }
-        SetPose(position, angle);
-        RecalculateContacts();
-        if (!isAnimated && !isOnItsWay)
-            FinishJump(hasMoved, hasTurned);
+        // It pushes what is in its way.
+        if (hasMoved)
+            MovePosition(ToVector2(pose.position));
+        if (hasTurned)
+            MoveToAngle(GetAngle2D(pose.rotation));
+        state.shown = pose;
+        return;
     }
-}
-
-void Rigidbody2D::FinishJump(bool hasMoved, bool hasTurned)
-{
-    MovementState2D& state = m_MovementState;
-    state.isPlaced |= hasMoved;
-    state.current = state.shown;
-    if (!hasMoved) // the transform's position may lag behind the body's
-    {
-        state.current.position.x = m_Body->transform.position.x;
-        state.current.position.y = m_Body->transform.position.y;
-    }
-    ResetPoses();
-    if (hasMoved)
-        FinishMovePosition();
-    if (hasTurned)
-        FinishMoveRotation();
+    if (isAnimated)
+        state.current = {hasMoved ? pose.position : state.current.position,
+                         hasTurned ? pose.rotation : state.current.rotation};
+    else if (hasMovedItself)
+        GoTo(pose, hasMoved, hasTurned);
+    else
+        GoAlong(pose);
+    state.shown = pose;
+    const float before = GetAngle();
+    float angle = hasTurned ? GetAngle2D(state.current.rotation) : before;
+    if (!hasMovedItself) // a wheel on a wagon goes on counting its turns
+        angle = before + std::remainder(angle - before, kFullTurn);
+    SetPose(ToVector2(state.current.position), angle);
+    RecalculateContacts();
 }
 
 bool Rigidbody2D::GoBeside(const Rigidbody2D& leader)
@@ -472,9 +439,10 @@ void Rigidbody2D::ResetInvalidPose()
 
 void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
 {
-    const bool isAhead = std::exchange(m_MovementState.isAhead, false);
-    m_MovementState.isPlaced = false;
-    m_MovementState.lastCarrier = {};
+    MovementState2D& state = m_MovementState;
+    const bool isAhead = std::exchange(state.isAhead, false);
+    state.isPlaced = false;
+    state.lastCarrier = {};
     if (!m_Body)
         return;
     Transform& transform = GetTransform();
@@ -482,14 +450,12 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     if (!m_Simulated && !isAhead)
     {
         if (hasMovingFrame)
-            SetPose(ToVector2(transform.GetPosition()), GetAngle2D(transform.GetRotation()));
+            TakePoseOfTransform();
         return;
     }
-    const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
-    const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
-    m_MovementState.spinByAnimation = std::exchange(m_MovementState.isAnimated, false) ? m_Body->angularVelocity : 0;
-    const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
-    if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
+    state.spinByAnimation = std::exchange(state.isAnimated, false) ? m_Body->angularVelocity : 0;
+    const bool wasAwake = std::exchange(state.wasAwake, m_Body->IsAwake());
+    if (m_Body->IsAwake() || wasAwake || hasMovingFrame || isAhead)
     {
         if (!std::isfinite(GetAngle()) || !IsFinite(m_Body->transform.position))
             ResetInvalidPose();
@@ -498,22 +464,19 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
         // A kinematic body goes along with its parent, but for what it was told to do itself.
         const bool followsParent = m_BodyType == kKinematicRigidbody && m_ParentBody && m_ParentBody->m_Body &&
                                    m_ParentBody->m_Body->IsAwake();
-        if (!followsParent || wasMovingPosition)
+        if (!followsParent || state.ownVelocity)
         {
             pose.position.x = m_Body->transform.position.x;
             pose.position.y = m_Body->transform.position.y;
         }
-        if (!followsParent || wasMovingRotation)
+        if (!followsParent || state.ownAngularVelocity)
             pose.rotation = WithAngle2D(pose.rotation, GetAngle());
         transform.SetPositionAndRotationExcluding(pose.position, pose.rotation, excludedSystems);
         if (followsParent)
             Place(ToVector2(pose.position), GetAngle2D(pose.rotation));
-        m_MovementState.current = m_MovementState.shown = pose;
+        state.current = state.shown = pose;
     }
-    if (wasMovingPosition)
-        FinishMovePosition();
-    if (wasMovingRotation)
-        FinishMoveRotation();
+    FinishMoves();
 }
 
 void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
@@ -523,7 +486,7 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     const float angle = GetAngle2D(motion->targetRotation);
     // The last move may still wait for its step, and the transform doesn't show it yet. It counts also when a script
     // has turned the transform meanwhile.
-    const float waiting = m_MovementState.isMovingRotation ? m_MovementState.targetAngle - GetAngle() : 0;
+    const float waiting = m_MovementState.targetAngle.value_or(GetAngle()) - GetAngle();
     const auto turn = [&]
     {
         GoOnTurning();
@@ -539,14 +502,13 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
         const Vector3f position =
             transform.GetPosition() + Vector3f(motion->deltaPosition.x, motion->deltaPosition.y, 0);
         transform.SetPositionAndRotation(position, WithAngle2D(transform.GetRotation(), angle));
-        SetPose(ToVector2(position), angle);
+        TakePoseOfTransform();
     }
     else if (m_BodyType == kKinematicRigidbody)
     {
         GetPhysics2DManager()->SyncTransforms(); // a parent that has moved would end the moves
         // The last move may still wait for its step.
-        const Vector2f from =
-            m_MovementState.isMovingPosition ? m_MovementState.targetPosition : m_Body->transform.position;
+        const Vector2f from = m_MovementState.targetPosition.value_or(m_Body->transform.position);
         MovePosition(from + ToVector2(motion->deltaPosition));
         turn();
     }

@@ -133,7 +133,7 @@ public:
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
     // moved it. Scripts that turn either of them, or move it along some axes, don't hold the body up along the others.
 
-    void BeginWay(); ///< called when a step begins; jobs may do so
+    void BeginWay();                                   ///< called when a step begins; jobs may do so
     void ShowOnItsWay(const physx::PxTransform& pose); ///< called in each frame, after its steps
     /// Called when a frame with steps begins. Brings the transform back to where the step finds it.
     void EndWay();
@@ -300,7 +300,10 @@ private:
     void Carry(const physx::PxTransform& move);
     physx::PxVec3 GetLeadAt(const Vector3f& position) const;
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
-    void MoveActor(const physx::PxTransform& pose);
+    void MoveActor(const physx::PxTransform& pose, const physx::PxTransform& knownPose);
+    /// The last pose of the transform that the body knows of. If it is elsewhere, a script has moved it since.
+    physx::PxTransform GetKnownPose() const;
+    void SetKnownPose(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;
     void LeaveHand(const Rigidbody& carrier);
     void FlyBeside(const Rigidbody& carrier);
@@ -323,6 +326,8 @@ private:
         kTransformIsBehind   // a script has moved the actor
     };
     TransformState m_TransformState = kTransformRests;
+    Vector3f m_PositionBehind = Vector3f::kZero; // of a transform that is behind
+    Quaternionf m_RotationBehind = Quaternionf::kIdentity;
     int32_t m_SceneDepth = -1; // in the scene's lists
     uint32_t m_SceneIndex = 0;
     int32_t m_InterpolationIndex = -1; // in the scene

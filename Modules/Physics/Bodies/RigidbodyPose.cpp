@@ -103,11 +103,32 @@ void Rigidbody::SetKinematicTarget(const PxTransform& target, bool followsTransf
     m_KinematicFollowsTransform = followsTransform;
 }
 
+PxTransform Rigidbody::GetKnownPose() const
+{
+    const InterpolationEntry* entry = GetInterpolationEntry();
+    if (entry && entry->isShown)
+        return ToPx(entry->shownPosition, entry->shownRotation);
+    return m_TransformState == kTransformIsBehind ? ToPx(m_PositionBehind, m_RotationBehind) : m_Actor->getGlobalPose();
+}
+
+void Rigidbody::SetKnownPose(const PxTransform& pose)
+{
+    m_PositionBehind = FromPx(pose.p);
+    m_RotationBehind = FromPx(pose.q);
+    if (InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isShown)
+    {
+        entry->shownPosition = m_PositionBehind;
+        entry->shownRotation = m_RotationBehind;
+    }
+}
+
 void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool followsTransform)
 {
     SyncBatchQueries();
     if (!m_Actor || !IsValid(*this, position))
         return;
+    // Wherever a script has just put the transform, the actor's place comes later.
+    const PxTransform knownPose(ToPx(GetTransform().GetPosition()), GetKnownPose().q);
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), followsTransform);
     const PxTransform pose = m_Actor->getGlobalPose();
@@ -119,8 +140,10 @@ void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool follow
         RestartInterpolation();
     if (teleport)
         m_Actor->setGlobalPose(PxTransform(ToPx(position), pose.q));
-    if (!followsTransform)
-        m_TransformState = kTransformIsBehind;
+    if (followsTransform)
+        return;
+    m_TransformState = kTransformIsBehind;
+    SetKnownPose(knownPose);
 }
 
 void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool followsTransform)
@@ -128,8 +151,9 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     SyncBatchQueries();
     if (!m_Actor || !IsValid(*this, rotation))
         return;
-    if (!m_IsKinematic && !followsTransform)
-        return MoveRotation(rotation); // this keeps the body on its way between two steps
+    const PxTransform knownPose(GetKnownPose().p, ToPx(GetTransform().GetRotation()));
+    if (!m_IsKinematic && !followsTransform) // this keeps the body on its way between two steps
+        return MoveActor(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)), knownPose);
     PxTransform pose(m_Actor->getGlobalPose().p, ToPx(rotation));
     if (m_IsKinematic)
     {
@@ -154,8 +178,10 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
     }
     if (teleport)
         m_Actor->setGlobalPose(pose);
-    if (!followsTransform)
-        m_TransformState = kTransformIsBehind;
+    if (followsTransform)
+        return;
+    m_TransformState = kTransformIsBehind;
+    SetKnownPose(knownPose);
 }
 
 void Rigidbody::GoOnTurning()
@@ -177,7 +203,7 @@ void Rigidbody::GoOnTurning()
     m_Actor->setGlobalPose(PxTransform(seen.p, getRotationAfter(entry->lag)), false);
 }
 
-void Rigidbody::MoveActor(const PxTransform& pose)
+void Rigidbody::MoveActor(const PxTransform& pose, const PxTransform& knownPose)
 {
     if (InterpolationEntry* entry = GetInterpolationEntry())
     {
@@ -187,6 +213,7 @@ void Rigidbody::MoveActor(const PxTransform& pose)
     }
     m_Actor->setGlobalPose(pose);
     m_TransformState = kTransformIsBehind;
+    SetKnownPose(knownPose);
 }
 
 void Rigidbody::MovePosition(const Vector3f& position)
@@ -197,7 +224,7 @@ void Rigidbody::MovePosition(const Vector3f& position)
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), false);
     else
-        MoveActor(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
+        MoveActor(PxTransform(ToPx(position), m_Actor->getGlobalPose().q), GetKnownPose());
 }
 
 void Rigidbody::MoveRotation(const Quaternionf& rotation)
@@ -208,7 +235,7 @@ void Rigidbody::MoveRotation(const Quaternionf& rotation)
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), false);
     else
-        MoveActor(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
+        MoveActor(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)), GetKnownPose());
 }
 
 void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
@@ -219,7 +246,7 @@ void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
     if (m_IsKinematic)
         SetKinematicTarget(ToPx(position, rotation), false);
     else
-        MoveActor(ToPx(position, rotation));
+        MoveActor(ToPx(position, rotation), GetKnownPose());
 }
 
 // --- From and to the transform ---
@@ -295,23 +322,16 @@ void Rigidbody::PushTransformToActor(bool teleport)
 
 bool Rigidbody::CarryOnItsWay()
 {
-    InterpolationEntry* const entry = GetInterpolationEntry();
-    const bool isShown = entry && entry->isShown;
+    const InterpolationEntry* const entry = GetInterpolationEntry();
+    const bool isShown = entry && entry->isShown, isBehind = m_InScene && m_TransformState == kTransformIsBehind;
     PxTransform target;
-    const bool goesToTarget = m_InScene && m_IsKinematic && !m_KinematicFollowsTransform &&
-                              m_TransformState != kTransformIsBehind && m_Actor->getKinematicTarget(target);
-    if (!isShown && !goesToTarget)
-        return false;
+    const bool goesToTarget =
+        m_InScene && m_IsKinematic && !m_KinematicFollowsTransform && m_Actor->getKinematicTarget(target);
     const PxTransform pose = GetTransformPose(*this);
-    if (!IsPlace(pose))
+    if (!(isShown || isBehind || goesToTarget) || !IsPlace(pose))
         return false;
-    const PxTransform last = isShown ? ToPx(entry->shownPosition, entry->shownRotation) : m_Actor->getGlobalPose();
-    Carry(pose * last.getInverse());
-    if (isShown)
-    {
-        entry->shownPosition = FromPx(pose.p);
-        entry->shownRotation = FromPx(pose.q);
-    }
+    Carry(pose * GetKnownPose().getInverse());
+    SetKnownPose(pose);
     return true;
 }
 
@@ -592,13 +612,17 @@ void Rigidbody::RestartInterpolation()
 uint32_t Rigidbody::GetAxesMovedTo(const Vector3f& position) const
 {
     const InterpolationEntry* entry = FollowsTransform() ? nullptr : GetInterpolationEntry();
-    return entry && entry->isShown ? FindAxesBetween(entry->shownPosition, position) : kAllAxes;
+    if (entry && entry->isShown)
+        return FindAxesBetween(entry->shownPosition, position);
+    return m_TransformState == kTransformIsBehind && FindAxesBetween(m_PositionBehind, position) == 0 ? 0 : kAllAxes;
 }
 
 bool Rigidbody::IsShownAt(const Quaternionf& rotation) const
 {
     const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
-    return entry && entry->isShown && PoseMatches(ToPx({}, entry->shownRotation), ToPx({}, rotation));
+    const bool isShown = entry && entry->isShown;
+    return (isShown || m_TransformState == kTransformIsBehind) &&
+           PoseMatches(ToPx({}, isShown ? entry->shownRotation : m_RotationBehind), ToPx({}, rotation));
 }
 
 // --- Animations ---

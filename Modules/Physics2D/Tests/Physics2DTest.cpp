@@ -104,6 +104,16 @@ TEST_F(Physics2DTest, InterpolatedBodiesAreSeenWhereTheySleep)
     EXPECT_TRUE(body.IsSleeping());
 }
 
+TEST_F(Physics2DTest, SlowBodiesAreSeenWhereTheyFallAsleep)
+{
+    auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
+    body.SetGravityScale(0);
+    body.SetVelocity({0.005F, 0});
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    EXPECT_EQ(body.GetTransform().GetPosition().x, body.GetPosition().x);
+}
+
 TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
 {
     Physics2DManager& manager = *GetPhysics2DManager();
@@ -432,6 +442,30 @@ TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsMoveThemOtherwise)
     }
 }
 
+TEST_F(Physics2DTest, WheelsSpinEvenlyWhileScriptsPushThemAside)
+{
+    constexpr float kFrame = 1 / 30.0F, kSpeed = 180;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    auto& wheel = Add<Rigidbody2D>(MakeGameObject("Wheel", {}));
+    wheel.SetGravityScale(0);
+    wheel.SetAngularDrag(0);
+    wheel.SetInterpolation(kInterpolate2D);
+    wheel.SetAngularVelocity(kSpeed);
+    Transform& transform = wheel.GetTransform();
+    float last = 0;
+    for (int i = 0; i < 20; ++i)
+    {
+        RunPhysicsFrame();
+        const float angle = GetAngle2D(transform.GetRotation()) * kRadiansToDegrees;
+        if (i > 2)
+        {
+            EXPECT_NEAR(std::remainder(angle - last, 360.0F), kSpeed * kFrame, 0.01F) << "frame " << i;
+        }
+        last = angle;
+        transform.SetPosition(transform.GetPosition() + Vector3f(0.01F, 0.01F, 0));
+    }
+}
+
 /// Clouds begin anew on the other side, and the wind drives them. Scripts do so in the step in which they move them on.
 TEST_F(Physics2DTest, MovesGoOnFromWhereScriptsPutTheTransform)
 {
@@ -470,6 +504,77 @@ TEST_F(Physics2DTest, HeroesWalkAsFarWhileAScriptSetsTheirDepth)
         EXPECT_NEAR(transform.GetPosition().y, -2, 1e-4F) << int(interpolation);
         EXPECT_EQ(transform.GetPosition().z, 19);
     }
+}
+
+/// Whatever else a script does to the transform before the next step.
+TEST_F(Physics2DTest, BodiesAreWhereScriptsHaveLastPutThem)
+{
+    struct Case
+    {
+        const char* name;
+        void (*act)(Rigidbody2D& body, Transform& transform, Transform& ship);
+        Vector2f end;
+    };
+    static constexpr auto place = [](Rigidbody2D& body)
+    {
+        body.SetPosition({5, 3});
+        body.SetRotation(30);
+    };
+    const Case cases[] = {
+        {"its depth changes",
+         [](Rigidbody2D& body, Transform& transform, Transform&)
+         {
+             place(body);
+             transform.SetLocalPosition(transform.GetLocalPosition() + Vector3f(0, 0, 7));
+         },
+         {5, 3}},
+        {"it gets another parent",
+         [](Rigidbody2D& body, Transform& transform, Transform&) { place(body), transform.SetParent(nullptr); },
+         {5, 3}},
+        {"its ship moves",
+         [](Rigidbody2D& body, Transform&, Transform& ship) {
+             place(body), ship.SetPosition({1, 0, 0});
+         },
+         {6, 3}},
+        {"its transform was elsewhere",
+         [](Rigidbody2D& body, Transform& transform, Transform&)
+         {
+             transform.SetPositionAndRotation({9, 9, 0}, EulerToQuaternion({0, 0, 1}));
+             place(body);
+         },
+         {5, 3}},
+        {"it is off for a moment",
+         [](Rigidbody2D& body, Transform& transform, Transform&)
+         {
+             place(body);
+             transform.GetGameObject().SetActive(false);
+             transform.GetGameObject().SetActive(true);
+         },
+         {5, 3}},
+        {"its transform is placed later",
+         [](Rigidbody2D& body, Transform& transform, Transform&) {
+             place(body), transform.SetPosition({9, 0, 0});
+         },
+         {9, 0}},
+    };
+    for (const Case& each : cases)
+        for (const RigidbodyType2D type : {kDynamicRigidbody, kKinematicRigidbody, kStaticRigidbody})
+            for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
+            {
+                SCOPED_TRACE(each.name);
+                Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
+                auto& body = Add<Rigidbody2D>(MakeGameObject("Sailor", {}));
+                body.GetTransform().SetParent(&ship);
+                body.SetGravityScale(0);
+                body.SetBodyType(type);
+                body.SetInterpolation(interpolation);
+                Step(2);
+                each.act(body, body.GetTransform(), ship);
+                Step(2);
+                EXPECT_LT(Magnitude(body.GetPosition() - each.end), 1e-4F) << int(type) << ' ' << int(interpolation);
+                EXPECT_NEAR(body.GetRotation(), 30, 1e-3F) << int(type) << ' ' << int(interpolation);
+                DestroyObjectImmediate(&body.GetGameObject());
+            }
 }
 
 TEST_F(Physics2DTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)

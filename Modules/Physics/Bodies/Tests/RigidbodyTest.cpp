@@ -975,17 +975,87 @@ TEST_F(RigidbodyTest, WhatMovePositionMovesGoesOnEvenlyWhileAScriptTurnsAndLifts
     }
 }
 
+/// Whatever else a script does to the transform before the next step.
+TEST_F(RigidbodyTest, BodiesAreWhereScriptsHaveLastPutThem)
+{
+    const Vector3f place(5, 3, 0);
+    const Quaternionf turn = EulerToQuaternion({0, 0, 0.5F});
+    struct Case
+    {
+        const char* name;
+        std::function<void(Transform&transform, Transform&ship)> before, after;
+        Vector3f end;
+    };
+    const auto nothing = [](Transform&, Transform&) {};
+    const Case cases[] = {
+        {"it gets another parent", nothing, [](Transform& t, Transform&) { t.SetParent(nullptr); }, place},
+        {"its ship moves",
+         nothing,
+         [](Transform&, Transform& ship) {
+             ship.SetPosition({1, 0, 0});
+         },
+         {6, 3, 0}},
+        {"its ship has moved",
+         [](Transform&, Transform& ship) {
+             ship.SetPosition({1, 0, 0});
+         },
+         nothing, place},
+        {"its transform was elsewhere",
+         [](Transform& t, Transform&) {
+             t.SetPositionAndRotation({9, 9, 9}, EulerToQuaternion({0, 1, 0}));
+         },
+         nothing, place},
+        {"its transform is placed later",
+         nothing,
+         [](Transform& t, Transform&) {
+             t.SetPosition({9, 0, 0});
+         },
+         {9, 0, 0}},
+        {"it is off for a moment", nothing,
+         [](Transform& t, Transform&)
+         {
+             t.GetGameObject().SetActive(false);
+             t.GetGameObject().SetActive(true);
+         },
+         place},
+    };
+    for (const Case& each : cases)
+        for (const bool isKinematic : {false, true})
+            for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate})
+            {
+                SCOPED_TRACE(std::string(each.name) + (isKinematic ? ", kinematic" : "") +
+                             (interpolation ? ", interpolated" : ""));
+                Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
+                Rigidbody& body = MakeBody();
+                Transform& transform = body.GetTransform();
+                transform.SetParent(&ship);
+                body.SetIsKinematic(isKinematic);
+                body.SetInterpolation(interpolation);
+                Step(2);
+                each.before(transform, ship);
+                body.SetPosition(place);
+                body.SetRotation(turn);
+                each.after(transform, ship);
+                Step(2);
+                EXPECT_LT(Magnitude(body.GetPosition() - each.end), 1e-4F);
+                EXPECT_GT(std::abs(Dot(body.GetRotation(), turn)), 0.99999F);
+                DestroyObjectImmediate(&body.GetGameObject());
+            }
+}
+
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
     for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
-        for (const int moment : {0, 1, 2}) // in FixedUpdate, after the step, in Update
+        for (int way = 0; way < 6; ++way)
         {
-            SCOPED_TRACE("interpolation " + std::to_string(interpolation) + ", moment " + std::to_string(moment));
+            const bool isKinematic = way % 2;
+            const int moment = way / 2; // in FixedUpdate, after the step, in Update
+            SCOPED_TRACE("interpolation " + std::to_string(interpolation) + ", way " + std::to_string(way));
             Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
             Rigidbody& sailor = MakeBody();
             sailor.GetTransform().SetParent(&ship);
-            sailor.SetIsKinematic(true);
+            sailor.SetIsKinematic(isKinematic);
             sailor.SetInterpolation(interpolation);
             const auto sail = [&](int now)
             { now == moment ? ship.SetPosition(ship.GetPosition() + Vector3f(0.03F, 0, 0)) : void(); };

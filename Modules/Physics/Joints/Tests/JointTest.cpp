@@ -11,6 +11,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -435,11 +436,11 @@ TEST_F(JointTest, AnglesOutliveAPause)
         copy.Deactivate();
         // Whoever turns it meanwhile says where it belongs.
         door.GetGameObject().Deactivate();
-        door.GetTransform().SetRotation(Quaternionf::kIdentity);
+        door.GetTransform().SetRotation(EulerToQuaternion({0, -45 * kDegreesToRadians, 0}));
         door.GetGameObject().Activate();
         EXPECT_NEAR(door.GetAngle(), 0, 1);
         Step(100);
-        expectAngle(45);
+        expectAngle(0);
         if (hasPost) // and whoever tilts the post leaves the door where it is
         {
             post.GetGameObject().Deactivate();
@@ -532,6 +533,12 @@ TEST_F(JointTest, PlacesOutliveAPause)
             Step(300);
             ExpectNear(body.GetPosition(), place, 0.05F);
         }
+        for (GameObject* object : {&body.GetGameObject(), &post.GetGameObject()})
+            object->Deactivate();
+        for (GameObject* object : {&body.GetGameObject(), &post.GetGameObject()}) // the post comes later
+            object->Activate();
+        Step(300);
+        ExpectNear(body.GetPosition(), place, 0.05F);
         auto& copy = *CloneObject(body.GetGameObject());
         body.GetGameObject().Deactivate();
         Step(300);
@@ -737,6 +744,11 @@ TEST_F(JointTest, NewJointsTellWhereTheyHold)
 {
     auto& hinge = MakeJoint<HingeJoint>({3, 4, 5});
     ExpectNear(hinge.GetConnectedAnchor(), {3, 4, 5});
+    Rigidbody& post = MakeBody({1, 1, 1});
+    post.GetGameObject().Deactivate();
+    hinge.SetConnectedBody(&post);
+    ExpectNear(hinge.GetConnectedAnchor(), {2, 3, 4});
+    hinge.SetConnectedBody(nullptr);
     hinge.SetAutoConfigureConnectedAnchor(false);
     Step(20);
     ExpectNear(hinge.GetTransform().GetPosition(), {3, 4, 5}, 0.01F);
@@ -929,7 +941,9 @@ TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
     auto& arm = Add<FixedJoint>(bodies[1]->GetGameObject());
     arm.SetAnchor({-1, 0.5F, 0});
     arm.SetConnectedBody(bodies[0]);
-    Add<FixedJoint>(bodies[0]->GetGameObject()).SetConnectedBody(bodies[2]);
+    auto& belt = Add<FixedJoint>(bodies[0]->GetGameObject());
+    belt.SetAnchor({0.5F, 1, 0});
+    belt.SetConnectedBody(bodies[2]);
     for (GameObject* const whole : {&puppet, &bodies[0]->GetGameObject()})
         for (const Vector3f& scale : scales)
         {
