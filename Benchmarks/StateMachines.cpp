@@ -52,6 +52,7 @@ struct SilentMixer final : StateMixer
     void SetEmpty(StatePlayer, bool) override {}
     bool HasMotion(StatePlayer) const override { return true; }
     void SetWeights(float, float) override {}
+    void LeaveCurrentAt(double) override {}
     void FinishTransition() override {}
     void FreezeSource(bool, bool) override {}
     void CaptureSource() override {}

@@ -47,8 +47,8 @@ struct JPGErrors
     jmp_buf jump;
 };
 
-/// Returns false when the picture is damaged, or has another size. The library may leave it by a long jump: nothing here
-/// may need a destructor.
+/// Returns false when the picture is damaged, or has another size. The library may leave it by a long jump: nothing
+/// here may need a destructor.
 bool DecodeJPG(const uint8_t* data, size_t size, int32_t width, int32_t height, uint8_t* out)
 {
     JPGErrors errors;

@@ -57,9 +57,9 @@ private:
     Point GetCursorLocation(const Window& window, Point inSdl) const;
     void ForgetScreens();
 
-    std::vector<Screen> m_Screens;     // empty: has to be asked for
-    uint64_t m_EventTicks = 0;         // see Event
-    uint32_t m_ModifierFlags = 0;      // as they were at the event; SDL only tells those at the latest one
+    std::vector<Screen> m_Screens; // empty: has to be asked for
+    uint64_t m_EventTicks = 0;     // see Event
+    uint32_t m_ModifierFlags = 0;  // as they were at the event; SDL only tells those at the latest one
     mutable RestingMouse m_Mouse;
     std::optional<Point> m_CapturedAt; // where the cursor stays while the mouse is captured
 };

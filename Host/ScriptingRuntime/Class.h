@@ -163,6 +163,8 @@ public:
     {
         static_assert(std::is_base_of_v<Owner, T>);
         static_assert(!std::is_same_v<F, std::string>, "a text that is stored is a String*");
+        static_assert(std::is_trivially_destructible_v<F>,
+                      "fields hold no memory of their own: take a List* or Array*");
         alignas(T) static char s_Place[sizeof(T)]; // never constructed, as only the distance counts
         T* object = reinterpret_cast<T*>(s_Place);
         size_t offset = reinterpret_cast<char*>(&(object->*field)) - s_Place;

@@ -59,11 +59,7 @@ void RendererWatch::OnRendererEvent(void* userData, Object* renderer, int32_t ev
     if (event < kObjectBecameVisible || event > kObjectWillBeDestroyed)
         return;
     if (event == kObjectWillBeDestroyed)
-    {
-        int32_t* place = std::find(watch.m_Renderers.begin(), watch.m_Renderers.end(), renderer->GetInstanceID());
-        if (place != watch.m_Renderers.end())
-            watch.m_Renderers.erase_swap_back(place);
-    }
+        erase_swap_back(watch.m_Renderers, renderer->GetInstanceID());
     if (event != kObjectBecameVisible && !watch.IsAnyVisible())
         if (const auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(watch.m_Root)))
             watch.Collect(*root, renderer);

@@ -12,7 +12,6 @@
 #include "Modules/Audio/ToSoundKit.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/DSPGraphModuleInterface.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/UnusedAssets.h"

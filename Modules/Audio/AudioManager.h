@@ -144,6 +144,9 @@ private:
     ~AudioManager() override;
 
     bool StartSoundSystem(int32_t outputType);
+    void CreateSoundSystem();
+    bool OpenOutput(int32_t outputType);
+    void StartClock();
     bool InitOutput(bool forceDriverRate, int32_t outputType);
     bool InitSampleRate(bool forceDriverRate, int32_t driverRate);
     bool CreateChannelGroups();

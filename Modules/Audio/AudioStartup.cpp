@@ -29,6 +29,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <cstring>
+#include <utility>
 
 namespace
 {
@@ -95,42 +96,10 @@ bool AudioManager::StartSoundSystem(int32_t outputType)
     if (m_DisableAudio)
         return false;
     if (!m_FMODSystem)
-    {
-        SoundKit::SetMemoryFunctions(kMemoryFunctions);
-        m_FMODSystem = std::make_unique<SoundKit::System>();
-        m_FMODSystem->SetFileSystem(kSoundFileFunctions);
-        m_FMODSystem->SetCallback(&FMODSystemCallback, this);
-        // How far sounds carry is for sources to say.
-        m_FMODSystem->Set3DRolloffCallback([](SoundKit::Channel&, float) { return 1.0F; });
-    }
-
-    const int32_t rateBefore = m_ClockRate;
-    m_HasNoDevice = !InitOutput(false, outputType) && !InitOutput(true, outputType);
-    if (m_HasNoDevice)
-    {
-        if (!InitOutput(false, SoundKit::kNoSound))
-        {
-            LogError("Unable to initalize any audio device (even FMOD nosound device), please check your audio drivers "
-                     "and/or hardware for malfunction");
-            m_FMODSystem.reset();
-            m_DisableAudio = true;
-            return false;
-        }
-        PrintfConsole(IsInteractiveSession()
-                          ? "FMOD failed to initialize any audio devices, running on emulated software output with no "
-                            "sound. Please check your audio drivers and/or hardware for malfunction.\n"
-                          : "FMOD initialized on nosound output\n");
-    }
-
-    // The clock goes on in the seconds that it had.
-    m_ClockRate = GetOutputSampleRate();
-    if (rateBefore != 0 && rateBefore != m_ClockRate)
-        for (uint64_t* clock : {&m_TimeBase, &m_PauseStart})
-            *clock = uint64_t(double(*clock) / rateBefore * m_ClockRate);
-    AudioMixClock& mixClock = AudioMixClock::Get();
-    mixClock.sampleRate = uint32_t(m_ClockRate);
-    mixClock.dspBufferSize = GetDSPBufferSize();
-    mixClock.currentTick = GetDSPClock();
+        CreateSoundSystem();
+    if (!OpenOutput(outputType))
+        return false;
+    StartClock();
 
     if (m_ScriptSampleBuffers)
         m_ScriptSampleBuffers->Allocate(); // blocks may have got longer
@@ -147,6 +116,50 @@ bool AudioManager::StartSoundSystem(int32_t outputType)
     GlobalCallbacks::Get().audioSystemStartedUp.Invoke();
     TellScripts(&AudioScriptingClasses::AudioSettings_InvokeOnAudioSystemStartedUp);
     return true;
+}
+
+void AudioManager::CreateSoundSystem()
+{
+    SoundKit::SetMemoryFunctions(kMemoryFunctions);
+    m_FMODSystem = std::make_unique<SoundKit::System>();
+    m_FMODSystem->SetFileSystem(kSoundFileFunctions);
+    m_FMODSystem->SetCallback(&FMODSystemCallback, this);
+    // How far sounds carry is for sources to say.
+    m_FMODSystem->Set3DRolloffCallback([](SoundKit::Channel&, float) { return 1.0F; });
+}
+
+/// Takes the silent output when no device can be had. Returns false if not even that works: there is no audio then.
+bool AudioManager::OpenOutput(int32_t outputType)
+{
+    m_HasNoDevice = !InitOutput(false, outputType) && !InitOutput(true, outputType);
+    if (!m_HasNoDevice)
+        return true;
+    if (!InitOutput(false, SoundKit::kNoSound))
+    {
+        LogError("Unable to initalize any audio device (even FMOD nosound device), please check your audio drivers "
+                 "and/or hardware for malfunction");
+        m_FMODSystem.reset();
+        m_DisableAudio = true;
+        return false;
+    }
+    PrintfConsole(IsInteractiveSession()
+                      ? "FMOD failed to initialize any audio devices, running on emulated software output with no "
+                        "sound. Please check your audio drivers and/or hardware for malfunction.\n"
+                      : "FMOD initialized on nosound output\n");
+    return true;
+}
+
+/// The clock goes on in the seconds that it had.
+void AudioManager::StartClock()
+{
+    const int32_t rateBefore = std::exchange(m_ClockRate, GetOutputSampleRate());
+    if (rateBefore != 0 && rateBefore != m_ClockRate)
+        for (uint64_t* clock : {&m_TimeBase, &m_PauseStart})
+            *clock = uint64_t(double(*clock) / rateBefore * m_ClockRate);
+    AudioMixClock& mixClock = AudioMixClock::Get();
+    mixClock.sampleRate = uint32_t(m_ClockRate);
+    mixClock.dspBufferSize = GetDSPBufferSize();
+    mixClock.currentTick = GetDSPClock();
 }
 
 bool AudioManager::CreateChannelGroups()

@@ -2,7 +2,6 @@
 
 #include "Modules/ContentLoad/ContentFileLoader.h"
 #include "Runtime/Allocator/Allocate.h"
-#include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"

@@ -3,6 +3,7 @@
 #include "Runtime/Core/StringSplit.h"
 
 #include <algorithm>
+#include <span>
 
 uint32_t CrashUserMetadata::FindPosition(core::string_ref key) const
 {
@@ -51,7 +52,7 @@ void CrashUserMetadata::Set(core::string_ref key, core::string_ref value)
     if (isNew && present.count == kMaxCount)
         return;
     uint8_t slot = 0;
-    while (std::find(present.slots, present.slots + present.count, slot) != present.slots + present.count)
+    while (contains(std::span(present.slots, present.count), slot))
         ++slot;
     core::CopyStringBounded(m_Slots[slot].key, sizeof(m_Slots[slot].key), key.data(), key.size());
     core::CopyStringBounded(m_Slots[slot].value, sizeof(m_Slots[slot].value), value.data(), value.size());

@@ -25,7 +25,7 @@ ScriptCurlRequest::~ScriptCurlRequest()
 {
     {
         Mutex::AutoLock lock(s_RequestsMutex);
-        s_Requests.erase_swap_back(std::find(s_Requests.begin(), s_Requests.end(), this));
+        erase_swap_back(s_Requests, this);
     }
     curl_easy_cleanup(m_Handle);
     for (const std::deque<Piece>* const pieces : {&m_Received, &m_ToSend})

@@ -2,7 +2,6 @@
 
 #include "Modules/IMGUI/IMGUIScriptingClasses.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
 static ScriptingObjectPtr GetReference(ScriptingObjectPtr object, ScriptingFieldPtr field)

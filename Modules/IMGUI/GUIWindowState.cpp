@@ -120,7 +120,7 @@ GUIWindowState::WindowPtr GUIWindowState::FindOrAddWindow(int32_t id, int32_t in
             m_ModalWindow = window;
         else
             m_Windows.push_back(window);
-        m_HasChanged = true;
+        m_IsOrderDirty = true;
     }
     else if (isModal && window != m_ModalWindow)
     {
@@ -132,14 +132,14 @@ GUIWindowState::WindowPtr GUIWindowState::FindOrAddWindow(int32_t id, int32_t in
         {
             m_ModalWindow = window;
             std::erase(m_Windows, window);
-            m_HasChanged = true;
+            m_IsOrderDirty = true;
         }
     }
     else if (!isModal && window == m_ModalWindow)
     {
         window->depth = -1; // it stays on top
         m_Windows.push_back(std::exchange(m_ModalWindow, nullptr));
-        m_HasChanged = true;
+        m_IsOrderDirty = true;
     }
     return window;
 }
@@ -236,7 +236,7 @@ void GUIWindowState::BringToFront(int32_t id)
     for (const WindowPtr& other : m_Windows)
         front = std::min(front, other->depth);
     window->depth = front - 1;
-    m_HasChanged = true;
+    m_IsOrderDirty = true;
 }
 
 void GUIWindowState::BringToBack(int32_t id)
@@ -248,7 +248,7 @@ void GUIWindowState::BringToBack(int32_t id)
     for (const WindowPtr& other : m_Windows)
         back = std::max(back, other->depth);
     window->depth = back + 1;
-    m_HasChanged = true;
+    m_IsOrderDirty = true;
 }
 
 void GUIWindowState::FocusWindow(int32_t id)
@@ -311,7 +311,7 @@ void GUIWindowState::Sort()
                      [](const WindowPtr& a, const WindowPtr& b) { return a->depth < b->depth; });
     for (size_t i = 0; i < m_Windows.size(); ++i)
         m_Windows[i]->depth = int32_t(i);
-    m_HasChanged = false;
+    m_IsOrderDirty = false;
 }
 
 /// Leaves the GUI's matrix changed.
@@ -378,7 +378,7 @@ void GUIWindowState::BeginWindows(GUIState& state, bool resetClip, bool ignoreMo
         state.clip.BeginOnGUI(*state.event);
     {
         const SavedGUISettings saved(state);
-        if (m_HasChanged)
+        if (m_IsOrderDirty)
             Sort();
         const WindowPtr window = FindWindowForEvent(state, ignoreModal);
         if (window && window->function.HasTarget())
@@ -403,12 +403,12 @@ void GUIWindowState::RemoveUnusedWindows(bool ignoreModal)
 {
     const size_t count = m_Windows.size();
     std::erase_if(m_Windows, [](const WindowPtr& window) { return !window->isUsed; });
-    m_HasChanged = m_HasChanged || m_Windows.size() != count;
+    m_IsOrderDirty = m_IsOrderDirty || m_Windows.size() != count;
     if (!ignoreModal && m_ModalWindow && !m_ModalWindow->isUsed)
         m_ModalWindow.reset();
     if (!FindWindow(m_FocusedWindowID)) // a modal window keeps the focus, too, so that one can type into it
         m_FocusedWindowID = kNoWindow;
-    if (m_HasChanged)
+    if (m_IsOrderDirty)
         Sort();
 }
 

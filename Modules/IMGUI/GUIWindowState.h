@@ -77,5 +77,5 @@ private:
     WindowPtr m_ModalWindow;          // isn't in the list
     WindowPtr m_CurrentWindow;
     int32_t m_FocusedWindowID = kNoWindow;
-    bool m_HasChanged = false; // the list must be sorted
+    bool m_IsOrderDirty = false; // the list must be sorted
 };

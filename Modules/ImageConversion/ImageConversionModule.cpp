@@ -3,7 +3,6 @@
 #include "Modules/ImageConversion/ImageLoading.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"

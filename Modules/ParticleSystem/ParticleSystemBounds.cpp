@@ -52,7 +52,7 @@ void ParticleSystem::UpdateBoundsInJob()
 {
     ParticleBuffer& particles = m_Data->particles;
     particles.PadToFour();
-    m_State.areBoundsOld = false;
+    m_State.areBoundsDirty = false;
     if (m_State.proceduralSupported && !m_State.modifiedAtRuntime)
     {
         m_State.bounds = EstimateBounds();

@@ -7,8 +7,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
-#include <algorithm>
-
 REGISTER_NATIVE_CLASS(ParticleSystemForceField, "ParticleSystem", {.initialize = &RegisterForceFieldAnimationBinding})
 
 template <class TransferFunction>
@@ -91,7 +89,5 @@ void ParticleSystemForceFieldManager::Add(ParticleSystemForceField& field)
 
 void ParticleSystemForceFieldManager::Remove(ParticleSystemForceField& field)
 {
-    auto* const found = std::find(m_Fields.begin(), m_Fields.end(), &field);
-    if (found != m_Fields.end())
-        m_Fields.erase_swap_back(found);
+    erase_swap_back(m_Fields, &field);
 }

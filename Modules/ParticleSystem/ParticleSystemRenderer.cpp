@@ -48,7 +48,7 @@ static void UpdateBounds(ParticleSystemRenderer& renderer, ParticleSystem* syste
     const bool isLocalOwn = data.flags.hasOwnLocalBounds, isWorldOwn = data.flags.hasOwnWorldBounds;
     if (system && !isLocalOwn && !isWorldOwn)
     {
-        if (system->GetState().areBoundsOld)
+        if (system->GetState().areBoundsDirty)
             system->UpdateBoundsInJob();
         const ParticleSystemRuntimeState& state = system->GetState();
         const AABB bounds = state.bounds.ToAABB();

@@ -21,10 +21,10 @@ struct ParticleSystemEmissionState
 /// Particles that are to be made later, all at once: see EmitProcedural.
 struct ParticleEmissionBatch
 {
-    float time;       ///< on the clock of the system
-    float age;        ///< of each particle, but for those with a spacing
-    float firstAge;   ///< of the youngest particle with a spacing, in spacings
-    float spacing;    ///< how much older each such particle is than the one before
+    float time;     ///< on the clock of the system
+    float age;      ///< of each particle, but for those with a spacing
+    float firstAge; ///< of the youngest particle with a spacing, in spacings
+    float spacing;  ///< how much older each such particle is than the one before
     uint32_t count;
     uint64_t spacedCount;
 };
@@ -125,7 +125,7 @@ struct ParticleSystemRuntimeState
 
     ParticleRendererInfo renderer;
     MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< in the simulation space, with room for their size
-    bool areBoundsOld = false;                           ///< particles have come since, from other systems perhaps
+    bool areBoundsDirty = false;                         ///< particles have come since, from other systems perhaps
     float maxParticleSize = 0;                           ///< the largest size that scripts have set
     uint32_t ringIndex = 0;                              ///< the slot that a new particle takes next
 

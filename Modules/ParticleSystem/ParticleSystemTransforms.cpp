@@ -1,6 +1,5 @@
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
-#include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"

@@ -31,11 +31,6 @@ struct ChangeSystems
 ChangeSystems s_Systems;
 dynamic_array<int32_t> s_CollidersWithoutAsset(kMemPhysics); // their instance IDs
 
-uint64_t Bit(TransformChangeSystemHandle handle)
-{
-    return handle < 0 ? 0 : uint64_t(1) << handle;
-}
-
 template <class Dispatch>
 void SetInterested(Dispatch& dispatch, TransformAccess transform, int32_t handle, bool interested)
 {
@@ -92,13 +87,13 @@ void BodyIsScaled(Rigidbody& body)
 
 uint64_t GetBodyMoves()
 {
-    return Bit(s_Systems.bodyPosition) | Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyAnimation) |
-           Bit(s_Systems.bodyItself);
+    return GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
+           GetSystemBit(s_Systems.bodyAnimation) | GetSystemBit(s_Systems.bodyItself);
 }
 
 void SyncBodies()
 {
-    const uint64_t systems = GetBodyMoves() | Bit(s_Systems.bodyScale);
+    const uint64_t systems = GetBodyMoves() | GetSystemBit(s_Systems.bodyScale);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
     for (const TransformChangeRecord& change : changes)
@@ -109,12 +104,13 @@ void SyncBodies()
             continue;
         // Also one that has only got another parent counts as changed.
         bool hasMoved =
-            change.changedSystems & Bit(s_Systems.bodyPosition) && !body->IsShownAt(transform.GetPosition());
+            change.changedSystems & GetSystemBit(s_Systems.bodyPosition) && !body->IsShownAt(transform.GetPosition());
         bool hasTurned =
-            change.changedSystems & Bit(s_Systems.bodyRotation) && !body->IsShownAt(transform.GetRotation());
+            change.changedSystems & GetSystemBit(s_Systems.bodyRotation) && !body->IsShownAt(transform.GetRotation());
         // What an animation moves pushes others out of its way.
-        const bool teleport = !(body->GetIsKinematic() && change.changedSystems & Bit(s_Systems.bodyAnimation));
-        const bool isCarried = teleport && !(change.changedSystems & Bit(s_Systems.bodyItself));
+        const bool teleport =
+            !(body->GetIsKinematic() && change.changedSystems & GetSystemBit(s_Systems.bodyAnimation));
+        const bool isCarried = teleport && !(change.changedSystems & GetSystemBit(s_Systems.bodyItself));
         if (isCarried && (hasMoved || hasTurned) && body->CarryOnItsWay())
             hasMoved = hasTurned = false;
         hasMoved = hasMoved && !(teleport && body->SlideOnItsWay());
@@ -124,22 +120,21 @@ void SyncBodies()
             body->SetPosition(transform.GetPosition(), teleport, true);
         else if (hasTurned)
             body->SetRotation(transform.GetRotation(), teleport, true);
-        if (change.changedSystems & Bit(s_Systems.bodyScale))
+        if (change.changedSystems & GetSystemBit(s_Systems.bodyScale))
             BodyIsScaled(*body);
     }
 }
 
 void SyncColliders()
 {
-    const uint64_t systems = Bit(s_Systems.colliderScale) | Bit(s_Systems.colliderPose);
+    const uint64_t systems = GetSystemBit(s_Systems.colliderScale) | GetSystemBit(s_Systems.colliderPose);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
     const PhysicsSceneRecord::LateWaking wakesOnce;
     for (const TransformChangeRecord& change : changes)
-        ForEachComponent<Collider>(GetTransform({change.hierarchy, change.index}).GetGameObject(),
-                                   [&](Collider& collider) {
-                                       collider.TransformChanged(change.changedSystems & Bit(s_Systems.colliderScale));
-                                   });
+        ForEachComponent<Collider>(
+            GetTransform({change.hierarchy, change.index}).GetGameObject(), [&](Collider& collider)
+            { collider.TransformChanged(change.changedSystems & GetSystemBit(s_Systems.colliderScale)); });
 }
 
 void CreateLostColliders()
@@ -153,7 +148,7 @@ void CreateLostColliders()
 void SyncTransforms()
 {
     CreateLostColliders();
-    const uint64_t systems = GetPhysicsSystemMask() | Bit(s_Systems.bodyAnimation);
+    const uint64_t systems = GetPhysicsSystemMask() | GetSystemBit(s_Systems.bodyAnimation);
     if (!TransformChangeDispatch::Get().HasChanges(systems))
         return;
     SyncBodies();
@@ -175,7 +170,7 @@ void ForgetMove(const Transform& transform)
 void RequestColliderSync(const GameObject& gameObject)
 {
     const auto [hierarchy, index] = gameObject.GetTransform()->GetTransformAccess();
-    const uint64_t systems = hierarchy->interestedMask[index] & Bit(s_Systems.colliderPose);
+    const uint64_t systems = hierarchy->interestedMask[index] & GetSystemBit(s_Systems.colliderPose);
     hierarchy->changedMask[index] |= systems;
     hierarchy->combinedChangedMask |= systems;
     TransformChangeDispatch::Get().QueueHierarchy(*hierarchy);
@@ -195,8 +190,9 @@ void SyncTransformsIfAutomatic()
 
 uint64_t GetPhysicsSystemMask()
 {
-    return Bit(s_Systems.colliderScale) | Bit(s_Systems.colliderPose) | Bit(s_Systems.bodyPosition) |
-           Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyScale) | Bit(s_Systems.bodyItself);
+    return GetSystemBit(s_Systems.colliderScale) | GetSystemBit(s_Systems.colliderPose) |
+           GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
+           GetSystemBit(s_Systems.bodyScale) | GetSystemBit(s_Systems.bodyItself);
 }
 
 // --- Who is watched ---

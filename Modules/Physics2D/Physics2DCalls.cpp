@@ -4,7 +4,6 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/GameCode/GameObject.h"
 
 #define PHYSICS "QuarnEngine.Physics2D"
 

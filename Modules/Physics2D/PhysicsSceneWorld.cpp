@@ -56,20 +56,20 @@ void PhysicsSceneWorld::AddBody(Rigidbody2D& body)
         depth = kDepthCount - 1;
     }
     m_Bodies[depth].PushBack(body.GetSceneNode());
-    m_AreMovementStatesStale = true;
+    m_AreMovementStatesDirty = true;
 }
 
 void PhysicsSceneWorld::RemoveBody(Rigidbody2D& body)
 {
     body.GetSceneNode().Unlink();
-    m_AreMovementStatesStale = true;
+    m_AreMovementStatesDirty = true;
 }
 
 const dynamic_array<MovementState2D*>& PhysicsSceneWorld::GetMovementStates()
 {
-    if (m_AreMovementStatesStale)
+    if (m_AreMovementStatesDirty)
     {
-        m_AreMovementStatesStale = false;
+        m_AreMovementStatesDirty = false;
         m_MovementStates.clear();
         ForEachBody(
             [&](Rigidbody2D& body)

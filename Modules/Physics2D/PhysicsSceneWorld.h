@@ -98,6 +98,6 @@ private:
     IntrusiveList<Joint2D> m_WaitingJoints;
     IntrusiveList<Effector2D> m_Effectors;
     dynamic_array<MovementState2D*> m_MovementStates{kMemPhysics2D};
-    bool m_AreMovementStatesStale = false;
+    bool m_AreMovementStatesDirty = false;
     core::hash_set<ColliderPairID, HashColliderPairID> m_IgnoredPairs{kMemPhysics2D};
 };

@@ -9,11 +9,6 @@
 
 namespace
 {
-uint64_t Bit(TransformChangeSystemHandle handle)
-{
-    return handle < 0 ? 0 : uint64_t(1) << handle;
-}
-
 template <class Dispatch>
 void SetInterested(Dispatch& dispatch, const GameObject& gameObject, int32_t handle, bool isInterested)
 {
@@ -61,8 +56,9 @@ void CollidersHaveNewParents(const TransformAccess* transforms, uint32_t count)
 
 uint64_t Physics2DManager::GetSystemMask() const
 {
-    return Bit(m_Systems.bodyPosition) | Bit(m_Systems.bodyRotation) | Bit(m_Systems.bodyScale) |
-           Bit(m_Systems.bodyAnimation) | Bit(m_Systems.bodyItself) | Bit(m_Systems.collider);
+    return GetSystemBit(m_Systems.bodyPosition) | GetSystemBit(m_Systems.bodyRotation) |
+           GetSystemBit(m_Systems.bodyScale) | GetSystemBit(m_Systems.bodyAnimation) |
+           GetSystemBit(m_Systems.bodyItself) | GetSystemBit(m_Systems.collider);
 }
 
 void Physics2DManager::SyncTransforms()
@@ -87,15 +83,16 @@ void Physics2DManager::AutoSyncTransforms()
 void Physics2DManager::SyncBodies()
 {
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
-    TransformChangeDispatch::Get().GetChangedTransformsWithMasks(GetSystemMask() & ~Bit(m_Systems.collider), changes);
+    TransformChangeDispatch::Get().GetChangedTransformsWithMasks(GetSystemMask() & ~GetSystemBit(m_Systems.collider),
+                                                                 changes);
     dynamic_array<Joint2D*> joints(kMemTempAlloc);
     for (const TransformChangeRecord& change : changes)
         if (auto* body = GetGameObject({change.hierarchy, change.index}).GetComponent<Rigidbody2D>())
-            body->FollowTransform(change.changedSystems & Bit(m_Systems.bodyPosition),
-                                  change.changedSystems & Bit(m_Systems.bodyRotation),
-                                  change.changedSystems & Bit(m_Systems.bodyScale),
-                                  change.changedSystems & Bit(m_Systems.bodyAnimation),
-                                  change.changedSystems & Bit(m_Systems.bodyItself), joints);
+            body->FollowTransform(change.changedSystems & GetSystemBit(m_Systems.bodyPosition),
+                                  change.changedSystems & GetSystemBit(m_Systems.bodyRotation),
+                                  change.changedSystems & GetSystemBit(m_Systems.bodyScale),
+                                  change.changedSystems & GetSystemBit(m_Systems.bodyAnimation),
+                                  change.changedSystems & GetSystemBit(m_Systems.bodyItself), joints);
     for (const Joint2D* joint : joints)
         for (Rigidbody2D* body : {joint->GetAttachedRigidbody(), static_cast<Rigidbody2D*>(joint->GetConnectedBody())})
             if (body)

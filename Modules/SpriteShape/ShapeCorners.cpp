@@ -57,14 +57,18 @@ void SpriteShapeBuilder::BuildCorner(uint32_t index)
     const uint32_t outStart = GetFirstSample(*out), inEnd = GetEndSample(*in) - 1;
     const auto getOut = [&](uint32_t i) -> Vector2f& { return m_Samples[outStart + i]; };
     const auto getIn = [&](uint32_t i) -> Vector2f& { return m_Samples[inEnd - i]; }; // away from the corner
-    const float outHalf = m_Edges[out->sprite].size.y * point.height / 2;
-    const float inHalf = m_Edges[in->sprite].size.y * point.height / 2;
 
     // The edges of both strips, to the left and to the right of somebody who follows the line
+    const auto getOffset = [&](const Segment& segment, const Vector2f& way, bool isLeft)
+    {
+        const ShapeSpriteInfo& sprite = m_Edges[segment.sprite];
+        return TurnLeft(way) * (((isLeft ? 1 : 0) - sprite.pivotY) * sprite.size.y * point.height);
+    };
     const Vector2f outWay = NormalizeSafe(getOut(1) - getOut(0)), backWay = NormalizeSafe(getIn(1) - getIn(0));
-    const Vector2f outSide = TurnLeft(outWay) * outHalf, inSide = TurnLeft(-backWay) * inHalf;
-    const Ray2D outLeft = {getOut(0) + outSide, outWay}, outRight = {getOut(0) - outSide, outWay};
-    const Ray2D inLeft = {getIn(0) + inSide, backWay}, inRight = {getIn(0) - inSide, backWay};
+    const Ray2D outLeft = {getOut(0) + getOffset(*out, outWay, true), outWay};
+    const Ray2D outRight = {getOut(0) + getOffset(*out, outWay, false), outWay};
+    const Ray2D inLeft = {getIn(0) + getOffset(*in, -backWay, true), backWay};
+    const Ray2D inRight = {getIn(0) + getOffset(*in, -backWay, false), backWay};
     const std::optional<float> left = MeasureUntil(outLeft, inLeft), right = MeasureUntil(outRight, inRight);
     if (!left || !right)
         return;
@@ -74,12 +78,12 @@ void SpriteShapeBuilder::BuildCorner(uint32_t index)
     const bool turnsRight = point.corner < kFirstLeftCorner;
     const Vector2f& inner = turnsRight ? rightMeeting : leftMeeting;
     const Vector2f& outer = turnsRight ? leftMeeting : rightMeeting;
-    Trim(getOut, GetEndSample(*out) - outStart, Magnitude(inner - (turnsRight ? outRight : outLeft).start));
-    Trim(getIn, inEnd + 1 - GetFirstSample(*in), Magnitude(inner - (turnsRight ? inRight : inLeft).start));
+    const auto getRoom = [&](const Ray2D& edge) { return Dot(inner - edge.start, edge.direction); };
+    Trim(getOut, GetEndSample(*out) - outStart, getRoom(turnsRight ? outRight : outLeft));
+    Trim(getIn, inEnd + 1 - GetFirstSample(*in), getRoom(turnsRight ? inRight : inLeft));
 
-    const float outerSide = turnsRight ? 1 : -1;
-    const Vector2f outEnd = getOut(0) + TurnLeft(NormalizeSafe(getOut(1) - getOut(0))) * (outerSide * outHalf);
-    const Vector2f inEndPoint = getIn(0) + TurnLeft(NormalizeSafe(getIn(0) - getIn(1))) * (outerSide * inHalf);
+    const Vector2f outEnd = getOut(0) + getOffset(*out, NormalizeSafe(getOut(1) - getOut(0)), turnsRight);
+    const Vector2f inEndPoint = getIn(0) + getOffset(*in, NormalizeSafe(getIn(0) - getIn(1)), turnsRight);
     const Vector2f places[] = {turnsRight ? outEnd : inEndPoint, outer, inner, turnsRight ? inEndPoint : outEnd};
 
     constexpr Vector2f kUVs[4][4] = {{{1, 1}, {0, 1}, {1, 0}, {0, 0}},

@@ -20,8 +20,7 @@ void SpriteShapeBuilder::Tessellate()
             const float t = float(k) / float(count - 1), s = 1 - t;
             m_Samples.push_back(s * s * s * point.position + 3 * s * s * t * handle + 3 * s * t * t * nextHandle +
                                 t * t * t * next.position);
-            // The next point has its own height: the last sample does not reach it.
-            m_Heights.push_back(point.height + (next.height - point.height) * (float(k) / float(count)));
+            m_Heights.push_back(point.height + (next.height - point.height) * t);
         }
     }
     m_Points.back().firstSample = uint32_t(m_Samples.size());
@@ -38,13 +37,20 @@ void SpriteShapeBuilder::WriteFill()
             line.push_back(m_Samples[i]);
 
     constexpr float kFarthest = 1e15F; // products that overflow would crash the tesselator
+    // How far the inside reaches below a strip that lies beside the line, as a part of that strip: if both ended there,
+    // dots of the background would show between them.
+    constexpr float kHidden = 1.0F / 256;
     dynamic_array<Vector2f> contour(kMemTempJobAlloc);
     for (size_t i = 0; i < line.size(); ++i)
     {
+        const Point& curve = m_Points[i / (m_Settings.detail - 1)];
+        const ShapeSpriteInfo* const strip = curve.isDrawn ? &m_Edges[curve.sprite] : nullptr;
+        const float offset =
+            m_Settings.fillOffset * m_TallestEdge + (strip ? kHidden * (1 - strip->pivotY) * strip->size.y : 0);
         const Vector2f& previous = line[i > 0 ? i - 1 : line.size() - 1];
         const Vector2f& next = line[i + 1 < line.size() ? i + 1 : 0];
         const Vector2f out = TurnLeft(NormalizeSafe(line[i] - previous) + NormalizeSafe(next - line[i]));
-        const Vector2f place = line[i] + m_Settings.fillOffset * m_TallestEdge * NormalizeSafe(out);
+        const Vector2f place = line[i] + offset * NormalizeSafe(out);
         if (!(std::abs(place.x) <= kFarthest && std::abs(place.y) <= kFarthest))
             return;
         contour.push_back(place);

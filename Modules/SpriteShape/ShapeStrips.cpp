@@ -43,8 +43,8 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
         passed = length - (place - tileWidth);
     }
     add(m_Samples[last], m_Heights[last], sprite);
-    if (path.size() > 1)
-        path.back().position = m_Samples[last]; // add() may have left it out: the strip would end too early
+    if (path.size() > 1) // add() may have left it out: the strip would end too early
+        path.back() = {m_Samples[last], m_Heights[last], sprite};
 }
 
 /// The width of the part of the sprite that is repeated.
@@ -102,13 +102,13 @@ void SpriteShapeBuilder::ComputeEdgeQuads(std::span<const TilePoint> path, float
                                           std::span<EdgeQuad> quads)
 {
     const auto getWay = [&](size_t i) { return NormalizeSafe(path[i + 1].position - path[i].position); };
-    const auto cross = [&](size_t point, const Vector2f& way, float halfHeight)
+    const auto cross = [&](size_t point, const Vector2f& way, float factor)
     {
-        const Vector2f side = TurnLeft(way) * halfHeight;
-        return Column{path[point].position - side, path[point].position + side};
+        const Vector2f side = TurnLeft(way) * (factor * height / 2);
+        return Column{path[point].position - side, path[point].position + side, factor};
     };
     const Vector2f wayBehind = NormalizeSafe(behind - path.back().position);
-    Column end = cross(0, getWay(0), path[0].height * height / 2);
+    Column end = cross(0, getWay(0), path[0].height);
     Column unfolded = end;
     for (size_t i = 0; i < quads.size(); ++i)
     {
@@ -119,7 +119,7 @@ void SpriteShapeBuilder::ComputeEdgeQuads(std::span<const TilePoint> path, float
         else if (wayBehind != Vector2f::kZero)
             way = wayBehind;
         if (way != Vector2f::kZero) // else it turns back on itself
-            unfolded = cross(i + 1, way, path[i].height * height / 2);
+            unfolded = cross(i + 1, way, path[i + 1].height);
         end = unfolded;
 
         // In narrow bends one side would run backwards.
@@ -182,7 +182,7 @@ void SpriteShapeBuilder::EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& ti
     {
         const bool isEnd = column == &quad.end;
         const float u = isEnd ? quad.endU : quad.startU;
-        const Vector2f across = column->top - column->bottom, up = NormalizeSafe(across) * tile.height;
+        const Vector2f across = column->top - column->bottom, up = NormalizeSafe(across) * column->height;
         const Vector2f places[kRows] = {column->bottom, column->bottom + up * bottomBorder,
                                         column->top - up * topBorder, column->top};
         for (int row = 0; row < kRows; ++row)
@@ -193,7 +193,5 @@ void SpriteShapeBuilder::EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& ti
     }
     const int firstRow = bottomBorder > 0 ? 0 : 1, lastRow = topBorder > 0 ? 3 : 2;
     const std::span<const ShapeVertex> used(vertices + 2 * firstRow, vertices + 2 * (lastRow + 1));
-    if (AddTriangles(1 + uint32_t(tile.sprite), used, {kBands, size_t(6 * (lastRow - firstRow))}))
-        for (const ShapeVertex& vertex : used)
-            m_Bounds.Encapsulate(vertex.position);
+    AddTriangles(1 + uint32_t(tile.sprite), used, {kBands, size_t(6 * (lastRow - firstRow))});
 }

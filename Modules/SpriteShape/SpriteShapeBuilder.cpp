@@ -104,23 +104,24 @@ void SpriteShapeBuilder::Build()
                    int32_t(kMostVertices));
 }
 
-bool SpriteShapeBuilder::AddTriangles(uint32_t bucket, std::span<const ShapeVertex> vertices,
+void SpriteShapeBuilder::AddTriangles(uint32_t bucket, std::span<const ShapeVertex> vertices,
                                       std::span<const uint16_t> indices)
 {
     const auto isSound = [](const ShapeVertex& vertex) { return IsFinite(vertex.position); };
     if (!std::all_of(vertices.begin(), vertices.end(), isSound))
-        return false;
+        return;
     if (m_VertexCount + vertices.size() > kMostVertices)
     {
         m_IsCut = true;
-        return false;
+        return;
     }
     auto& [bucketVertices, bucketIndices] = m_Buckets[bucket];
     for (const uint16_t index : indices)
         bucketIndices.push_back(uint16_t(bucketVertices.size() + index));
     bucketVertices.insert(bucketVertices.end(), vertices.data(), vertices.data() + vertices.size());
     m_VertexCount += vertices.size();
-    return true;
+    for (const ShapeVertex& vertex : vertices)
+        m_Bounds.Encapsulate(vertex.position);
 }
 
 // --- The result ---

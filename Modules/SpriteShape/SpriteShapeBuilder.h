@@ -126,7 +126,7 @@ public:
     dynamic_array<int32_t> WriteMesh(SharedMeshData& mesh) const;
     /// The sprite of a bucket. Null for the inside.
     PPtr<Sprite> GetSprite(int32_t bucket) const;
-    /// The box around all points, even those at which nothing is drawn.
+    /// The box around all that is drawn, and around all points.
     AABB GetBounds() const { return m_Bounds.ToAABB(); }
 
 private:
@@ -163,6 +163,7 @@ private:
     struct Column
     {
         Vector2f bottom, top;
+        float height; ///< of the strip, as a factor
     };
     /// A piece of the line between two points, with the part of the sprite that it shows.
     struct EdgeQuad
@@ -205,9 +206,9 @@ private:
     uint32_t GetFirstSample(const Segment& segment) const { return m_Points[segment.first].firstSample; }
     uint32_t GetEndSample(const Segment& segment) const { return m_Points[segment.last].firstSample; }
     uint32_t GetCornerBucket(int32_t corner) const { return uint32_t(1 + m_Edges.size() + size_t(corner)); }
-    /// Adds triangles to a bucket. The indices are relative to the vertices. Returns false when there is no room, or
-    /// the vertices have no place.
-    bool AddTriangles(uint32_t bucket, std::span<const ShapeVertex> vertices, std::span<const uint16_t> indices);
+    /// Adds triangles to a bucket, if there is room and all vertices have a place. The indices are relative to the
+    /// vertices.
+    void AddTriangles(uint32_t bucket, std::span<const ShapeVertex> vertices, std::span<const uint16_t> indices);
 
     const SpriteShapeBuildSettings m_Settings;
     dynamic_array<ShapeAngleRange> m_Ranges{kMemSprites};

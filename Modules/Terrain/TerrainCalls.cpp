@@ -4,7 +4,6 @@
 #include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/Terrain.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"

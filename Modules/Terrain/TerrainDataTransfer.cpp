@@ -1,6 +1,5 @@
 #include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/TerrainData.h"
-#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Shaders/Shader.h"

@@ -66,7 +66,7 @@ void TerrainCollider::TreesChanged()
 {
     if (!m_EnableTreeColliders)
         return;
-    m_AreTreesStale = true; // scripts may plant a forest, tree by tree
+    m_AreTreesDirty = true; // scripts may plant a forest, tree by tree
     RequestColliderSync(GetGameObject());
 }
 
@@ -126,7 +126,7 @@ void TerrainCollider::Cleanup()
     Super::Cleanup(); // first: others forget the shapes of trees as well, while they are there
     ReleaseTrees();
     m_HeightmapNode.Unlink();
-    m_AreTreesStale = false;
+    m_AreTreesDirty = false;
 }
 
 void TerrainCollider::PoseChanged(bool force)
@@ -147,7 +147,7 @@ void TerrainCollider::PoseChanged(bool force)
         TellVehicles(); // their ground is another one now
     }
     const TerrainData* data = m_TerrainData;
-    if (std::exchange(m_AreTreesStale, false) && data)
+    if (std::exchange(m_AreTreesDirty, false) && data)
         UpdateTrees(*data, false);
 }
 

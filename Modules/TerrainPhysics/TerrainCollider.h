@@ -63,6 +63,6 @@ private:
 
     PPtr<TerrainData> m_TerrainData;
     bool m_EnableTreeColliders = true;
-    bool m_AreTreesStale = false;
+    bool m_AreTreesDirty = false;
     dynamic_array<TreePart> m_TreeParts{kMemPhysics}; // a square of them
 };

@@ -14,6 +14,30 @@ static int32_t ScaleSize(int32_t size, float scale)
     return scaled < float(kMaxFontSize) ? int32_t(std::max(scaled, size > 0 ? 1.0F : -1e6F)) : kMaxFontSize;
 }
 
+namespace
+{
+/// The font sizes that a text may have.
+struct SizeChoice
+{
+    SizeChoice(const TextGenerationSettings& settings, int32_t ownSize)
+        : searches(settings.bestFit && !(settings.overflowsHorizontally && settings.overflowsVertically))
+        , smallest(ScaleSize(settings.bestFitMinSize, settings.scale))
+        , largest(ScaleSize(std::max(settings.bestFitMinSize, settings.bestFitMaxSize), settings.scale))
+    {
+        const int32_t plain = settings.fontSize != 0 ? settings.fontSize : ownSize;
+        wanted = searches ? std::max(settings.bestFitMinSize, settings.bestFitMaxSize) : plain;
+        start = ScaleSize(plain, settings.scale);
+        if (searches)
+            start = start < smallest ? smallest : std::min(start, largest);
+    }
+
+    bool searches; ///< for the largest one that fits
+    int32_t smallest, largest;
+    int32_t start;
+    int32_t wanted; ///< the greatest, before it was scaled
+};
+} // namespace
+
 uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const TextGenerationSettings& settings)
 {
     m_IsValid = false;
@@ -25,13 +49,7 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
     const int32_t anchor = settings.anchor >= 0 && settings.anchor <= 8 ? settings.anchor : -1;
     const int32_t column = anchor >= 0 ? anchor % 3 : 0;
 
-    const int32_t ownSize = font->IsDynamic() ? font->GetOwner().GetFontSize() : 0;
-    int32_t smallest = ScaleSize(settings.bestFitMinSize, settings.scale);
-    int32_t largest = ScaleSize(std::max(settings.bestFitMinSize, settings.bestFitMaxSize), settings.scale);
-    int32_t start = ScaleSize(settings.fontSize != 0 ? settings.fontSize : ownSize, settings.scale);
-    const bool searches = settings.bestFit && !(settings.overflowsHorizontally && settings.overflowsVertically);
-    if (searches)
-        start = start < smallest ? smallest : std::min(start, largest);
+    const SizeChoice sizes(settings, font->IsDynamic() ? font->GetOwner().GetFontSize() : 0);
 
     const UTF16String units(text);
     uint32_t errorFlags = 0;
@@ -40,7 +58,7 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
     const auto format = [&](int32_t size)
     {
         const TextSettings pass = {.color = settings.color,
-                                   .fontSize = start,
+                                   .fontSize = sizes.start,
                                    .fontStyle = settings.fontStyle,
                                    .widthLimit = settings.overflowsHorizontally ? TextSettings::kNoLimit : extents.x,
                                    .heightLimit = settings.overflowsVertically ? TextSettings::kNoLimit : extents.y,
@@ -51,14 +69,14 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
                                    .keepOverflowingLines = settings.keepOverflowingLines,
                                    .alignToGlyphEdges = settings.alignToGlyphEdges,
                                    .scale = settings.scale,
-                                   .sizeRatio = start != 0 ? float(size) / float(start) : 1.0F};
+                                   .sizeRatio = sizes.start != 0 ? float(size) / float(sizes.start) : 1.0F};
         formatter.emplace(units.GetText(), units.GetLength(), *font, pass, vertices);
         formatter->Prepare();
         formatter->Format(&errorFlags);
     };
-    int32_t size = start;
+    int32_t size = sizes.start;
     format(size);
-    while (searches && smallest < largest)
+    for (int32_t smallest = sizes.smallest, largest = sizes.largest; sizes.searches && smallest < largest;)
     {
         if (formatter->FitsVertically() && !formatter->HasBrokenWord())
             smallest = size;
@@ -68,14 +86,12 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
         format(size);
     }
     // Letters have a largest size. On fine screens, larger text is laid out as for a coarser screen, and enlarged.
-    const int32_t asked = searches                 ? std::max(settings.bestFitMinSize, settings.bestFitMaxSize)
-                          : settings.fontSize != 0 ? settings.fontSize
-                                                   : ownSize;
-    const bool isTooLarge = float(asked) * settings.scale > float(kMaxFontSize) + 1 && asked < kMaxFontSize;
+    const bool isTooLarge =
+        float(sizes.wanted) * settings.scale > float(kMaxFontSize) + 1 && sizes.wanted < kMaxFontSize;
     if (font->IsDynamic() && size == kMaxFontSize && isTooLarge)
     {
         TextGenerationSettings coarser = settings;
-        coarser.scale = float(kMaxFontSize) / float(asked);
+        coarser.scale = float(kMaxFontSize) / float(sizes.wanted);
         errorFlags = Populate(text, font, coarser);
         Enlarge(settings.scale / coarser.scale);
         return errorFlags;

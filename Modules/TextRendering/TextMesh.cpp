@@ -99,7 +99,7 @@ void TextMesh::SetupMeshRenderer()
         return;
     renderer->SetSharedMesh(&GetOrCreateMesh());
     const Font* font = GetFont();
-    if (font && renderer->GetMaterialCount() > 0 && !PPtr<Material>(renderer->GetMaterial(0)))
+    if (font && renderer->GetMaterialCount() > 0 && !renderer->FindMaterial(0))
         renderer->SetMaterial(font->GetDefaultMaterial().GetInstanceID(), 0);
 }
 

@@ -37,6 +37,7 @@ struct Tile
     static constexpr uint32_t kFrameCollides = 1u << 28; ///< the sprite it shows is also the one that collides
     static constexpr uint32_t kShowsFrame = 1u << 29;
     static constexpr uint32_t kColliderTypeShift = 30;
+    static constexpr uint32_t kColliderTypeMask = ~0u << kColliderTypeShift;
 
     TileColliderType GetColliderType() const { return TileColliderType(flags >> kColliderTypeShift); }
 

@@ -1,6 +1,5 @@
 #include "Modules/Tilemap/TilemapBatch.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Runtime/Sprites/Sprite.h"
 
 #include <cmath>
 

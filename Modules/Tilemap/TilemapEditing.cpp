@@ -1,7 +1,6 @@
 #include "Modules/Tilemap/TilemapBatch.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Sprites/Sprite.h"
 
 #include <cstdlib>
 
@@ -15,7 +14,7 @@ TileDataNative Tilemap::GetTileData(const int3_storage& cell) const
                 .color = m_Tiles.GetColor(tile),
                 .transform = m_Tiles.GetMatrix(tile),
                 .gameObject = m_Tiles.GetObjectToInstantiate(tile),
-                .flags = tile->flags & ~(~0u << Tile::kColliderTypeShift),
+                .flags = tile->flags & ~Tile::kColliderTypeMask,
                 .colliderType = tile->GetColliderType()};
     return data;
 }
@@ -110,7 +109,7 @@ static uint32_t GetFlags(const Tile* tile)
 /// The tile shows its own sprite until the next frame of its animation.
 void Tilemap::SetTileFlags(const int3_storage& cell, uint32_t flags)
 {
-    const uint32_t colliderType = GetFlags(m_Tiles.Find(cell)) & ~0u << Tile::kColliderTypeShift;
+    const uint32_t colliderType = GetFlags(m_Tiles.Find(cell)) & Tile::kColliderTypeMask;
     ReplaceTileFlags(cell, colliderType | (flags & kAllTileFlags), kTileFlagsChanged);
 }
 
@@ -126,7 +125,7 @@ void Tilemap::RemoveTileFlags(const int3_storage& cell, uint32_t flags)
 
 void Tilemap::SetTileColliderType(const int3_storage& cell, TileColliderType type)
 {
-    const uint32_t flags = GetFlags(m_Tiles.Find(cell)) & ~(~0u << Tile::kColliderTypeShift);
+    const uint32_t flags = GetFlags(m_Tiles.Find(cell)) & ~Tile::kColliderTypeMask;
     ReplaceTileFlags(cell, flags | uint32_t(type) << Tile::kColliderTypeShift, kTileColliderTypeChanged);
 }
 

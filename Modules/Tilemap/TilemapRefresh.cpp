@@ -4,7 +4,6 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 
 // With fewer cells, one call for all of them doesn't pay.

@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/Math/FlatMatrix.h"
 #include "Runtime/Math/Ray.h"
+#include "Runtime/Math/SlantedMatrix.h"
 #include "Runtime/Transform/RectTransform.h"
 
 #include <cmath>
@@ -72,11 +73,11 @@ public:
         while (canvas->GetParentCanvas() && canvas->GetParentCanvas()->GetPixelPerfect())
             canvas = canvas->GetParentCanvas();
         RectTransform* const reference = canvas->GetRectTransform();
-        m_IsActive = reference != nullptr;
         if (!reference)
             return;
         m_Origin = reference->GetRect().GetPosition();
         m_ToCanvas = reference->GetWorldToLocalMatrix() * element.GetLocalToWorldMatrix();
+        m_IsActive = !IsSlanted(m_ToCanvas);
         m_ToElement = GetWorldToObject(m_ToCanvas); // also of buttons that a script enlarges by two numbers
     }
 

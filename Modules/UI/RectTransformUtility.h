@@ -15,7 +15,8 @@ namespace RectTransformUtility
 /// `offset` makes the rectangle smaller at its left, bottom, right and top.
 bool PointInRectangle(const Vector2f& screenPoint, RectTransform* rect, Camera* camera, const Vector4f& offset);
 
-// These adjust to the nearest whole pixels, on a canvas that wants it so. On others, nothing changes.
+// These adjust to the nearest whole pixels, on a canvas that wants it so. On others, and for slanted elements, nothing
+// changes.
 
 /// The point is in the element's space.
 Vector2f PixelAdjustPoint(const Vector2f& point, const Transform* element, const Canvas* canvas);

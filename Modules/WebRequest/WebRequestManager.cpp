@@ -5,7 +5,6 @@
 #include "Modules/WebRequest/Transport/HttpLibrary.h"
 #include "Runtime/Logging/LogEntry.h"
 
-#include <algorithm>
 #include <utility>
 
 WebRequestManager& WebRequestManager::Get()
@@ -54,7 +53,7 @@ void WebRequestManager::AddRequest(QuarnWebRequest& request)
 void WebRequestManager::RemoveRequest(QuarnWebRequest& request)
 {
     Mutex::AutoLock lock(m_RequestsMutex);
-    m_Requests.erase_swap_back(std::find(m_Requests.begin(), m_Requests.end(), &request));
+    erase_swap_back(m_Requests, &request);
 }
 
 void WebRequestManager::AddHandler(DownloadHandlerScript& handler)

@@ -2,7 +2,6 @@
 
 #include "Modules/ImageConversion/ImageLoading.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Player/UnusedAssets.h"

@@ -139,7 +139,7 @@ void GfxDeviceMetal::EnsureOffscreenBackbuffer()
     const auto create = [this](bool isColor, GraphicsFormat format)
     {
         constexpr uint16_t kSize = 64;
-        auto* const surface = static_cast<RenderSurfaceMetal*>(AllocRenderSurface(isColor));
+        auto* const surface = GetMetal(AllocRenderSurface(isColor));
         surface->textureID = ::CreateTextureID();
         surface->format = format;
         surface->width = surface->height = surface->scaledWidth = surface->scaledHeight = kSize;

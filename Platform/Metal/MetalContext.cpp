@@ -434,7 +434,7 @@ void MetalContext::SetRenderTargetSetup(const RenderTargetSetup& setup)
         return;
     const auto liesInHeap = [](const RenderSurfaceBase* surface)
     {
-        const Gpu::Texture* texture = surface ? static_cast<const RenderSurfaceMetal*>(surface)->texture : nullptr;
+        const Gpu::Texture* texture = surface ? GetMetal(surface)->texture : nullptr;
         return texture && texture->GetHeap();
     };
     m_TracksHeaps = std::any_of(setup.color, setup.color + setup.colorCount, liesInHeap) || liesInHeap(setup.depth);

@@ -41,7 +41,7 @@ const Gpu::RenderPassDescriptor* GetCurrentRenderPassDescriptor()
 
 RenderSurfaceMetal* GetRenderSurfaceFromBuffer(RenderSurfaceBase* buffer)
 {
-    return static_cast<RenderSurfaceMetal*>(ForRealDevice(*GetMainMetalDevice(), buffer));
+    return GetMetal(ForRealDevice(*GetMainMetalDevice(), buffer));
 }
 
 Gpu::Texture* GetTextureFromRenderBuffer(RenderSurfaceMetal* surface)

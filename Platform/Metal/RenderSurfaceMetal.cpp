@@ -247,7 +247,7 @@ void ResetDiscardFlagsOnTargetChange(const RenderTargetSetup& setup, const Rende
     const auto reset = [force](RenderSurfaceBase* surface, const RenderSurfaceBase* before)
     {
         if (surface && surface->samples > 1 && (force || surface != before))
-            static_cast<RenderSurfaceMetal*>(surface)->discardFlags = 0;
+            GetMetal(surface)->discardFlags = 0;
     };
     for (uint32_t i = 0; i < setup.colorCount; ++i)
         reset(setup.color[i], previous.color[i]);
@@ -304,7 +304,7 @@ RenderSurfaceMetal* SetupSurfaceFromDescription(RenderSurfaceMetal* surface, boo
                                                 const MetalSurfaceDescription& description)
 {
     if (!surface)
-        surface = static_cast<RenderSurfaceMetal*>(GetCurrentMetalDevice()->AllocRenderSurface(isColor));
+        surface = GetMetal(GetCurrentMetalDevice()->AllocRenderSurface(isColor));
     if (flags & kSurfaceCreateFailed)
     {
         MakeProxySurface(*surface, description);
@@ -325,7 +325,7 @@ RenderSurfaceMetal* SetupSurfaceFromDescription(RenderSurfaceMetal* surface, boo
 
 RenderSurfaceMetal* AllocateProxySurface(bool isColor, const MetalSurfaceDescription& description)
 {
-    auto* const surface = static_cast<RenderSurfaceMetal*>(GetCurrentMetalDevice()->AllocRenderSurface(isColor));
+    auto* const surface = GetMetal(GetCurrentMetalDevice()->AllocRenderSurface(isColor));
     MakeProxySurface(*surface, description);
     return surface;
 }

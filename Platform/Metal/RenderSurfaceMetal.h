@@ -54,6 +54,16 @@ struct RenderSurfaceMetal : RenderSurfaceBase
     bool KeepsOnlyResolved() const { return (discardFlags & kDiscardKeepsOnlyResolved) != 0; }
 };
 
+// All surfaces of the device are of this class. They may be null.
+inline RenderSurfaceMetal* GetMetal(RenderSurfaceBase* surface)
+{
+    return static_cast<RenderSurfaceMetal*>(surface);
+}
+inline const RenderSurfaceMetal* GetMetal(const RenderSurfaceBase* surface)
+{
+    return static_cast<const RenderSurfaceMetal*>(surface);
+}
+
 /// The size and the samples of a window's surface.
 struct MetalSurfaceDescription
 {

@@ -9,7 +9,6 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -258,9 +257,7 @@ void Camera::MainThreadCleanup()
     {
         ReadWriteSpinLock::AutoWriteLock lock(s_AllCamerasLock);
         dynamic_array<Camera*>& cameras = GetAllCamerasList();
-        const auto found = std::find(cameras.begin(), cameras.end(), this);
-        if (found != cameras.end())
-            cameras.erase_swap_back(found);
+        erase_swap_back(cameras, this);
         isAloneOnTarget = std::none_of(cameras.begin(), cameras.end(),
                                        [this](const Camera* camera)
                                        { return camera->m_IsAwake && camera->m_TargetTexture == m_TargetTexture; });

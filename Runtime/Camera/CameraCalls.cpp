@@ -8,7 +8,6 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/ScriptingRenderBuffer.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"

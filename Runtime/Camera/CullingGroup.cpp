@@ -32,14 +32,9 @@ CullingGroup::~CullingGroup()
     m_ScriptingObject.Release();
 }
 
-static CullingGroup** FindGroup(const CullingGroup* group)
-{
-    return std::find(s_CullingGroups->begin(), s_CullingGroups->end(), group);
-}
-
 bool CullingGroup::IsEnabled() const
 {
-    return FindGroup(this) != s_CullingGroups->end();
+    return contains(*s_CullingGroups, this);
 }
 
 void CullingGroup::SetEnabled(bool enabled)
@@ -49,7 +44,7 @@ void CullingGroup::SetEnabled(bool enabled)
     if (enabled)
         s_CullingGroups->push_back(this);
     else
-        s_CullingGroups->erase_swap_back(FindGroup(this));
+        erase_swap_back(*s_CullingGroups, this);
 }
 
 // --- Spheres ---
@@ -265,7 +260,7 @@ void CullingGroup::CullAllAndSendEvents(const CullResults& cull)
                     });
 
     for (const Share& share : shares)
-        if (share.isSeen && FindGroup(share.group) != s_CullingGroups->end()) // a script may have disposed of it
+        if (share.isSeen && contains(*s_CullingGroups, share.group)) // a script may have disposed of it
             share.group->SendEvents();
 }
 

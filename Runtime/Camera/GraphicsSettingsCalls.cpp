@@ -1,6 +1,5 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/Settings/QualitySettings.h"

@@ -17,7 +17,6 @@
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/GrabPass.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
-#include "Runtime/Shaders/ReplacementShader.h"
 
 #include <algorithm>
 #include <utility>

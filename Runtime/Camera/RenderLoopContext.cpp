@@ -83,7 +83,7 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
     constexpr uint32_t kPrefetchDistance = 8; // jobs have just written the nodes, on other processors
     const Vector4f depthRow = m_WorldToCamera.GetRow(2);
     const RenderNodeMaterial* lastMaterial = nullptr;
-    RenderObjectData object = {};
+    RenderObjectData description = {}; // of the last material
     for (uint32_t nodeIndex = 0; nodeIndex < m_RenderNodes.GetRendererNodeCount(); ++nodeIndex)
     {
         if (nodeIndex + kPrefetchDistance < m_RenderNodes.GetRendererNodeCount())
@@ -105,10 +105,15 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             if (&material != lastMaterial) // most neighbours share theirs
             {
                 lastMaterial = nullptr;
-                if (!DescribeMaterial(material, replacement, object))
+                if (!DescribeMaterial(material, replacement, description))
                     continue;
                 lastMaterial = &material;
             }
+            dynamic_array<RenderObjectData>& objects =
+                description.renderQueue > kRenderQueueLastOpaque ? m_TransparentObjects : m_OpaqueObjects;
+            if (objects.empty()) // mostly all that follow are of the same kind
+                objects.reserve(m_RenderNodes.GetRendererNodeCount() - nodeIndex);
+            RenderObjectData& object = objects.emplace_back(description);
             object.subMeshIndex = uint16_t(node.GetSubMesh(slot));
             object.materialIndex = uint16_t(slot << 1);
             object.nodeIndex = nodeIndex;
@@ -126,11 +131,6 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             const bool usesInstancing = material.data->usesInstancing;
             object.batchKey = materialKey << 20 | (usesInstancing ? 0 : node.propertiesKey >> 1 & kPropertiesMask);
             object.instancingKey = usesInstancing ? node.meshID << 16 | object.subMeshIndex : 0;
-            dynamic_array<RenderObjectData>& objects =
-                object.renderQueue > kRenderQueueLastOpaque ? m_TransparentObjects : m_OpaqueObjects;
-            if (objects.empty()) // mostly all that follow are of the same kind
-                objects.reserve(m_RenderNodes.GetRendererNodeCount() - nodeIndex);
-            objects.push_back(object);
         }
     }
 }

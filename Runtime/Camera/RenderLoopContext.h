@@ -35,10 +35,10 @@ struct RenderObjectData
     uint16_t subShaderIndex; ///< kNoSubShader until it is chosen
     uint16_t materialIndex;  ///< times 2
     int32_t rendererPriority;
-    float sortDistance;     ///< greater for what is nearer
-    float viewDepth;        ///< in front of the camera
-    uint32_t instancingKey; ///< mesh and sub-mesh, of materials with instancing; else 0
-    uint32_t sortingKey;    ///< of the sorting layer
+    float sortDistance;        ///< greater for what is nearer
+    float viewDepth;           ///< in front of the camera
+    uint32_t instancingKey;    ///< mesh and sub-mesh, of materials with instancing; else 0
+    uint32_t sortingKey;       ///< of the sorting layer
     uint32_t sortingGroupWord; ///< see SortingGroupRecord::GetPlace
     bool isLightmapped;        ///< by a static lightmap
 };

@@ -141,9 +141,9 @@ struct alignas(64) RenderNode : RendererData
     uint32_t propertiesLayoutHash = 0; ///< of the names alone
     uint32_t meshID = 0;               ///< the same for all who share a mesh; 0: none
     uint32_t geometryFlags = 0;        ///< other traits of its draws. When they change, a pass is applied again
-    float sortBias = 0;              ///< how much farther it counts when transparent things are sorted
-    uint16_t order = 0;              ///< among those that are equally far away: the batches of a canvas have one
-    uint16_t proxyVolume = kNoProbe; ///< of light probes
+    float sortBias = 0;                ///< how much farther it counts when transparent things are sorted
+    uint16_t order = 0;                ///< among those that are equally far away: the batches of a canvas have one
+    uint16_t proxyVolume = kNoProbe;   ///< of light probes
 
     uint16_t anchorProbe = kNoProbe;      ///< the only reflection probe that counts; none: the bounds choose
     AABB probeAnchorBounds = AABB::kZero; ///< by which reflection probes are chosen

@@ -116,6 +116,12 @@ RectInt RectfToRectInt(const Rectf& rect)
     return RectInt(x, y, ToPixels(rect.GetRight() + 0.5F) - x, ToPixels(rect.GetBottom() + 0.5F) - y);
 }
 
+RectInt GetPixelsOfPart(const Rectf& part, int width, int height)
+{
+    const float w = float(width), h = float(height);
+    return RectfToRectInt({part.x * w, part.y * h, part.width * w, part.height * h});
+}
+
 void SetGLViewport(const Rectf& rect)
 {
     GetGfxDevice()->SetViewport(RectfToRectInt(rect));

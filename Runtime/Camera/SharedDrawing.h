@@ -47,6 +47,8 @@ void DrawScreenQuad(GfxDevice& device, Camera& camera, const ScreenParts& parts,
 
 /// Moves each edge to the nearest pixel.
 RectInt RectfToRectInt(const Rectf& rect);
+/// The pixels of a part, which goes from 0 to 1, of a target that is this large.
+RectInt GetPixelsOfPart(const Rectf& part, int width, int height);
 void SetGLViewport(const Rectf& rect);
 
 // --- Planes ---

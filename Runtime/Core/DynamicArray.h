@@ -480,6 +480,18 @@ size_t erase(dynamic_array<T>& array, const std::type_identity_t<T>& value)
     return erase_if(array, [&](const T& element) { return element == value; });
 }
 
+/// Removes the first element that is the value, if there is one. The last element takes its place.
+template <class T>
+void erase_swap_back(dynamic_array<T>& array, const std::type_identity_t<T>& value)
+{
+    for (const T& element : array)
+        if (element == value)
+        {
+            array.erase_swap_back(&element);
+            return;
+        }
+}
+
 /// Whether the value is in an array, or in any other sequence.
 template <class Sequence, class Value>
 constexpr bool contains(const Sequence& sequence, const Value& value)

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 // --- Render surfaces ---
 
@@ -285,7 +286,7 @@ bool CheckColors(const RenderPassSetup& setup, uint32_t subPass)
                      subPass, index);
             return false;
         }
-        if (std::find(colors.begin(), colors.begin() + i, index) != colors.begin() + i)
+        if (contains(std::span(colors.data(), i), index))
         {
             LogError("BeginRenderPass: Attachment index %d can only be used once as color attachment of subpass %d.",
                      index, subPass);

@@ -56,6 +56,16 @@ void Write(uint8_t*& out, const T& value)
     out += sizeof(value);
 }
 
+/// Moves coordinates to the grid that are as near to it as rounding leaves them.
+Float4 MoveToGrid(Float4 place, float linesPerUnit)
+{
+    constexpr float kRounding = 1.0F / (1 << 21); // some units in the last place, from the stored position on
+    constexpr float kWhole = 3 << 22;             // leaves no digits behind the point
+    const Float4 line = (place * linesPerUnit + kWhole - kWhole) * (1 / linesPerUnit);
+    const Float4 distance = line - place, most = place * kRounding;
+    return distance * distance <= most * most ? line : place;
+}
+
 template <bool kNormal, bool kTangent, bool kMakes>
 void Run(uint8_t* out, const Transform& transform, uint32_t count, const BatchVertexSource& source)
 {
@@ -71,7 +81,8 @@ void Run(uint8_t* out, const Transform& transform, uint32_t count, const BatchVe
     {
         const auto position = Read<Vector3f>(vertex);
         const Float4 moved = x * position.x + y * position.y + z * position.z + w;
-        Write(out, Vector3f(moved[0], moved[1], moved[2]));
+        const Float4 placed = source.gridLinesPerUnit > 0 ? MoveToGrid(moved, source.gridLinesPerUnit) : moved;
+        Write(out, Vector3f(placed[0], placed[1], moved[2]));
         if constexpr (kNormal)
             Write(out, transform.normalMatrix.MultiplyVector3(Read<Vector3f>(vertex + sizeof(Vector3f))));
         else if (flags & kBatchMakesNormal)

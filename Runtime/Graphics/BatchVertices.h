@@ -32,6 +32,9 @@ struct BatchVertexSource
     const void* rest = nullptr; ///< may be null
     size_t restStride = 0;
     uint32_t restSize = 0; ///< of a vertex, a multiple of 4
+    /// Not 0: corners that lie on this grid in x and y, up to rounding, lie exactly there. Then those of neighbours are
+    /// the same, and the background doesn't flash between them.
+    float gridLinesPerUnit = 0;
 };
 
 uint32_t GetBatchVertexSize(uint32_t flags, uint32_t restSize);

@@ -508,6 +508,8 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
 {
     // The scene tells the layer without a look at the game object.
     node.InitFromRenderer(*this, lodFade, IsInScene() ? GetRendererScene().GetNode(m_SceneHandle).layer : GetLayer());
+    if (GetRendererType() != kRendererMesh) // only those are in static batches, whatever files say
+        node.staticBatchFirstSubMesh = node.staticBatchSubMeshCount = 0;
     node.lodMask = lodMask;
     node.rendererID = GetInstanceID();
     const ProbeVolumeContext& volumes = GetLightProbeProxyVolumeList().GetContext();

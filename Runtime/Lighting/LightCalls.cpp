@@ -5,7 +5,6 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Mono/CoreScriptingClasses.h"
 
 #define LIGHT "QuarnEngine.Light"
 

@@ -6,7 +6,6 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
-#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 

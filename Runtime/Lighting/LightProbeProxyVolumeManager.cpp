@@ -1,6 +1,5 @@
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/StaticObject.h"
@@ -45,9 +44,7 @@ void LightProbeProxyVolumeManager::AddVolume(LightProbeProxyVolume& volume)
 void LightProbeProxyVolumeManager::RemoveVolume(LightProbeProxyVolume& volume)
 {
     volume.SetFrameIndex(RenderNode::kNoProbe);
-    const auto place = std::find(m_Volumes.begin(), m_Volumes.end(), &volume);
-    if (place != m_Volumes.end())
-        m_Volumes.erase_swap_back(place);
+    erase_swap_back(m_Volumes, &volume);
 }
 
 void LightProbeProxyVolumeManager::Update()

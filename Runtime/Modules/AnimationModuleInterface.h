@@ -38,8 +38,8 @@ struct BoundCurve
 
     // Only the animation module uses these.
     const AnimationBindingInterface* binding = nullptr; ///< null for what the module reads and writes itself
-    uint32_t kind = 0; ///< an AnimatedPropertyKind: how the module reads and writes the value
-    void* value = nullptr;                              ///< where it lies in the target
+    uint32_t kind = 0;                     ///< an AnimatedPropertyKind: how the module reads and writes the value
+    void* value = nullptr;                 ///< where it lies in the target
     std::shared_ptr<const void> keepAlive; ///< the script object in which it lies, when it isn't the target's own
 };
 

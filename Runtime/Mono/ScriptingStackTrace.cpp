@@ -1,6 +1,5 @@
 #include "Runtime/Mono/ScriptingStackTrace.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"

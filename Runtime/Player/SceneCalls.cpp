@@ -1,6 +1,5 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/AsyncOperationWrapper.h"
 #include "Runtime/Player/Loading/LoadSceneOperation.h"

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -42,18 +43,13 @@ ScriptableRenderPass::ScriptableRenderPass(const Size& size, std::span<const Att
 auto ScriptableRenderPass::FindSurface(const RenderTargetIdentifier& target, bool isDepth,
                                        const dynamic_array<TemporaryRenderTexture>& borrowed) -> Surface
 {
-    enum
-    {
-        kCameraTarget = 2,
-        kDepthOfScreen = 3
-    };
     GfxDevice& device = *GetGfxDevice();
     RenderTexture* texture = nullptr;
     switch (target.type)
     {
-    case kCameraTarget:
+    case kBuiltinRTCameraTarget:
         return {isDepth ? device.GetBackBufferDepthSurface() : device.GetBackBufferColorSurface()};
-    case kDepthOfScreen:
+    case kBuiltinRTDepth:
         return {device.GetBackBufferDepthSurface()};
     case kRenderTargetBuffer:
     {
@@ -126,17 +122,14 @@ void ScriptableRenderPass::PrepareTransient(int32_t index, RenderPassAttachment&
         out.surface = index == m_DepthAttachment ? texture->GetDepthSurface() : texture->GetColorSurface();
 }
 
-bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<TemporaryRenderTexture>& borrowed,
-                                             RenderPassAttachment& out)
+static bool CheckFormat(int32_t index, GraphicsFormat format, bool isDepth)
 {
-    const Attachment& source = m_Attachments[size_t(index)];
-    const bool isDepth = index == m_DepthAttachment;
-    if (source.format == kFormatNone)
+    if (format == kFormatNone)
     {
         LogError("RenderPass: GraphicsFormat.None is not supported for attachment %d.", index);
         return false;
     }
-    if (IsDepthFormat(source.format) != isDepth)
+    if (IsDepthFormat(format) != isDepth)
     {
         LogError(isDepth ? "RenderPass: Attachment %d is declared as depth attachment but its format is not a valid "
                            "depth format."
@@ -145,6 +138,28 @@ bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<
                  index);
         return false;
     }
+    return true;
+}
+
+static bool CheckSize(int32_t index, RenderSurfaceHandle surface, const ScriptableRenderPass::Size& size)
+{
+    const int32_t width = surface->width, height = surface->height;
+    const int32_t samples = std::max<int32_t>(surface->samples, 1);
+    if (width == 0 || (width == size.width && height == size.height && samples == std::max(size.samples, 1)))
+        return true;
+    LogError("RenderPass: The dimensions or sample count of attachment %d do not match RenderPass specifications "
+             "(%d x %d %dAA) vs (%d x %d %dAA).",
+             index, width, height, samples, size.width, size.height, size.samples);
+    return false;
+}
+
+bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<TemporaryRenderTexture>& borrowed,
+                                             RenderPassAttachment& out)
+{
+    const Attachment& source = m_Attachments[size_t(index)];
+    const bool isDepth = index == m_DepthAttachment;
+    if (!CheckFormat(index, source.format, isDepth))
+        return false;
 
     out.loadAction = source.loadAction;
     out.storeAction = source.storeAction;
@@ -165,15 +180,8 @@ bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<
         LogError("RenderPass: Unable to find surface for attachment %d", index);
         return false;
     }
-    const int32_t width = out.surface->width, height = out.surface->height;
-    const int32_t samples = std::max<int32_t>(out.surface->samples, 1);
-    if (width != 0 && (width != m_Size.width || height != m_Size.height || samples != std::max(m_Size.samples, 1)))
-    {
-        LogError("RenderPass: The dimensions or sample count of attachment %d do not match RenderPass specifications "
-                 "(%d x %d %dAA) vs (%d x %d %dAA).",
-                 index, width, height, samples, m_Size.width, m_Size.height, m_Size.samples);
+    if (!CheckSize(index, out.surface, m_Size))
         return false;
-    }
     if (source.storeAction == kGfxStoreResolve || source.storeAction == kGfxStoreAndResolve)
     {
         const Surface resolve = FindSurface(source.resolveTarget, isDepth, borrowed);

@@ -91,7 +91,7 @@ private:
     uint64_t m_BlockStart = 0; // its position in the source
     uint64_t m_BlockSize = 0;
     uint64_t m_WindowStart = 0;
-    uint64_t m_WindowEnd = 0;       // never behind the end of the source
+    uint64_t m_WindowEnd = 0;         // never behind the end of the source
     uint64_t m_EmptyElementsLeft = 0; // elements without stored data that arrays may still have: they take memory, too
     bool m_OutOfBounds = false;
 };

@@ -1,7 +1,6 @@
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/TextureAssets.h"
-#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Player/AssetHolders.h"
 #include "Runtime/Shaders/MaterialPropertyBlocks.h"

@@ -1,5 +1,6 @@
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Core/FormatIndexed.h"
 #include "Runtime/Core/StaticObject.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -110,6 +111,14 @@ void SpriteAtlasManager::Register(PPtr<SpriteAtlas> reference)
                 sprite->SetAtlas(reference);
         erase_if(m_PendingSpritesByTag[tag], [&](int32_t spriteID) { return !findSprite(spriteID); });
     }
+    // Those that never had to wait may have lost their atlas since.
+    InstanceIDs abandoned(kMemTempAlloc);
+    for (const Sprite* sprite : FindAllObjects<Sprite>())
+        if (contains(sprite->GetAtlasTags(), tag) && !sprite->GetAtlas())
+            abandoned.push_back(sprite->GetInstanceID());
+    for (const int32_t spriteID : abandoned)
+        if (Sprite* sprite = findSprite(spriteID))
+            sprite->SetAtlas(reference);
     if (!IsScriptingRuntimeRunning())
         return;
     ScriptingInvocation invocation(GetCoreScriptingClasses().SpriteAtlasManager_PostRegisteredAtlas);

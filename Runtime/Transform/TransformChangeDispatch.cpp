@@ -1,7 +1,6 @@
 #include "Runtime/Transform/TransformChangeDispatch.h"
 
 #include "Runtime/BaseClasses/FindAllObjects.h"
-#include "Runtime/Core/Assert.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -61,7 +60,7 @@ TransformChangeSystemHandle TransformChangeDispatch::RegisterSystem(core::string
     }
     CompleteListedHierarchies();
     m_SystemNames[handle] = name;
-    m_RegisteredSystems |= 1ull << handle;
+    m_RegisteredSystems |= GetSystemBit(handle);
     for (uint32_t i = 0; i < kInterestCount; ++i)
         m_InterestSystems[i] |= uint64_t(interests >> i & 1) << handle;
     return handle;
@@ -73,7 +72,7 @@ TransformChangeDispatch::RegisterSystemForType(core::string_ref name, const Nati
     const TransformChangeSystemHandle handle = RegisterSystem(name, interests);
     if (handle == -1)
         return -1;
-    m_TypeInterests.Add(type, 1ull << handle);
+    m_TypeInterests.Add(type, GetSystemBit(handle));
     ForEachTransform([&](TransformAccess transform) { UpdateTransformInterests(transform); });
     return handle;
 }
@@ -83,7 +82,7 @@ void TransformChangeDispatch::UnregisterSystem(TransformChangeSystemHandle& hand
     if (handle == -1)
         return;
     CompleteListedHierarchies();
-    const uint64_t system = 1ull << handle;
+    const uint64_t system = GetSystemBit(handle);
     m_SystemNames[handle] = "(old " + m_SystemNames[handle] + ")";
     m_RegisteredSystems &= ~system;
     for (uint64_t& systems : m_InterestSystems)
@@ -118,7 +117,7 @@ void TransformChangeDispatch::SetSystemInterested(TransformAccess transform, Tra
 {
     AssertMainThread();
     AssertSynced(transform.hierarchy->fence);
-    const uint64_t system = 1ull << handle;
+    const uint64_t system = GetSystemBit(handle);
     if (interested)
     {
         AddInterests(transform, system);

@@ -30,6 +30,10 @@ enum TransformChangeInterest : uint32_t
 /// The number of a system, and of its bit in every mask; -1 means none.
 using TransformChangeSystemHandle = int32_t;
 constexpr int32_t kMaxTransformChangeSystems = 64;
+constexpr uint64_t GetSystemBit(TransformChangeSystemHandle handle)
+{
+    return handle < 0 ? 0 : uint64_t(1) << handle;
+}
 
 /// A transform that changed, and for whom.
 struct TransformChangeRecord

@@ -251,7 +251,7 @@ static void CollectIntoOutput(void* userData, uint32_t job)
 size_t TransformChangeDispatch::GetChangedTransforms(TransformChangeSystemHandle handle,
                                                      dynamic_array<TransformAccess>& changed)
 {
-    return CollectNow(1ull << handle, changed, &CollectIntoOutput<TransformAccess, Collection>);
+    return CollectNow(GetSystemBit(handle), changed, &CollectIntoOutput<TransformAccess, Collection>);
 }
 
 size_t TransformChangeDispatch::GetChangedTransformsWithMasks(uint64_t systems,

@@ -451,6 +451,7 @@ constexpr SceneKind kKinds[] = {
          ParticleEffect effect(60);
          effect.AddLanterns(addKernel("LanternsInit"), addKernel("LanternsUpdate"), AddPaint(scene));
          AddBehaviour(scene, place, VisualEffect(scene.Add(effect.stored)));
+         AddComponent(scene, place, VFXRenderer());
      }},
     {"Animations",
      [](SerializedFile& scene, const GameObjectRef& place)
@@ -473,9 +474,8 @@ constexpr SceneKind kKinds[] = {
              .layers = {{}, {.name = "Arm", .weight = 0.5F, .isAdditive = true, .transforms = {"arm"}}},
              .clips = {clip, walk}};
          const ObjectRef controller = scene.Add(AnimatorController(description));
-         AddBehaviour(
-             scene, place,
-             Animator(controller, scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
+         AddBehaviour(scene, place,
+                      Animator(controller, scene.Add(GameData::Avatar("figure", {{""}, {"arm", 0, {1, 0, 0}}}))));
          AddBehaviour(scene, AddGameObject(scene, "twin"),
                       Animator(scene.Add(AnimatorOverrideController("own way", controller, {{clip, walk}}))));
          AddGameObject(scene, "arm", {.parent = place});

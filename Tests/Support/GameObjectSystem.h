@@ -1,12 +1,12 @@
 #pragma once
 
+#include "Runtime/Math/Vector3f.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <string>
 
 class Component;
 class GameObject;
-class Vector3f;
 struct NativeTypeRecord;
 
 /// Starts what game objects need besides: the classes are initialised, messages arrive, and time is managed.

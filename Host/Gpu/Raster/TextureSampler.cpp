@@ -226,9 +226,7 @@ template <class Function>
 static Color SampleLevels(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point,
                           const Function& function)
 {
-    if (!texture)
-        return {};
-    if (!CanRead(*texture))
+    if (!texture || !CanRead(*texture))
         return {};
     const float last = texture->GetMipmapLevelCount() - 1;
     const float level = sampler.mipFilter == SamplerMipFilter::NotMipmapped ? 0 : std::clamp(point.level, 0.0F, last);

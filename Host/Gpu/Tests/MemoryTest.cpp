@@ -64,7 +64,7 @@ TEST(BlockDecoder, FindsPixelsInBlocks)
     using enum PixelFormat;
     // Red and blue, with the four choices in the first row; then an alpha or a channel that falls from 1 to 0.
     const char colors[] = "\x00\xf8\x1f\x00\xe4\0\0\0";
-    const char channel[] = "\xff\x00\x88\xc6\xfa\0\0\0"; // 0, 1, 2, 3, 4, ...
+    const char channel[] = "\xff\x00\x88\xc6\xfa\0\0\0";             // 0, 1, 2, 3, 4, ...
     const char bc7[] = "\xc0\x3f\0\0\0\0\xfe\xff\xf1\0\0\0\0\0\0\0"; // one pair of ends
     const std::string bc3 = std::string(channel, 8) + std::string(colors, 8);
     const struct

@@ -17,7 +17,7 @@ Result Effect::SetParameter(int32_t index, float value)
     if (!std::isfinite(value))
         return kInvalidNumber;
     m_Values[size_t(index)] = std::clamp(value, m_Parameters[index].minimum, m_Parameters[index].maximum);
-    m_IsChanged = true;
+    m_IsDirty = true;
     return kOk;
 }
 
@@ -55,7 +55,7 @@ bool Effect::PassesThrough()
     if (hasRested || m_WasBypassed)
     {
         Forget();
-        m_IsChanged = true;
+        m_IsDirty = true;
     }
     return false;
 }
@@ -63,7 +63,7 @@ bool Effect::PassesThrough()
 /// Coming and going take a block.
 void Effect::Process(float* input, float* output, uint32_t frames, int32_t, int32_t channels)
 {
-    if (m_IsChanged.exchange(false))
+    if (m_IsDirty.exchange(false))
         Prepare(channels);
     const float* heard = input;
     if (std::exchange(m_JoinsSound, false))

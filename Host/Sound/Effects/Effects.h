@@ -46,7 +46,7 @@ private:
     const DSPParameter* m_Parameters;
     const int32_t m_Count;
     std::vector<std::atomic<float>> m_Values;
-    std::atomic<bool> m_IsChanged{true};
+    std::atomic<bool> m_IsDirty{true};
     uint64_t m_Block = 0;       // the last block that the effect took part in
     bool m_WasBypassed = false; // in that block
     bool m_JoinsSound = false;

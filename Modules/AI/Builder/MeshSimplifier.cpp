@@ -114,7 +114,7 @@ private:
     };
     struct SimplifyTriangle
     {
-        bool Has(int32_t vertex) const { return std::find(vertices, vertices + 3, vertex) != vertices + 3; }
+        bool Has(int32_t vertex) const { return contains(vertices, vertex); }
 
         int32_t vertices[3];
         Vector3f normal;

@@ -37,6 +37,16 @@ void NavMeshAgent::CleanupClass()
     TransformChangeDispatch::Get().UnregisterSystem(s_ScaleInterest);
 }
 
+uint64_t NavMeshAgent::GetMoveMask()
+{
+    return GetSystemBit(s_MoveInterest);
+}
+
+uint64_t NavMeshAgent::GetScaleMask()
+{
+    return GetSystemBit(s_ScaleInterest);
+}
+
 template <class TransferFunction>
 void NavMeshAgent::Transfer(TransferFunction& transfer)
 {

@@ -94,8 +94,8 @@ public:
 
     // --- The simulation and the transform. The access is that of the agent's own. ---
 
-    static uint64_t GetMoveMask() { return uint64_t(1) << s_MoveInterest; } ///< of the TransformChangeDispatch
-    static uint64_t GetScaleMask() { return uint64_t(1) << s_ScaleInterest; }
+    static uint64_t GetMoveMask(); ///< of the TransformChangeDispatch
+    static uint64_t GetScaleMask();
     /// Moves the simulated agent to where the transform is. Jobs may call it, each with a query slot of its own.
     void MoveSimulation(const TransformAccess& transform, uint32_t querySlot) const;
     void UpdateCrowdParameters(const TransformAccess& transform) const;

@@ -103,7 +103,7 @@ struct CrowdAgent
     CornerBuffer m_Corners;
     Vector3f m_Position = Vector3f::kZero;
     Vector3f m_PreviousPosition = Vector3f::kZero; ///< before the last update
-    Vector3f m_Displacement = Vector3f::kZero; ///< away from others: first as a velocity, then as a distance
+    Vector3f m_Displacement = Vector3f::kZero;     ///< away from others: first as a velocity, then as a distance
     Vector3f m_DesiredVelocity = Vector3f::kZero;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_NewVelocity = Vector3f::kZero;    ///< leads past others

@@ -216,6 +216,12 @@ static bool EndsElsewhere(const CrowdAgent& agent)
            std::abs(miss.y) > agent.m_Params.m_Height;
 }
 
+static bool IsAtEnd(const CrowdAgent& agent)
+{
+    const float radius = agent.m_Params.m_Radius;
+    return SqrMagnitude(agent.m_Corridor.m_Target - agent.m_Position) < radius * radius;
+}
+
 bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
 {
     const PathCorridor& corridor = agent.m_Corridor;
@@ -223,11 +229,10 @@ bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
         return false;
     if (!(corridor.m_Flags & kCorridorValid))
         return true;
-    const float radius = agent.m_Params.m_Radius;
-    if (SqrMagnitude(corridor.m_Target - agent.m_Position) >= radius * radius || !EndsElsewhere(agent))
+    if (!IsAtEnd(agent) || !EndsElsewhere(agent))
         return false;
     // It has come as near as it got. Are there new ways?
-    const bool isOnLastStep = agent.m_Corners.count > 0 && agent.m_Corners.flags[0] & kCornerEnd;
+    const bool isOnLastStep = agent.m_Corners.count == 0 || agent.m_Corners.flags[0] & kCornerEnd;
     return agent.m_KnownWayVersion != navMesh.GetWayVersion() ||
            (corridor.m_Flags & kCorridorPartial && isOnLastStep && corridor.IsStale(navMesh));
 }
@@ -510,6 +515,8 @@ void CrowdManager::TakePath(CrowdAgent& agent)
     }
     BeginWithWay(m_PathBuffer, way);
     corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), end, status & kNavMeshPartialResult, m_NavMeshQuery);
+    if (status & kNavMeshOutOfNodes && IsAtEnd(agent)) // it would end so again
+        corridor.m_NavMeshVersion = GetNavMesh()->GetOffMeshConnectionVersion();
 
     // Who hunts somebody gets a new path whenever the other reaches the next polygon.
     if (agent.m_Corners.LastFlags() & kCornerEnd && IsSameTarget(agent, agent.m_Corners.Last(), end))

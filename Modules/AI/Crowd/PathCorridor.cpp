@@ -29,6 +29,32 @@ void PathCorridor::SetPath(const NavMeshPolyRef* path, int32_t count, const Vect
     query.ProjectToPoly(GetLastPoly(), target, m_Target);
 }
 
+constexpr float kReachedSqr = 0.0001F;
+
+/// Finds the last polygon of the path on which an agent stands that has entered another one, and its place there. Who
+/// walks along an edge stands on both sides of it, and at its end on even more polygons: from some of them, the path
+/// would lead back to that end.
+static size_t FindLastPolyBelow(const dynamic_array<NavMeshPolyRef>& path, Vector3f& position,
+                                const NavMeshQuery& query)
+{
+    constexpr size_t kMaxSkipped = 8;
+    constexpr float kSameFloorSqr = 0.04F;
+    const Vector3f from = position;
+    size_t last = 0;
+    for (size_t i = 1; i < path.size() && i <= kMaxSkipped && !IsOffMeshRef(path[i]); ++i)
+    {
+        Vector3f closest;
+        if (NavMeshSucceeded(query.ClosestPointOnPoly(path[i], from, closest)) &&
+            SqrMagnitude(closest - from) < kSameFloorSqr &&
+            GetFlatDistanceSqr(closest, from, query.GetNavMesh()->GetTileByRef(path[i])) <= kReachedSqr)
+        {
+            position = closest;
+            last = i;
+        }
+    }
+    return last;
+}
+
 void PathCorridor::MovePosition(const Vector3f& position, const NavMeshQuery& query, const QueryFilter& filter)
 {
     if (GetFlatDistanceSqr(position, m_Position, query.GetNavMesh()->GetTileByRef(GetFirstPoly())) == 0)
@@ -42,11 +68,12 @@ void PathCorridor::MovePosition(const Vector3f& position, const NavMeshQuery& qu
         return;
     MergePathStartReversed(m_Path, visited, count);
     query.ProjectToPoly(GetFirstPoly(), result, m_Position);
+    if (count > 1)
+        m_Path.erase(m_Path.begin(), m_Path.begin() + FindLastPolyBelow(m_Path, m_Position, query));
 }
 
 bool PathCorridor::IsReached(const Vector3f& point, const NavMeshQuery& query) const
 {
-    constexpr float kReachedSqr = 0.0001F;
     return GetFlatDistanceSqr(point, m_Position, query.GetNavMesh()->GetTileByRef(GetFirstPoly())) <= kReachedSqr;
 }
 

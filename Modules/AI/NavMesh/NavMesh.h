@@ -138,6 +138,9 @@ constexpr uint32_t kTileFreeData = 1;
 
 struct TileLocation
 {
+    bool IsBefore(const TileLocation& other) const { return x != other.x ? x < other.x : y < other.y; }
+    bool IsAtSamePlaceAs(const TileLocation& other) const { return x == other.x && y == other.y; }
+
     int32_t x, y;
     uint32_t tileIndex;
 };

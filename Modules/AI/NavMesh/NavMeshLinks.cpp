@@ -1,5 +1,6 @@
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
 
+#include <algorithm>
 #include <cmath>
 
 /// An edge with the heights of its polygon along it.
@@ -90,6 +91,15 @@ bool IsIdentity(const Vector3f& position, const Quaternionf& rotation)
     return SqrMagnitude(position) <= kTolerance &&
            (isNear(rotation - Quaternionf::kIdentity) || isNear(rotation + Quaternionf::kIdentity));
 }
+
+/// Keeps the order. A tile that is at the same place already is replaced.
+void AddLocation(dynamic_array<TileLocation>& locations, const TileLocation& added)
+{
+    auto place = std::ranges::lower_bound(locations, added, &TileLocation::IsBefore);
+    if (place == locations.end() || !place->IsAtSamePlaceAs(added))
+        place = locations.emplace(place);
+    *place = added;
+}
 } // namespace
 
 // --- Tiles ---
@@ -121,13 +131,7 @@ NavMeshStatus NavMesh::AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, 
     }
 
     NavMeshSurfaceData& surface = FindOrCreateSurface(surfaceId);
-    auto location = std::lower_bound(surface.m_Tiles.begin(), surface.m_Tiles.end(), header,
-                                     [](const TileLocation& location, const NavMeshTileHeader& header) {
-                                         return location.x != header.x ? location.x < header.x : location.y < header.y;
-                                     });
-    if (location == surface.m_Tiles.end() || location->x != header.x || location->y != header.y)
-        location = surface.m_Tiles.emplace(location);
-    *location = {header.x, header.y, index};
+    AddLocation(surface.m_Tiles, {header.x, header.y, index});
     const AABB bounds((header.bmin + header.bmax) * 0.5F, (header.bmax - header.bmin) * 0.5F);
     surface.m_WorldBounds.Encapsulate(MinMaxAABB(TransformAABBByPose(bounds, surface.m_Position, surface.m_Rotation)));
 

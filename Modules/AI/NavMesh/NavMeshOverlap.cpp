@@ -48,11 +48,6 @@ int32_t GetCell(float value)
     return int32_t(limited >= 0 ? limited : limited - 0.99999994F);
 }
 
-bool IsCellBefore(const TileLocation& tile, const TileLocation& cell)
-{
-    return tile.x != cell.x ? tile.x < cell.x : tile.y < cell.y;
-}
-
 uint16_t Quantize(float value)
 {
     return value > 0 ? uint16_t(std::min(value, 65535.0F)) : 0;
@@ -122,9 +117,9 @@ struct FindNearestPolyCallback : PolyQueryCallback
 
 const NavMeshTile* NavMesh::FindTileAt(const NavMeshSurfaceData& surface, int32_t x, int32_t y) const
 {
-    const auto found =
-        std::lower_bound(surface.m_Tiles.begin(), surface.m_Tiles.end(), TileLocation{x, y, 0}, IsCellBefore);
-    return found != surface.m_Tiles.end() && found->x == x && found->y == y ? &m_Tiles[found->tileIndex] : nullptr;
+    const TileLocation wanted = {x, y, 0};
+    const auto found = std::ranges::lower_bound(surface.m_Tiles, wanted, &TileLocation::IsBefore);
+    return found != surface.m_Tiles.end() && found->IsAtSamePlaceAs(wanted) ? &m_Tiles[found->tileIndex] : nullptr;
 }
 
 void NavMesh::QueryPolygons(int32_t agentTypeId, const Vector3f& center, const Vector3f& extents,
@@ -148,7 +143,7 @@ void NavMesh::QueryPolygons(int32_t agentTypeId, const Vector3f& center, const V
         // From tile to tile, however many empty cells lie between them.
         const auto end = surface.m_Tiles.end();
         const auto find = [&](int32_t x, int32_t y) {
-            return std::lower_bound(surface.m_Tiles.begin(), end, TileLocation{x, y, 0}, IsCellBefore);
+            return std::ranges::lower_bound(surface.m_Tiles, TileLocation{x, y, 0}, &TileLocation::IsBefore);
         };
         for (auto tile = find(xmin, ymin); tile != end && tile->x <= xmax;)
         {

@@ -15,6 +15,30 @@ bool LeadsThrough(const NavMeshPolyLink& link, const Vector3f& a, const Vector3f
     const float to = a[axis] + (b[axis] - a[axis]) * link.GetEnd();
     return std::min(from, to) <= crossing[axis] && crossing[axis] <= std::max(from, to);
 }
+
+struct PolyPlace
+{
+    NavMeshPolyRef ref = 0;
+    const NavMeshTile* tile = nullptr;
+    const NavMeshPoly* poly = nullptr;
+};
+
+/// Returns the polygon that the ray comes to when it leaves another one over the edge from `a` to `b`. There may be
+/// none.
+PolyPlace FindPolyBehindEdge(const NavMesh& navMesh, const NavMeshTile& tile, const NavMeshPoly& poly, int edge,
+                             const Vector3f& a, const Vector3f& b, const Vector3f& crossing)
+{
+    for (uint32_t i = tile.m_PolyFirstLink[&poly - tile.m_Polys]; i != kNavMeshNone; i = navMesh.GetLink(i).m_Next)
+    {
+        const NavMeshPolyLink& link = navMesh.GetLink(i);
+        PolyPlace next = {link.m_Ref};
+        if (link.m_Edge == edge && !IsOffMeshRef(link.m_Ref) && LeadsThrough(link, a, b, crossing) &&
+            NavMeshSucceeded(navMesh.GetTileAndPolyByRef(link.m_Ref, next.tile, next.poly)) &&
+            next.tile->GetOutline(*next.poly).hasArea)
+            return next;
+    }
+    return {};
+}
 } // namespace
 
 NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& startPos, const Vector3f& endPos,
@@ -73,32 +97,21 @@ NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& sta
 
         const Vector3f &a = vertices[exit], &b = vertices[(exit + 1) % poly->m_VertCount];
         const Vector3f crossing = Lerp(start, end, tmax);
-        NavMeshPolyRef next = 0;
-        const NavMeshTile* nextTile;
-        const NavMeshPoly* nextPoly;
-        for (uint32_t i = tile->m_PolyFirstLink[poly - tile->m_Polys]; i != kNavMeshNone && !next;
-             i = m_NavMesh->GetLink(i).m_Next)
-        {
-            const NavMeshPolyLink& link = m_NavMesh->GetLink(i);
-            if (link.m_Edge == exit && !IsOffMeshRef(link.m_Ref) && LeadsThrough(link, a, b, crossing) &&
-                NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(link.m_Ref, nextTile, nextPoly)) &&
-                nextTile->GetOutline(*nextPoly).hasArea)
-                next = link.m_Ref;
-        }
+        const PolyPlace next = FindPolyBehindEdge(*m_NavMesh, *tile, *poly, exit, a, b, crossing);
         if (visits % 5 == 0)
             checkpoint = current; // rounding could lead in a circle
-        if (!next || !filter.Passes(nextPoly->m_Flags) || !isStartUsable || next == checkpoint)
+        if (!next.ref || !filter.Passes(next.poly->m_Flags) || !isStartUsable || next.ref == checkpoint)
         {
-            hit.m_HitPoly = next;
+            hit.m_HitPoly = next.ref;
             const Vector3f normal(b.z - a.z, 0, a.x - b.x);
             if (const float length = SqrMagnitude(normal); length > 0)
                 hit.m_Normal = startTile->DirectionToWorld(normal / std::sqrt(length));
             break;
         }
         previous = current;
-        current = next;
-        tile = nextTile;
-        poly = nextPoly;
+        current = next.ref;
+        tile = next.tile;
+        poly = next.poly;
     }
     hit.m_PathCost = Magnitude(endPos - startPos) * cost;
     return status;

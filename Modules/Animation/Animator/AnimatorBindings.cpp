@@ -1,14 +1,13 @@
 #include "Modules/Animation/Animator/AnimatorBindings.h"
 
 #include "Modules/Animation/Avatar/SkeletonValues.h"
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>

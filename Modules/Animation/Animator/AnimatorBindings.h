@@ -57,8 +57,8 @@ class KeptDefaultValues;
 /// How an animator's transforms are bound.
 struct AnimatorBindingOptions
 {
-    bool hasTransformHierarchy = true; ///< false: only exposed transforms are left; the skeleton has the others
-    bool dropsConstantCurves = true;   ///< leaves out curves that change nothing
+    bool hasTransformHierarchy = true;       ///< false: only exposed transforms are left; the skeleton has the others
+    bool dropsConstantCurves = true;         ///< leaves out curves that change nothing
     const KeptDefaultValues* kept = nullptr; ///< of an earlier binding, which left out the same curves
     const AnimatorBindings* last = nullptr;  ///< the previous binding, which knows the values before any animation
 };

@@ -336,7 +336,7 @@ void Animator::CollectControllerPlayables()
     m_ControllerPlayables.clear();
     for (AnimatorControllerPlayable* playable : playables)
     {
-        playable->RebuildIfOutdated();
+        playable->RebuildIfDirty();
         m_ControllerPlayables.push_back(playable->GetHandle());
     }
 }

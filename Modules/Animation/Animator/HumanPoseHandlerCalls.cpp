@@ -3,7 +3,6 @@
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 
 #define HANDLER "QuarnEngine.HumanPoseHandler::"

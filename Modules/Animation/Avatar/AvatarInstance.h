@@ -29,7 +29,7 @@ struct AvatarInput
 /// The state that a step leaves for the next one. It is a plain value, which can be recorded.
 struct AvatarMemory
 {
-    xform avatarX; ///< the object in the world
+    xform avatarX;                 ///< the object in the world
     xform footX[2];                ///< the feet after the last step
     xform rootOfFeet;              ///< where the object was when footX was set
     Float4 pivot{};                ///< the point between the feet that stands still

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 
 /// Gives the rest of the engine the services of the animation module. Exists while the module runs.
 class AnimationServices final : public AnimationModuleInterface

@@ -1,4 +1,4 @@
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/GameObject.h"

@@ -1,6 +1,6 @@
 #include "Modules/Animation/Binding/BoundCurves.h"
 
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Graphics/Renderers/RendererAnimationBindings.h"
 
@@ -24,7 +24,7 @@ void BoundCurves::Clear()
         target->RemoveEvent(&OnTargetEvent, this);
     m_Targets.clear_dealloc();
     m_Curves.clear_dealloc();
-    m_IsStale = false;
+    m_IsDirty = false;
 }
 
 void BoundCurves::OnTargetEvent(void* userData, Object* target, int32_t event)
@@ -32,7 +32,7 @@ void BoundCurves::OnTargetEvent(void* userData, Object* target, int32_t event)
     if (event != kObjectWillBeDestroyed)
         return;
     auto& curves = *static_cast<BoundCurves*>(userData);
-    curves.m_IsStale = true;
+    curves.m_IsDirty = true;
     for (BoundCurve& curve : curves.m_Curves)
         if (curve.target == target)
             curve = {};

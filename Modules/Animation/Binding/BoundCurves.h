@@ -5,7 +5,7 @@
 
 /// Curves bound to objects that may go at any time. The curves of one that does become empty.
 ///
-///     if (m_Curves.IsStale()) // some have
+///     if (m_Curves.IsDirty()) // some objects have gone
 ///         Rebind();
 ///
 /// Main thread only.
@@ -22,7 +22,7 @@ public:
     void Watch();
     void Clear();
 
-    bool IsStale() const { return m_IsStale; }
+    bool IsDirty() const { return m_IsDirty; }
     bool IsEmpty() const { return m_Curves.empty(); }
     size_t GetCount() const { return m_Curves.size(); }
     size_t GetTargetCount() const { return m_Targets.size(); } ///< how many different targets are left
@@ -37,5 +37,5 @@ private:
 
     dynamic_array<BoundCurve> m_Curves{kMemAnimation};
     dynamic_array<Object*> m_Targets{kMemAnimation}; // each once
-    bool m_IsStale = false;
+    bool m_IsDirty = false;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 
 /// The target of a legacy clip's curve. Its path leads to a transform below the animated one.
 struct LegacyProperty

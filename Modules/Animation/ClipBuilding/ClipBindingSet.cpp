@@ -1,6 +1,6 @@
 #include "Modules/Animation/ClipBuilding/ClipBindingSet.h"
 
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/CRC32.h"

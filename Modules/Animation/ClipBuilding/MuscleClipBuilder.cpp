@@ -1,6 +1,6 @@
 #include "Modules/Animation/ClipBuilding/MuscleClipBuilder.h"
 
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/ClipBuilding/StreamedClipBuilder.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Transform/Transform.h"

@@ -1,6 +1,6 @@
 #include "Modules/Animation/Clips/AnimationClip.h"
 
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Human/HumanCurveNames.h"
 #include "Modules/Animation/Legacy/AnimationState.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"

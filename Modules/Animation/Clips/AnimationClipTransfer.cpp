@@ -1,4 +1,4 @@
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/MonoScript.h"

@@ -87,7 +87,7 @@ void AnimationState::OnClipChanged(AnimationClip* clip, IntrusiveList<AnimationS
         state.UpdateStopTime(state.m_Speed >= 0);
         state.m_DirtyMask |= kCurvesDirty;
         if (state.m_CursorState == kCursorValid)
-            state.m_CursorState = kCursorStale;
+            state.m_CursorState = kCursorDirty;
     }
     while (!clip && !states.IsEmpty())
         states.GetFirstNode().Unlink();
@@ -296,7 +296,7 @@ bool AnimationState::FireEvents(Animation& player, const EventRange& range)
 {
     if (!m_HasEvents)
         return true;
-    if (m_CursorState == kCursorUnknown || m_CursorState == kCursorStale)
+    if (m_CursorState == kCursorUnknown || m_CursorState == kCursorDirty)
     {
         m_EventCursor = FindEvent(range.isForward, m_WrappedTime, true);
         m_CursorState = kCursorValid;

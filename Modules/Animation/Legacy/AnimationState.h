@@ -140,7 +140,7 @@ private:
     enum CursorState : uint8_t
     {
         kCursorValid,
-        kCursorStale,   ///< the clip has other events
+        kCursorDirty,   ///< the clip has other events
         kCursorUnknown, ///< the time was set
         kCursorParked,  ///< an event stopped the state, which stands on it
     };

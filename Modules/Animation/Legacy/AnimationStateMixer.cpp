@@ -435,7 +435,7 @@ void AnimationStateMixer::WriteProperties()
     Object* written = nullptr; // has been written, and must still be told
     for (const PropertyValue& value : m_Values)
     {
-        if (m_Curves->IsStale())
+        if (m_Curves->IsDirty())
             break;
         const BoundCurve& curve = (*m_Curves)[value.curve];
         SetFloatValue(curve, value.value);
@@ -445,7 +445,7 @@ void AnimationStateMixer::WriteProperties()
             NotifyBoundTargetChanged(*written);
         written = curve.target;
     }
-    if (written && !m_Curves->IsStale())
+    if (written && !m_Curves->IsDirty())
         NotifyBoundTargetChanged(*written);
     m_IsWriting = false;
     if (std::exchange(m_UnbindsAfterWriting, false))

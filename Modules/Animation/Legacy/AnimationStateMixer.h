@@ -26,7 +26,7 @@ class AnimationStateMixer
 {
 public:
     /// True at first, and when something animated has been destroyed.
-    bool NeedsBinding() const { return !m_Curves || m_Curves->IsStale(); }
+    bool NeedsBinding() const { return !m_Curves || m_Curves->IsDirty(); }
     /// Finds what the states' curves drive below the root.
     void Bind(const AnimationStateList& states, Transform& root);
     /// Forgets the binding. Scripts may cause this while WriteProperties runs.

@@ -194,6 +194,7 @@ void AnimationClipPlayable::SetTime(double time)
     if (m_HasSetTime) // set twice: the next step starts where the first call went
         m_StepSpan.end = m_PreviousTime;
     m_HasSetTime = true;
+    m_MotionEnd.reset();
     AnimationPlayable::SetTime(time);
 }
 
@@ -243,7 +244,7 @@ ClipMuscleInput AnimationClipPlayable::GetInput(const AnimationPassInput& input)
 {
     const double length = m_Evaluation->GetLength();
     const Span span = GetSpan();
-    return {.time = length == 0 ? 0 : RoundUp(span.end / length),
+    return {.time = length == 0 ? 0 : RoundUp(m_MotionEnd.value_or(span.end) / length),
             .previousTime = length == 0 ? 0 : RoundUp(span.start / length),
             .speed = playback.speed,
             .cycleOffset = playback.cycleOffset,

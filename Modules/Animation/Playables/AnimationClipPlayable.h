@@ -6,6 +6,8 @@
 #include "Modules/Animation/Playables/AnimationPlayable.h"
 #include "Runtime/BaseClasses/AssetReference.h"
 
+#include <optional>
+
 struct StateMachineMemory;
 
 /// How a clip is played. Changes count from the next frame on, or from the next binding on where that is said.
@@ -45,6 +47,8 @@ public:
     const AnimatorStateInfo& GetStateInfo() const { return m_StateInfo; }
     /// Sets the time before the step, from which on events are due.
     void SetPreviousTime(double time) { m_PreviousTime = time; }
+    /// Has the clip move the object only up to that time, until its time is set again.
+    void EndMotionAt(double time) { m_MotionEnd = time; }
     /// Moves the range of time whose events fire, to a time that somebody else gives. It is counted in times through
     /// the clip, and each range goes from one call to the next.
     void MoveEventRange(float time);
@@ -108,6 +112,7 @@ private:
     AssetReference m_ClipReference;
     std::unique_ptr<Evaluation> m_Evaluation; // only for clips that the animator knows
     double m_PreviousTime = 0;
+    std::optional<double> m_MotionEnd;
     double m_Pace = 0;        // how fast its time went when it last moved on
     uint32_t m_PaceCount = 0; // the graph's prepare count at that time
     mutable uint32_t m_StepNumber = 0;

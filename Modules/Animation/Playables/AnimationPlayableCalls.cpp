@@ -6,7 +6,6 @@
 #include "Modules/Animation/Playables/MotionPlayables.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/Director/PlayableArguments.h"
-#include "Runtime/Math/QuaternionMath.h"
 
 #define ANIMATIONS "QuarnEngine.Animations."
 #define CLIP ANIMATIONS "AnimationClipPlayable::"

@@ -1,7 +1,7 @@
 #include "Modules/Animation/Playables/AnimatorControllerPlayable.h"
 
 #include "Modules/Animation/AnimationScriptingClasses.h"
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Playables/ControllerInstance.h"
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
 #include "Runtime/Director/PlayableGraph.h"
@@ -73,7 +73,7 @@ void AnimatorControllerPlayable::OnControllerChanged(void* playable, AssetChange
     if (change != kAssetClipsChanged)
     {
         self.TearDown();
-        self.m_IsOutdated = true;
+        self.m_IsDirty = true;
     }
     if (change == kAssetCleanedUp)
         self.m_Controller = nullptr;
@@ -92,7 +92,7 @@ void AnimatorControllerPlayable::TearDown()
 void AnimatorControllerPlayable::Rebuild()
 {
     TearDown();
-    m_IsOutdated = false;
+    m_IsDirty = false;
     if (!m_Controller) // it may only have been unloaded
         WatchController(PPtr<RuntimeAnimatorController>(m_ControllerReference.GetInstanceID()));
     InvalidateBindings();

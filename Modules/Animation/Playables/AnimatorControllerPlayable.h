@@ -69,9 +69,9 @@ public:
     RuntimeAnimatorController* GetController() const { return m_Controller; }
     void Rebuild();
     /// Starts over if the controller has changed since.
-    void RebuildIfOutdated()
+    void RebuildIfDirty()
     {
-        if (m_IsOutdated)
+        if (m_IsDirty)
             Rebuild();
     }
     /// Call it when the controller plays other clips than before.
@@ -187,5 +187,5 @@ private:
     Animator* m_Animator = nullptr;
     float m_AnimatorSpeed = 1;
     float m_PlaybackSpeed = 1; // together with the speeds of all above it, in this frame
-    bool m_IsOutdated = false;
+    bool m_IsDirty = false;
 };

@@ -121,6 +121,13 @@ void StatePlayerPlayable::SetEmpty(bool isEmpty)
         static_cast<AnimationPosePlayable&>(*GetInputs()[m_ClipCount].source).mustReadPreviousPose = true;
 }
 
+void StatePlayerPlayable::LeaveAt(double time)
+{
+    for (uint32_t i = 0; i < m_UsedClipCount; ++i)
+        if (AnimationClipPlayable& playable = GetClipPlayable(i); playable.GetClip())
+            playable.EndMotionAt(time * playable.GetClip()->GetDuration());
+}
+
 bool StatePlayerPlayable::HasMotion() const
 {
     for (int32_t i = 0; i < GetInputCount(); ++i)
@@ -174,11 +181,30 @@ void LayerStateMixer::SetWeights(float current, float next)
     SetInputWeight(kPosePort, m_HasFrozenSource ? current : 0);
 }
 
+void LayerStateMixer::LeaveCurrentAt(double time)
+{
+    GetPlayer(kCurrentPlayer).LeaveAt(time);
+    m_IsCurrentLeft = true;
+}
+
+void LayerStateMixer::ProcessRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                        AnimationNodeOutput& output)
+{
+    AnimationMixerPlayable::ProcessRootMotion(context, input, output);
+    if (!std::exchange(m_IsCurrentLeft, false) || !input.needsRootMotion || GetPlayerWeight(kCurrentPlayer) > 0)
+        return;
+    // Once: further steps of the physics go on with the next state.
+    AnimationNodeOutput before(*context.layout, context.avatar->IsHuman());
+    GetPlayer(kCurrentPlayer).ProcessRootMotion(context, input, before);
+    output.hasRootMotion |= before.hasRootMotion;
+    output.motion.SetDelta(before.motion.GetDelta() * output.motion.GetDelta());
+}
+
 void LayerStateMixer::FinishTransition()
 {
     GetPlayer(kCurrentPlayer).Clear();
     m_IsSwapped = !m_IsSwapped;
-    m_HasFrozenSource = m_IsFrozenSourceEmpty = false;
+    m_HasFrozenSource = m_IsFrozenSourceEmpty = m_IsCurrentLeft = false;
     GetPose().applyFootIK = false;
     SetWeights(1, 0);
 }

@@ -21,6 +21,7 @@ public:
     void SetLeaves(std::span<const BlendTreeLeaf> leaves, float cycleOffset, bool mirror);
     bool SetTimes(const StateTimes& times, const StateMachineMemory& memory);
     void SetEmpty(bool isEmpty);
+    void LeaveAt(double time);
     bool HasMotion() const;
 
     uint32_t GetClipCount() const { return m_ClipCount; }
@@ -63,11 +64,15 @@ public:
     void SetEmpty(StatePlayer player, bool isEmpty) override;
     bool HasMotion(StatePlayer player) const override;
     void SetWeights(float current, float next) override;
+    void LeaveCurrentAt(double time) override;
     void FinishTransition() override;
     void FreezeSource(bool ikOnFeet, bool isEmpty) override;
     void CaptureSource() override { GetPose().mustReadPreviousPose = m_WantsPose = true; }
     bool HasFrozenSource() const override { return m_HasFrozenSource; }
     bool IsFrozenSourceEmpty() const override { return m_IsFrozenSourceEmpty; }
+
+    void ProcessRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                           AnimationNodeOutput& output) override;
 
 private:
     static constexpr int32_t kPosePort = 2;
@@ -82,5 +87,6 @@ private:
     bool m_IsSwapped = false;
     bool m_HasFrozenSource = false;
     bool m_IsFrozenSourceEmpty = false;
+    bool m_IsCurrentLeft = false; // within this step, and without a fade
     bool m_WantsPose = false;
 };

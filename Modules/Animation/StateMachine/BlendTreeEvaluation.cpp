@@ -34,6 +34,32 @@ static void ComputeBlend1DWeights(const BlobArray<float>& thresholds, float x, s
     }
 }
 
+/// Divides the weight between the motions on both sides of the point. Returns what is left for the motion in the
+/// middle.
+static float ShareBetweenSides(const Vector2f& left, const Vector2f& right, const Vector2f& point, float& leftWeight,
+                               float& rightWeight)
+{
+    const float area = Cross(left, right);
+    if (area == 0) // the two lie opposite each other
+        return 1;
+    leftWeight = Cross(point, right) / area;
+    rightWeight = Cross(left, point) / area;
+    const float centerWeight = 1 - leftWeight - rightWeight;
+    if (centerWeight < 0)
+    {
+        const float sum = leftWeight + rightWeight;
+        leftWeight /= sum;
+        rightWeight /= sum;
+        return 0;
+    }
+    if (centerWeight > 1)
+    {
+        leftWeight = rightWeight = 0;
+        return 1;
+    }
+    return centerWeight;
+}
+
 /// Divides the weight between the two motions around the point's direction and the motion in the middle.
 static void ComputeSimpleDirectionalWeights(const BlobArray<Vector2f>& positions, const Vector2f& point,
                                             std::span<float> weights)
@@ -46,7 +72,6 @@ static void ComputeSimpleDirectionalWeights(const BlobArray<Vector2f>& positions
         weights[0] = 1;
         return;
     }
-    int center = kNone;
     if (point == Vector2f(0, 0))
     {
         const auto found = std::find(positions.begin(), positions.end(), point);
@@ -57,7 +82,7 @@ static void ComputeSimpleDirectionalWeights(const BlobArray<Vector2f>& positions
         return;
     }
 
-    int left = kNone, right = kNone;
+    int center = kNone, left = kNone, right = kNone;
     float bestLeft = -100000, bestRight = -100000;
     for (int i = 0; i < count; ++i)
     {
@@ -80,28 +105,9 @@ static void ComputeSimpleDirectionalWeights(const BlobArray<Vector2f>& positions
         }
     }
 
-    float centerWeight = 1;
-    const float area = left != kNone && right != kNone ? Cross(positions[left], positions[right]) : 0;
-    if (area != 0) // else there is no such pair, or the two lie opposite each other
-    {
-        float leftWeight = Cross(point, positions[right]) / area;
-        float rightWeight = Cross(positions[left], point) / area;
-        centerWeight = 1 - leftWeight - rightWeight;
-        if (centerWeight < 0)
-        {
-            const float sum = leftWeight + rightWeight;
-            leftWeight /= sum;
-            rightWeight /= sum;
-            centerWeight = 0;
-        }
-        else if (centerWeight > 1)
-        {
-            leftWeight = rightWeight = 0;
-            centerWeight = 1;
-        }
-        weights[left] = leftWeight;
-        weights[right] = rightWeight;
-    }
+    const bool hasBothSides = left != kNone && right != kNone;
+    const float centerWeight =
+        hasBothSides ? ShareBetweenSides(positions[left], positions[right], point, weights[left], weights[right]) : 1;
     if (center != kNone)
         weights[center] = centerWeight;
     else

@@ -142,6 +142,7 @@ private:
     void Interrupt(bool ikOnFeet);
 
     void AdvanceTransition(const Start& start, bool isTaken);
+    bool IsCut() const;
     void FadeLayers();
     void CompleteTransition();
 
@@ -270,7 +271,7 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
     {
         const float offset = speed < 0 ? -start.timeOffset : start.timeOffset;
         progress.time = start.normalizedTime + offset / offsetDuration;
-        progress.previousTime = progress.time - step;
+        progress.previousTime = IsCut() ? start.normalizedTime : progress.time - step;
         m_Memory.hasPendingStart = false;
         start.timeOffset = 0;
     }
@@ -495,11 +496,22 @@ void Evaluation::AdvanceTransition(const Start& start, bool isTaken)
     else // the duration knows how fast the animator is, but not whether it runs backwards
         step = std::copysign(m_Input.deltaTime / duration, m_Input.deltaTime * m_Input.speed);
     m_Memory.transitionTime += m_Memory.transitionDuration == 0 ? 1 : step / m_Memory.transitionDuration;
+    if (start.isTaken && IsCut() && GetCurrentState().m_TimeParameter == kNoParameter)
+        for (const StateMachineLayer& layer : m_Input.layers)
+            layer.mixer->LeaveCurrentAt(m_Memory.Current().time - start.timePastExit);
 
     EvaluateState(kNextPlayer, m_Memory.isForcedTransition && isTaken);
     FadeLayers();
     if (m_Memory.transitionTime >= 1)
         CompleteTransition();
+}
+
+/// Whether the transition leads from the exit time of one state straight into the next one, with no fade that would be
+/// seen. Each of them then moves the object for its part of the step.
+bool Evaluation::IsCut() const
+{
+    const TransitionConstant* transition = GetActiveTransition(m_Machine, m_Memory);
+    return transition && transition->m_HasExitTime && m_Memory.transitionTime >= 1 && !m_Memory.hasFrozenSource;
 }
 
 void Evaluation::FadeLayers()

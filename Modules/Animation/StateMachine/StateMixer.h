@@ -40,6 +40,9 @@ public:
     /// Whether the player shows anything: clips, or that pose.
     virtual bool HasMotion(StatePlayer player) const = 0;
     virtual void SetWeights(float current, float next) = 0;
+    /// Tells that the current state gave way to the next one at that time, within this step. Until then, it has moved
+    /// the object.
+    virtual void LeaveCurrentAt(double time) = 0;
 
     /// Makes the next state the current one.
     virtual void FinishTransition() = 0;

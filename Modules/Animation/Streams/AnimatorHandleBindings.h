@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Playables/AnimatorEvaluationContext.h"
 #include "Modules/Animation/Streams/StreamHandles.h"
 

@@ -1,4 +1,3 @@
-#include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Calls/AudioCalls.h"
 #include "Modules/Audio/Calls/SampleArguments.h"
 #include "Modules/Audio/Clip/AudioClip.h"

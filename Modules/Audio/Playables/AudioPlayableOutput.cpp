@@ -5,7 +5,6 @@
 #include "Modules/Audio/Playables/AudioPlayableWalk.h"
 #include "Runtime/Director/BoundTarget.h"
 #include "Runtime/Director/DirectorManager.h"
-#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 
 AudioPlayableOutput::AudioPlayableOutput(PlayableGraph& graph) : PlayableOutput(graph, kPlayableAudio)
@@ -28,7 +27,7 @@ void AudioPlayableOutput::SetTarget(PPtr<AudioSource> target)
 {
     ReleaseTarget();
     m_Target = target;
-    m_IsChanged = true;
+    m_AreConnectionsDirty = true;
 }
 
 void AudioPlayableOutput::BindTarget(Object* target)
@@ -56,7 +55,7 @@ void AudioPlayableOutput::TearDown()
     if (Playable* source = GetSourcePlayable())
         AudioPlayableWalk::TearDown(*source, GetSourceOutputPort());
     ReleaseTarget();
-    m_IsChanged = true;
+    m_AreConnectionsDirty = true;
 }
 
 bool AudioPlayableOutput::SetSourcePlayable(Playable* playable, int32_t port)
@@ -114,9 +113,9 @@ void AudioPlayableOutput::Apply(SoundKit::System& system)
     update.isScrubbing = isHeard && m_IsEvaluated && m_EvaluatesOnSeek;
     update.clock = clock;
     update.sampleRate = m_SampleRate;
-    if (update.isPlaying || update.isScrubbing || m_IsChanged) // the target's groups come and go
+    if (update.isPlaying || update.isScrubbing || m_AreConnectionsDirty) // the target's groups come and go
     {
-        m_IsChanged = false;
+        m_AreConnectionsDirty = false;
         AudioPlayableWalk::Connect(*source, GetSourceOutputPort(), system,
                                    target ? target->GetDryGroup() : manager.GetChannelGroup(true, false));
     }

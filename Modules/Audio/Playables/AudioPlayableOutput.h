@@ -16,7 +16,7 @@ public:
     void RegisterEvaluation(dynamic_array<ProcessEntry>& entries) override;
     bool SetSourcePlayable(Playable* playable, int32_t port) override;
     void BindTarget(Object* target) override;
-    void OnTopologyChanged() override { m_IsChanged = true; }
+    void OnTopologyChanged() override { m_AreConnectionsDirty = true; }
     void Cleanup() override;
     void PrepareFrame(const PlayableFrameInfo& frame, int32_t index) override;
 
@@ -39,7 +39,7 @@ private:
     ListNode<AudioPlayableOutput> m_ManagerNode{this};
     PPtr<AudioSource> m_Target;
     bool m_IsUsingTarget = false;
-    bool m_IsChanged = false; // the playables behind it have changed
+    bool m_AreConnectionsDirty = false; // the playables behind it have changed
     bool m_EvaluatesOnSeek = true;
     bool m_IsEvaluated = false; // the graph is evaluated, not played
     uint64_t m_Clock = 0;       // of the frame; 0: there is none

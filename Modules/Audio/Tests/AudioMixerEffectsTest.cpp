@@ -88,7 +88,7 @@ TEST_F(AudioMixerEffectsTest, SendsReachOtherGroups)
     mixer.values[StoredMixer::Volume(voices)] = {-80};
     mixer.effects = {{.type = kReceive, .group = music},
                      {.type = kSend, .group = voices, .sendTarget = 0, .wetMixLevel = Expose("Send", 0)},
-                     {.type = kSend, .group = music, .sendTarget = 1},                 // leads to no receiver
+                     {.type = kSend, .group = music, .sendTarget = 1},                // leads to no receiver
                      {.type = kSend, .group = music, .wetMixLevel = Expose("No", 0)}, // nor does this
                      {.type = kLowPass, .group = music, .parameters = {mixer.AddValue({22000}), mixer.AddValue({1})}}};
     LoadWithSources();
@@ -180,7 +180,7 @@ TEST(AudioMixerFaderTest, GainsChangeWithinABlock)
     const struct
     {
         float before, target;
-        float last; // of four frames
+        float last;         // of four frames
     } cases[] = {{0, 1, 1}, // the sound begins, and then goes on
                  {0, 0.5F, 0.375F},
                  {1, 0.5F, 0.625F},

@@ -164,7 +164,7 @@ private:
     Vector3f m_Acceleration = Vector3f::kZero;
 
     dynamic_array<Float4> m_MeshPlaces{kMemPhysics}; // where the particles lay when the cloth was made
-    dynamic_array<Float4> m_Particles{kMemPhysics}; // the last one isn't moved by any link
+    dynamic_array<Float4> m_Particles{kMemPhysics};  // the last one isn't moved by any link
     dynamic_array<Float4> m_Previous{kMemPhysics};
     dynamic_array<float> m_InverseMasses{kMemPhysics}; // those in m_Particles are less during a touch
 

@@ -76,12 +76,12 @@ public:
     Hash128 GetCombinedHash() const
     {
         EnsureSorted();
-        if (m_IsHashStale)
+        if (m_IsHashDirty)
         {
             m_CombinedHash.Reset();
             for (const T& entry : m_Entries)
                 m_CombinedHash.Append(GetHashKey(entry));
-            m_IsHashStale = false;
+            m_IsHashDirty = false;
         }
         return m_CombinedHash;
     }
@@ -90,7 +90,7 @@ private:
     void SetChanged()
     {
         m_MustSort = true;
-        m_IsHashStale = true;
+        m_IsHashDirty = true;
     }
 
     void EnsureSorted() const
@@ -107,7 +107,7 @@ private:
 
     mutable dynamic_array<T> m_Entries;
     mutable bool m_MustSort = false;
-    mutable bool m_IsHashStale = false;
+    mutable bool m_IsHashDirty = false;
     mutable Hash128 m_CombinedHash;
 };
 

@@ -72,7 +72,7 @@ void GILightSet::OnLightChanged(Light& light)
     TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
     if (!light.GetGameObject().IsActive() || !dispatch.IsSystemInterested(transform, m_TransformSystem))
         return;
-    transform.hierarchy->MarkSubtreeChanged(transform.index, uint64_t(1) << m_TransformSystem, 0);
+    transform.hierarchy->MarkSubtreeChanged(transform.index, GetSystemBit(m_TransformSystem), 0);
     dispatch.QueueHierarchy(*transform.hierarchy);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Modules/GlobalIllumination/Data/SortedHashSet.h"
-#include "Modules/GlobalIllumination/Inputs/SystemMaterialCapture.h"
+#include "Modules/GlobalIllumination/Inputs/MaterialCapture.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Rectf.h"
 

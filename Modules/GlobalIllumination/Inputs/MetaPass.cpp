@@ -94,7 +94,7 @@ private:
         m_Device.SetWorldMatrixAndType(data.worldMatrix, data.transformType, nullptr);
         const uint32_t batchCount = data.staticBatchSubMeshCount;
         for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
-            if (Material* material = PPtr<Material>(renderer.GetMaterial(i)))
+            if (Material* material = renderer.FindMaterial(i))
                 DrawSubMesh(mesh,
                             data.staticBatchFirstSubMesh + (batchCount > 0 ? std::min(uint32_t(i), batchCount - 1) : i),
                             *material, renderer);

@@ -191,7 +191,7 @@ TEST_F(EnlightenRuntimeManagerTest, LightFollowsWhatChanges)
         SCOPED_TRACE(isAsync);
         manager.SetAsyncMaterialUpdates(isAsync);
         const ColorRGBAf color = isAsync ? ColorRGBAf(0, 0, 1, 1) : ColorRGBAf(0, 1, 0, 1);
-        PPtr<Material>(wallRenderer->GetMaterial(0))->SetColor(FastPropertyName("_Color"), color);
+        wallRenderer->FindMaterial(0)->SetColor(FastPropertyName("_Color"), color);
         EXPECT_TRUE(manager.UpdateMaterialsForRenderer(wallRenderer->GetInstanceID()));
         EXPECT_FALSE(manager.IsConverged());
         Settle();
@@ -201,7 +201,7 @@ TEST_F(EnlightenRuntimeManagerTest, LightFollowsWhatChanges)
     EXPECT_FALSE(manager.UpdateMaterialsForRenderer(1));
     for (const ColorRGBAf& color : {ColorRGBAf(1, 0, 0, 1), ColorRGBAf(0, 1, 0, 1)}) // while the first is on its way
     {
-        PPtr<Material>(wallRenderer->GetMaterial(0))->SetColor(FastPropertyName("_Color"), color);
+        wallRenderer->FindMaterial(0)->SetColor(FastPropertyName("_Color"), color);
         manager.UpdateMaterialsForRenderer(wallRenderer->GetInstanceID());
         manager.Update();
     }
@@ -220,7 +220,7 @@ TEST_F(EnlightenRuntimeManagerTest, LightFollowsWhatChanges)
 
     // The scene's own sky, all paint at once, and how much comes back from it
     GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.8F, 0.8F, 0.8F, 1));
-    PPtr<Material>(wallRenderer->GetMaterial(0))->SetColor(FastPropertyName("_Color"), ColorRGBAf(0, 1, 0, 1));
+    wallRenderer->FindMaterial(0)->SetColor(FastPropertyName("_Color"), ColorRGBAf(0, 1, 0, 1));
     manager.UpdateAllMaterials();
     Settle();
     const Vector3f green = GetLight(floor);

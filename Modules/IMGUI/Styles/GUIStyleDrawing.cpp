@@ -87,17 +87,16 @@ const GUIStyleState& GUIStyleDrawing::ChooseState(const GUILook& look) const
 
 Rectf GUIStyleDrawing::GetRect(const Rectf& position) const
 {
-    return GUIAlignRectToDevicePixel(Rectf(position.x, position.y,
-                                           m_Style.m_FixedWidth != 0.0F ? m_Style.m_FixedWidth : position.width,
-                                           m_Style.m_FixedHeight != 0.0F ? m_Style.m_FixedHeight : position.height));
+    return Rectf(position.x, position.y, m_Style.m_FixedWidth != 0.0F ? m_Style.m_FixedWidth : position.width,
+                 m_Style.m_FixedHeight != 0.0F ? m_Style.m_FixedHeight : position.height);
 }
 
 void GUIStyleDrawing::Draw(const Rectf& position, const GUIContent& content, GUILook look) const
 {
     look.isHover = look.isHover && GUIGlobalState::Get().allowsHover;
-    const Rectf rect = GetRect(position);
+    const Rectf sized = GetRect(position), rect = GUIMoveRectToDevicePixel(sized);
     const GUIStyleState& state = ChooseState(look);
-    DrawBackground(rect, state);
+    DrawBackground(sized, state);
     DrawContent(rect, content, state);
 }
 
@@ -227,7 +226,7 @@ void GUIStyleDrawing::DrawContent(const Rectf& rect, const GUIContent& content, 
     if (m_Style.m_ImagePosition != kImageOnly && content.text.GetLength() != 0)
         text = GetTextForDraw(m_Style, rect, content, ColorRGBA32(m_State.GetContentTint(look.m_TextColor)));
     const Texture* image = m_Style.m_ImagePosition != kTextOnly ? GetImage(content) : nullptr;
-    const Rectf inner = GUIAlignRectToDevicePixel(GetPaddedRect(m_Style, rect));
+    const Rectf inner = GUIMoveRectToDevicePixel(GetPaddedRect(m_Style, rect));
     const GUIContentLayout layout(m_Style, inner, image ? GetImageSize(content) : Vector2f::kZero,
                                   text ? text->GetBounds().GetSize() : Vector2f::kZero);
 
@@ -246,7 +245,7 @@ void GUIStyleDrawing::DrawContent(const Rectf& rect, const GUIContent& content, 
     }
     const ScopedGUIClipRect scope(m_State, clip);
     if (text && layout.text.width != 0.0F)
-        DrawGUIText(GUIAlignRectToDevicePixel(layout.text), *text);
+        DrawGUIText(GUIMoveRectToDevicePixel(layout.text), *text);
     if (image && layout.image.width != 0.0F)
         DrawImage({.rect = layout.image,
                    .texture = image,
@@ -259,9 +258,9 @@ void GUIStyleDrawing::DrawContent(const Rectf& rect, const GUIContent& content, 
 void GUIStyleDrawing::DrawWithTextSelection(const Rectf& position, const GUIContent& content, const GUILook& look,
                                             const Selection& selection) const
 {
-    const Rectf rect = GetRect(position);
+    const Rectf sized = GetRect(position), rect = GUIMoveRectToDevicePixel(sized);
     const GUIStyleState& state = ChooseState(look);
-    DrawBackground(rect, state);
+    DrawBackground(sized, state);
     if (look.hasKeyboardFocus && m_State.enabled)
     {
         Selection shown = selection;

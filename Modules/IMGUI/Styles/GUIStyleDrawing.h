@@ -49,6 +49,7 @@ public:
     const GUIStyleState& ChooseState(const GUILook& look) const;
 
 private:
+    /// Returns the rectangle in the size that the style fixes, if any.
     Rectf GetRect(const Rectf& position) const;
     void DrawBackground(const Rectf& rect, const GUIStyleState& look) const;
     void DrawContent(const Rectf& rect, const GUIContent& content, const GUIStyleState& look) const;

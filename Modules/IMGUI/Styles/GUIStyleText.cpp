@@ -98,7 +98,7 @@ CachedText* GetTextForDraw(const GUIStyle& style, const Rectf& rect, const GUICo
     if (style.m_WordWrap)
     {
         constexpr float kSteps = 128.0F; // rectangles that are all but equal share a text
-        Rectf inner = GUIAlignRectToDevicePixel(GetPaddedRect(style, rect));
+        Rectf inner = GUIMoveRectToDevicePixel(GetPaddedRect(style, rect));
         inner.width = std::ceil(inner.width * kSteps) / kSteps;
         request.width = GetWrapWidth(style, content, inner);
     }

@@ -3,7 +3,6 @@
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/Rounding.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Transform/Transform.h"

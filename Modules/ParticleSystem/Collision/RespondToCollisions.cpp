@@ -37,25 +37,32 @@ Vector3f Reflect(const Vector3f& v, const Surface& surface, float bounce, float 
     const Vector3f reflected = (v - surface.away * (2 * Dot(v, surface.normal))) * damping;
     return reflected - surface.away * (Dot(surface.normal, reflected) * (1 - bounce));
 }
+
+/// What four hits take from their particles.
+struct Losses
+{
+    Float4 bounce, lifetime, damping;
+};
+
+/// Each hit draws its own losses.
+dynamic_array<Losses> DrawLosses(CollisionModule& module, size_t hitCount)
+{
+    dynamic_array<Losses> all(DivideUp(hitCount, 4), kMemTempAlloc);
+    MinMaxCurveEvaluator bounce(module.bounce), lifetime(module.energyLossOnCollision), dampen(module.dampen);
+    for (Losses& losses : all)
+    {
+        losses.bounce = bounce(Splat(0), module.random.GetFloats());
+        losses.lifetime = lifetime(Splat(0), module.random.GetFloats());
+        losses.damping = 1 - dampen(Splat(0), module.random.GetFloats());
+    }
+    return all;
+}
 } // namespace
 
 void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps,
                               const dynamic_array<ParticleCollision>& hits)
 {
-    // Each hit draws its own.
-    struct Loss
-    {
-        Float4 bounce, lifetime, damping;
-    };
-    dynamic_array<Loss> losses(DivideUp(hits.size(), 4), kMemTempAlloc);
-    MinMaxCurveEvaluator bounceCurve(bounce), lifetimeCurve(energyLossOnCollision), dampenCurve(dampen);
-    for (Loss& loss : losses)
-    {
-        loss.bounce = bounceCurve(Splat(0), random.GetFloats());
-        loss.lifetime = lifetimeCurve(Splat(0), random.GetFloats());
-        loss.damping = 1 - dampenCurve(Splat(0), random.GetFloats());
-    }
-
+    const dynamic_array<Losses> losses = DrawLosses(*this, hits.size());
     ParticleBuffer& particles = context.particles;
     const Matrix4x4f &toWorld = context.state.localToWorld, &fromWorld = context.state.worldToLocal;
     const bool isInWorld = context.settings.IsInWorldSpace();
@@ -63,7 +70,7 @@ void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps
     {
         ParticleCollision hit = hits[j];
         const auto i = size_t(hit.particle);
-        const Loss& loss = losses[j / 4];
+        const Losses& loss = losses[j / 4];
         const size_t lane = j % 4;
         const float speedFactor = particles.hasSpeedModifier ? particles.speedModifier[i] : 1;
         const Vector3f position = particles.position.Get(i), animated = particles.animatedVelocity.Get(i);

@@ -1,5 +1,5 @@
 #include "Modules/ParticleSystem/Forces/ExternalForcesModule.h"
-#include "Modules/ParticleSystem/Forces/ForceSource.h"
+#include "Modules/ParticleSystem/Forces/ParticleForceSource.h"
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"

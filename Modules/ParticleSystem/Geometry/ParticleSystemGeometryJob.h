@@ -96,8 +96,8 @@ public:
     uint32_t GetParticle(size_t i) const { return sortOrder.empty() ? uint32_t(i) : sortOrder[i]; }
     uint8_t* GetRecord(size_t particle) { return records.data() + particle * m_RecordSize; }
 
-    const UVModule* sheet = nullptr; ///< null when all particles show the same frame
-    uint32_t sheetChannels = 0;      ///< a bit for each texture coordinate that changes with the frame
+    const UVModule* sheet = nullptr;                 ///< null when all particles show the same frame
+    uint32_t sheetChannels = 0;                      ///< a bit for each texture coordinate that changes with the frame
     dynamic_array<float> sheetFrames{kMemTempAlloc}; ///< numbers, with a fraction on the way to the next one
     dynamic_array<ColorRGBA32> colors{kMemTempAlloc};
     dynamic_array<uint32_t> sortOrder{kMemTempAlloc}; ///< empty: as they lie

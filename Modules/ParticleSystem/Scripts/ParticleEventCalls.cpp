@@ -1,7 +1,6 @@
 #include "Modules/ParticleSystem/ModuleCalls.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
-#include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 

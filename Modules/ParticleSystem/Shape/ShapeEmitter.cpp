@@ -1,7 +1,6 @@
 #include "Modules/ParticleSystem/Shape/ShapeEmitter.h"
 
 #include "Runtime/Math/Angles.h"
-#include "Runtime/Math/QuaternionMath.h"
 
 #include <cmath>
 

@@ -2,7 +2,6 @@
 
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
-#include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/Assert.h"
 #include "Runtime/Core/LazyStaticObject.h"
@@ -34,20 +33,13 @@ ParticleSystemManager::ParticleSystemManager()
 
 // --- Lists ---
 
-static void RemoveIfThere(dynamic_array<ParticleSystem*>& systems, const ParticleSystem* system)
-{
-    ParticleSystem** const found = std::find(systems.begin(), systems.end(), system);
-    if (found != systems.end())
-        systems.erase_swap_back(found);
-}
-
 void ParticleSystemManager::Add(ParticleSystem& system)
 {
     if (system.m_Schedule.activeIndex >= 0)
         return;
     system.m_Schedule.activeIndex = int32_t(m_ActiveSystems.size());
     m_ActiveSystems.push_back(&system);
-    RemoveIfThere(m_WatchedSystems, &system);
+    erase_swap_back(m_WatchedSystems, &system);
     if (system.GetTransformSource() != ParticleSystem::TransformSource::kOwn)
         AddFollower(system);
 }
@@ -99,9 +91,9 @@ void ParticleSystemManager::Remove(ParticleSystem& system)
 void ParticleSystemManager::Forget(ParticleSystem& system)
 {
     RemoveFromActive(system);
-    RemoveIfThere(m_WatchedSystems, &system);
+    erase_swap_back(m_WatchedSystems, &system);
     if (std::exchange(system.m_Schedule.isFollower, false))
-        RemoveIfThere(m_Followers, &system);
+        erase_swap_back(m_Followers, &system);
 }
 
 // --- Rendering ---

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/ParticleSystem/Forces/ForceSource.h"
+#include "Modules/ParticleSystem/Forces/ParticleForceSource.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 
 /// What one update of one system works on. The main thread makes it, and has each module add what it will need; then it

@@ -260,26 +260,12 @@ static Float4 GetTimesBeforeEnd(const ParticleEmission& emission, size_t first)
     return Min(Max(fraction, Splat(0.000001F)), Splat(1));
 }
 
-size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission)
+/// Lets new particles live from their birth, some time in the last step, until its end.
+static void LiveSinceBirth(ParticleSystemUpdateContext& context, const ParticleEmission& emission, size_t first,
+                           size_t count)
 {
     ParticleSystemModules& modules = context.modules;
     ParticleBuffer& particles = context.particles;
-    const size_t oldCount = particles.GetCount(), first = RoundUp(oldCount, 4);
-    auto most = size_t(std::max(modules.initial.maxNumParticles, 0));
-    if (HasRingBuffer(context)) // new ones come at any time, and push others out
-        most += std::max<size_t>(most, 100'000);
-    const size_t count = std::min<size_t>(emission.count, most - std::min(most, oldCount));
-    if (count == 0)
-        return oldCount;
-    particles.SetCount(first + RoundUp(count, 4));
-
-    modules.initial.StartParticles(particles, emission.emitter, first, Splat(emission.endTime));
-    if (modules.shape.enabled)
-        modules.shape.Emit(context.state, emission.state, particles, emission.emitter, first, count,
-                           emission.setsAxisOfRotation);
-    if (modules.lights.enabled)
-        modules.lights.SelectParticles(particles, first, count);
-
     const bool isInLocalSpace = context.settings.simulationSpace == ParticleSystemSimulationSpace::kLocal;
     const Vector3f emitterWayPerSecond = isInLocalSpace ? Vector3f::kZero : emission.emitterWayPerSecond;
     const float speed = context.settings.simulationSpeed;
@@ -317,7 +303,29 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
         if (!context.GetSubEmitters(SubEmitterType::kBirth).empty())
             SubModule::ProcessBirthSubEmitters(context, group, groupEnd, age);
     }
+}
 
+size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission)
+{
+    ParticleSystemModules& modules = context.modules;
+    ParticleBuffer& particles = context.particles;
+    const size_t oldCount = particles.GetCount(), first = RoundUp(oldCount, 4);
+    auto most = size_t(std::max(modules.initial.maxNumParticles, 0));
+    if (HasRingBuffer(context)) // new ones come at any time, and push others out
+        most += std::max<size_t>(most, 100'000);
+    const size_t count = std::min<size_t>(emission.count, most - std::min(most, oldCount));
+    if (count == 0)
+        return oldCount;
+    particles.SetCount(first + RoundUp(count, 4));
+
+    modules.initial.StartParticles(particles, emission.emitter, first, Splat(emission.endTime));
+    if (modules.shape.enabled)
+        modules.shape.Emit(context.state, emission.state, particles, emission.emitter, first, count,
+                           emission.setsAxisOfRotation);
+    if (modules.lights.enabled)
+        modules.lights.SelectParticles(particles, first, count);
+
+    LiveSinceBirth(context, emission, first, count);
     size_t end = first + count;
     for (size_t i = first; i < end;)
     {
@@ -374,7 +382,7 @@ void FinishEmission(ParticleSystemUpdateContext& context, size_t oldCount, size_
     for (size_t i = 0; i < moved; ++i)
         particles.CopyParticle(oldCount + i, end - moved + i);
     particles.SetCount(oldCount + count);
-    context.state.areBoundsOld = true;
+    context.state.areBoundsDirty = true;
 
     const auto most = uint32_t(std::max(context.modules.initial.maxNumParticles, 0));
     if (oldCount + count <= most)

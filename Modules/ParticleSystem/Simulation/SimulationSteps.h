@@ -42,13 +42,13 @@ struct ParticleEmission
     uint64_t count;
     float startTime; ///< within the loop, from 0 to 1
     float endTime;
-    float emitTime = 0;                         ///< the time between these two, in seconds
-    float stepsAfter = 0;                       ///< how many more steps will follow
-    float timeOffset = 0;                       ///< how much of their life is still to be simulated
-    Matrix4x4f emitter = Matrix4x4f::identity;  ///< to the simulation space
-    Vector3f emitterVelocity = Vector3f::kZero; ///< which particles may inherit
+    float emitTime = 0;                             ///< the time between these two, in seconds
+    float stepsAfter = 0;                           ///< how many more steps will follow
+    float timeOffset = 0;                           ///< how much of their life is still to be simulated
+    Matrix4x4f emitter = Matrix4x4f::identity;      ///< to the simulation space
+    Vector3f emitterVelocity = Vector3f::kZero;     ///< which particles may inherit
     Vector3f emitterWayPerSecond = emitterVelocity; ///< new particles lie along it
-    bool setsAxisOfRotation = true;             ///< from the shape
+    bool setsAxisOfRotation = true;                 ///< from the shape
 };
 
 /// Gives new particles their speeds and lifetimes. They have a direction already. `times` are those of the loop, from 0

@@ -133,7 +133,7 @@ public:
     // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
     // moved it. Scripts that turn either of them, or move it along some axes, don't hold the body up along the others.
 
-    void BeginWay(); ///< called when a step begins; jobs may do so
+    void BeginWay();                                   ///< called when a step begins; jobs may do so
     void ShowOnItsWay(const physx::PxTransform& pose); ///< called in each frame, after its steps
     /// Called when a frame with steps begins. Brings the transform back to where the step finds it.
     void EndWay();

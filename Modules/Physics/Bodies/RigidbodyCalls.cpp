@@ -1,9 +1,7 @@
 #include "Modules/Physics/Bodies/ConstantForce.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/PhysicsCalls.h"
-#include "Modules/Physics/PhysicsScriptingClasses.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
-#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 

@@ -12,7 +12,6 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Logging/LogEntry.h"

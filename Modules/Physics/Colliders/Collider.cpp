@@ -53,11 +53,7 @@ void Collider::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Collider)
 
-Collider::Collider(MemLabelId label, ObjectCreationMode mode) : Super(label, mode)
-{
-    const PhysicsManager* manager = GetPhysicsManagerPtr();
-    m_ContactOffset = manager ? manager->GetSettings().defaultContactOffset : 0;
-}
+Collider::Collider(MemLabelId label, ObjectCreationMode mode) : Super(label, mode) {}
 
 void Collider::Reset()
 {
@@ -100,9 +96,18 @@ void Collider::SetRegistered(bool registered)
     SetColliderNotifications(gameObject, isAnyRegistered);
 }
 
+/// Takes the default of now: scripts may have changed it since a loading thread made the collider.
+void Collider::ChooseContactOffset()
+{
+    const PhysicsManager* manager = GetPhysicsManagerPtr();
+    if (m_ContactOffset == 0 && manager)
+        m_ContactOffset = manager->GetSettings().defaultContactOffset;
+}
+
 void Collider::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
+    ChooseContactOffset();
     if (!IsActiveAndEnabled())
     {
         Cleanup();
@@ -377,6 +382,7 @@ bool Collider::CreateShape(const PxGeometry& geometry, PxRigidActor& actor, cons
         shape->setSimulationFilterData(words);
         shape->setFlags(ChooseShapeFlags(geometry.getType(), actor));
         shape->setRestOffset(0);
+        ChooseContactOffset();
         shape->setContactOffset(m_ContactOffset);
         shape->setLocalPose(localPose);
         shape->userData = static_cast<Object*>(this);

@@ -179,6 +179,7 @@ private:
     void OnLayersChanged();
     void OnRigidbodyAdded(Rigidbody* body);
     void SetRegistered(bool registered);
+    void ChooseContactOffset();
     template <class Function>
     void ChangeFilterWords(Function change);
 
@@ -187,7 +188,7 @@ private:
 
     bool m_HasModifiableContacts = false;
     bool m_IsRegistered = false; // the transform is watched for it
-    float m_ContactOffset;
+    float m_ContactOffset = 0;   ///< until it awakes
     LayerOverrides m_LayerOverrides;
     dynamic_array<Collider*> m_IgnoredColliders{kMemPhysics}; // sorted by address
 };

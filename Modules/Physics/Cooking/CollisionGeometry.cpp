@@ -70,7 +70,7 @@ void CollisionGeometry::WeldVertices()
     for (size_t i = 0; i < indices.size(); i += 3)
     {
         const uint32_t corners[] = {weldedTo[indices[i]], weldedTo[indices[i + 1]], weldedTo[indices[i + 2]]};
-        if (std::find(corners, corners + 3, kDropped) == corners + 3)
+        if (!contains(corners, kDropped))
             indexCount = size_t(std::copy_n(corners, 3, indices.begin() + indexCount) - indices.begin());
     }
     indices.resize_uninitialized(indexCount);

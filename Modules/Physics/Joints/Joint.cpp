@@ -53,7 +53,7 @@ void Joint::Reset()
     m_EnableCollision = false;
     m_EnablePreprocessing = true;
     m_BreakForce = m_BreakTorque = __builtin_inff();
-    m_AreFramesStale = true; // new components hold something before they are reset
+    m_AreFramesDirty = true; // new components hold something before they are reset
 }
 
 // --- Life ---
@@ -106,7 +106,7 @@ void Joint::Create()
 
 void Joint::ReplacePhysXJoint(const Actors& actors)
 {
-    m_AreFramesStale |= !IsHolding(actors);
+    m_AreFramesDirty |= !IsHolding(actors);
     PxTransform frames[2] = {PxTransform(PxIdentity), PxTransform(PxIdentity)};
     if (m_Joint)
     {
@@ -126,7 +126,7 @@ void Joint::ReleasePhysXJoint()
     SyncBatchQueries();
     const Actors actors = GetActors();
     ReleaseAndForget(m_Joint);
-    m_AreFramesStale = true;
+    m_AreFramesDirty = true;
     RefilterPair(actors);
     Wake(actors);
 }
@@ -261,11 +261,11 @@ void Joint::ConnectActors(const Actors& actors)
         m_Joint->setActors(actors.first, actors.second);
         Wake(before);
         Wake(actors);
-        m_AreFramesStale = true;
+        m_AreFramesDirty = true;
     }
     // Neither the world nor a body that is off has an actor, so the connected body may change while the actors don't.
-    m_AreFramesStale |= m_Rest.connected != GetSeenPlace().connected;
-    if (std::exchange(m_AreFramesStale, false))
+    m_AreFramesDirty |= m_Rest.connected != GetSeenPlace().connected;
+    if (std::exchange(m_AreFramesDirty, false))
     {
         UpdateRest();
         UpdateJointFrames(kJointFramesChanged);

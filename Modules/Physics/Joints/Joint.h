@@ -227,7 +227,7 @@ private:
                        JointFrameChange change);
 
     PxJoint* m_Joint = nullptr;
-    bool m_AreFramesStale = true;
+    bool m_AreFramesDirty = true;
     Place m_Rest;         // where both frames are the same
     Place m_PlaceWhenOff; // unknown while both bodies are on
     Scales m_ScalesOfFrames;

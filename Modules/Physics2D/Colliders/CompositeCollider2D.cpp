@@ -84,7 +84,7 @@ void CompositeCollider2D::AwakeFromLoad(AwakeFromLoadMode mode)
     if (gameObject && gameObject->IsActive())
     {
         if (mode == kAwakeDefault || mode == kAwakeAnimated)
-            m_IsStale = true;
+            m_IsDirty = true;
         else if (mode != kAwakeFromFile || m_SubColliders.empty())
             GatherColliders();
     }
@@ -110,7 +110,7 @@ void CompositeCollider2D::ForgetColliders()
 {
     m_SubColliders.clear();
     m_AwaitedCount = 0;
-    m_IsStale = true;
+    m_IsDirty = true;
 }
 
 /// Notes which colliders will hand over their paths, when they awake. Those that are awake do it now.
@@ -205,7 +205,7 @@ void CompositeCollider2D::RemoveCollider(const Collider2D& collider)
 void CompositeCollider2D::SubCollidersChanged()
 {
     ReportObjectChanged(this);
-    m_IsStale = true;
+    m_IsDirty = true;
     if (m_AwaitedCount > 0 || !GetGameObject().IsActive())
         return; // others are still to come, or it is going, too
     if (CanMergeLater())
@@ -237,7 +237,7 @@ void CompositeCollider2D::MergeChanged()
     dynamic_array<PPtr<CompositeCollider2D>> composites(kMemTempAlloc);
     composites.swap(s_ToMerge);
     for (CompositeCollider2D* composite : composites)
-        if (composite && composite->m_IsStale)
+        if (composite && composite->m_IsDirty)
             composite->MergeNow();
 }
 
@@ -302,7 +302,7 @@ void CompositeCollider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
 {
     if (m_GenerationType == kGenerateManually && !ignoredBody && !GetShapes().empty())
         return; // the shapes stay until a script asks for new ones
-    if (!m_IsStale || ignoredBody || !CanMergeLater())
+    if (!m_IsDirty || ignoredBody || !CanMergeLater())
         return Super::RecreateShapes(ignoredBody);
     MergeSoon();
     m_KeepsShapes = false; // more than their outlines may have changed
@@ -316,7 +316,7 @@ const PathList2D& CompositeCollider2D::GetPaths()
 
 void CompositeCollider2D::GenerateGeometry()
 {
-    m_IsStale |= m_GenerationType == kGenerateManually;
+    m_IsDirty |= m_GenerationType == kGenerateManually;
     m_IsGenerating = true;
     Super::RecreateShapes(nullptr);
     m_IsGenerating = false;
@@ -324,7 +324,7 @@ void CompositeCollider2D::GenerateGeometry()
 
 void CompositeCollider2D::MergeColliders()
 {
-    m_IsStale = false;
+    m_IsDirty = false;
     dynamic_array<const IntPathList2D*> lists(kMemTempAlloc);
     lists.reserve(m_SubColliders.size());
     for (const SubCollider& record : m_SubColliders)
@@ -336,7 +336,7 @@ void CompositeCollider2D::MergeColliders()
 
 bool CompositeCollider2D::PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace)
 {
-    if (m_IsStale && (m_GenerationType == kGenerateAutomatically || m_IsGenerating))
+    if (m_IsDirty && (m_GenerationType == kGenerateAutomatically || m_IsGenerating))
     {
         if (m_AwaitedCount > 0)
             return false;
@@ -384,13 +384,13 @@ void CompositeCollider2D::PrepareOutlines(PreparedShapes2D& shapes) const
 void CompositeCollider2D::GeometryChanged()
 {
     ReportObjectChanged(this);
-    m_IsStale = true;
+    m_IsDirty = true;
     RecreateShapes();
 }
 
 void CompositeCollider2D::SetOffset(const Vector2f& offset)
 {
-    m_IsStale |= offset != GetOffset();
+    m_IsDirty |= offset != GetOffset();
     Super::SetOffset(offset);
 }
 

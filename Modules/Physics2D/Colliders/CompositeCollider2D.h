@@ -124,7 +124,7 @@ private:
 
     int32_t m_AwaitedCount = 0;
     mutable size_t m_LastFound = 0; // the last search ended here: colliders are asked for in their order
-    bool m_IsStale = false;         // the paths are not those of the colliders
+    bool m_IsDirty = false;         // the paths are not those of the colliders
     bool m_KeepsShapes = false;     // keeps the shapes of outlines that haven't changed
     bool m_IsGenerating = false;
     bool m_IsLeaving = false; // colliders must do without it

@@ -276,26 +276,106 @@ TEST_F(SpriteShapeTest, BevelsStayInTheirCorners)
         EXPECT_LT(getReach(fraction), getReach(0) + 0.001F) << fraction;
 }
 
-TEST_F(SpriteShapeTest, BevelsLeaveNoGapsInTheStrip)
+/// Also where it bends, grows, has kerbs or goes on with another sprite.
+TEST_F(SpriteShapeTest, StripsHaveNoGaps)
 {
     SpriteShapeBuildSettings bevelled = m_Closed;
     bevelled.hasFill = false;
     bevelled.bevelAngleLimit = 120;
     bevelled.bevelFraction = 0.2F;
     const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
-    SpriteShapeBuilder builder(bevelled, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
-    builder.Build();
-    SpriteRenderData data;
-    SharedMeshData& mesh = data.UnshareMeshData();
-    builder.WriteMesh(mesh);
-    const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
-    const uint32_t count = mesh.vertices.GetVertexCount();
-    for (uint32_t quad = 0; quad < count; quad += 4)
-        for (const uint32_t row : {0, 2})
+    ShapeBuildPoint pond[] = {Curve(-1, 0, {0, 1.3F}), Curve(1, 0, {0, -1.3F})};
+    pond[1].height = 2;
+    const ShapeSpriteInfo kerbed(&MakeSprite(m_Road, Vector4f(0, 1, 0, 1))), banks[] = {kerbed, kerbed};
+    const ShapeAngleRange upperAndLower[] = {{0, 180, 1}, {180, 360, 1}};
+    struct Case
+    {
+        SpriteShapeBuilder builder;
+        uint32_t quadSize;
+    } cases[] = {{{bevelled, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {}}, 4},
+                 {{{.isClosed = true}, pond, {&m_AllAround, 1}, {&kerbed, 1}, {}}, 8},
+                 {{{.isClosed = true}, pond, upperAndLower, banks, {}}, 8}};
+    for (auto& [builder, quadSize] : cases)
+    {
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        const uint32_t count = mesh.vertices.GetVertexCount();
+        for (uint32_t quad = 0; quad < count; quad += quadSize)
+            for (uint32_t row = 0; row < quadSize; row += 2)
+            {
+                const Vector3f gap = positions[quad + row + 1] - positions[(quad + quadSize) % count + row];
+                EXPECT_LT(std::hypot(gap.x, gap.y), 1e-4F) << quad << ' ' << row;
+            }
+    }
+}
+
+/// Whether the line runs along the middle of their sprites, or along an edge.
+TEST_F(SpriteShapeTest, CornersJoinTheStrips)
+{
+    const dynamic_array<ShapeSpriteInfo> corners(SpriteShapeBuilder::kCornerCount, m_RoadSprite);
+    SpriteShapeBuildSettings settings = m_Closed;
+    settings.hasFill = false;
+    const ShapeBuildPoint square[] = {At(-1, -1, true), At(-1, 1, true), At(1, 1, true), At(1, -1, true)};
+    for (const float pivotY : {0.0F, 0.5F, 1.0F})
+    {
+        ShapeSpriteInfo edge = m_RoadSprite;
+        edge.pivotY = pivotY;
+        SpriteShapeBuilder builder(settings, square, {&m_AllAround, 1}, {&edge, 1}, corners);
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        ASSERT_EQ(builder.WriteMesh(mesh).size(), 5U);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        const uint32_t stripEnd = mesh.subMeshes[1].firstVertex;
+        for (uint32_t i = stripEnd; i < mesh.vertices.GetVertexCount(); ++i)
         {
-            const Vector3f gap = positions[quad + row + 1] - positions[(quad + 4) % count + row];
-            EXPECT_LT(std::hypot(gap.x, gap.y), 1e-4F) << quad;
+            float nearest = INFINITY;
+            for (uint32_t k = 0; k < stripEnd; ++k)
+                nearest =
+                    std::min(nearest, std::hypot(positions[i].x - positions[k].x, positions[i].y - positions[k].y));
+            const bool isOuter = (i - stripEnd) % 4 == 1; // the strips end beside it
+            EXPECT_NEAR(nearest, isOuter ? m_RoadSprite.size.y : 0, 1e-4F) << pivotY << ' ' << i;
         }
+    }
+}
+
+/// Strips may lie beside the line. Where both ended exactly there, dots of the background would show.
+TEST_F(SpriteShapeTest, TheInsideEndsBelowTheStrips)
+{
+    const ShapeBuildPoint square[] = {At(-1, -1), At(-1, 1), At(1, 1), At(1, -1)};
+    for (const float pivotY : {0.0F, 0.5F, 1.0F})
+    {
+        ShapeSpriteInfo edge = m_RoadSprite;
+        edge.pivotY = pivotY;
+        SpriteShapeBuilder builder(m_Closed, square, {&m_AllAround, 1}, {&edge, 1}, {});
+        builder.Build();
+        SpriteRenderData data;
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+        float end = 0;
+        for (uint32_t i = 0; i < mesh.subMeshes[0].vertexCount; ++i)
+            end = std::max(end, positions[i].x);
+        EXPECT_EQ(end > 1.0001F, pivotY < 1) << pivotY;
+        EXPECT_LT(end, 1.001F) << pivotY;
+    }
+}
+
+/// Ponds without banks reach beyond the points of their line.
+TEST_F(SpriteShapeTest, WhatIsInSightIsDrawn)
+{
+    const ShapeBuildPoint pond[] = {Curve(-1, 0, {0, 1}), Curve(1, 0, {0, -1})};
+    Show({m_Closed, pond, {}, {}, {}});
+    camera->SetOrthographicSize(0.1F);
+    for (const float y : {-0.6F, 0.0F, 0.6F})
+    {
+        camera->GetTransform().SetPosition({0.05F, y, -5});
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(100, 75)[1], 255) << y;
+    }
 }
 
 /// Scripts may ask for anything. Every number has an end, and leaves nothing that can't be drawn.

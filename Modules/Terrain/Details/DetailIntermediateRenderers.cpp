@@ -6,7 +6,6 @@
 #include "Runtime/Core/MemoryPool.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
-#include "Runtime/Graphics/BatchRendering.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Graphics/Instancing/InstanceWriters.h"
 #include "Runtime/Profiler/ProfilerMarker.h"

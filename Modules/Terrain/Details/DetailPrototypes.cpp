@@ -65,7 +65,7 @@ static const char* FindFaultOfPrefab(const DetailPrototype& prototype)
         return "Renderer component is missing.";
     if (renderer->GetMaterialCount() != 1)
         return "A detail prototype must have exactly one material.";
-    if (!static_cast<Material*>(PPtr<Material>(renderer->GetMaterial(0))))
+    if (!renderer->FindMaterial(0))
         return "Material is missing.";
     if (!prefab->GetComponent<MeshFilter>())
         return "Mesh Filter component is missing.";

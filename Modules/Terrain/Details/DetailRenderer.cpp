@@ -1,7 +1,6 @@
 #include "Modules/Terrain/Details/DetailRenderer.h"
 
 #include "Modules/Terrain/TerrainData.h"
-#include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 #include "Runtime/Camera/GraphicsSettings.h"

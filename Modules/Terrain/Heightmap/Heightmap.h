@@ -133,7 +133,7 @@ public:
 
     enum HoleSummary : uint8_t
     {
-        kHolesStale = 0, ///< SyncHoles finds out
+        kHolesDirty = 0, ///< SyncHoles finds out
         kAllHoles = 1,
         kNoHoles = 2,
         kSomeHoles = 3
@@ -185,15 +185,15 @@ public:
 
 private:
     /// Patches whose errors must be computed again, and the ground under the finest of them.
-    struct StalePatches
+    struct DirtyPatches
     {
         dynamic_array<PatchPlace> places{kMemTempAlloc}; // children before their parents
         RectInt area;
     };
     template <class Function>
-    StalePatches CollectPatches(int32_t areaSize, Function isStale) const;
-    StalePatches GetPatchesWithoutError() const;
-    StalePatches GetPatchesWithStaleHoles() const;
+    DirtyPatches CollectPatches(int32_t areaSize, Function isDirty) const;
+    DirtyPatches GetPatchesWithoutError() const;
+    DirtyPatches GetPatchesWithDirtyHoles() const;
 
     void SetLevels(int32_t levels);
     void TransposeHeights();
@@ -218,7 +218,7 @@ private:
     void DropHoles();
     HoleSummary ComputeHoleSummary(const PatchPlace& patch) const;
     void UpdateHolesLOD(const RectInt& cells);
-    void MarkHolesStale(const RectInt& cells);
+    void MarkHolesDirty(const RectInt& cells);
     template <class Function>
     void ForEachPatchWithCells(const RectInt& cells, Function function) const;
     void ReadPendingHoles(const RectInt& cells);

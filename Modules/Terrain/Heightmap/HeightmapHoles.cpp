@@ -56,8 +56,8 @@ Heightmap::HoleSummary Heightmap::ComputeHoleSummary(const PatchPlace& patch) co
     for (int32_t i = 0; i < 4; ++i)
     {
         const HoleSummary child = GetHolesLODValue(PatchTree::GetChild(patch, i));
-        if (child == kHolesStale)
-            return kHolesStale;
+        if (child == kHolesDirty)
+            return kHolesDirty;
         summary |= child;
     }
     return HoleSummary(summary);
@@ -81,10 +81,10 @@ void Heightmap::UpdateHolesLOD(const RectInt& cells)
                           { m_HolesLOD[size_t(GetPatches().GetIndex(patch))] = ComputeHoleSummary(patch); });
 }
 
-void Heightmap::MarkHolesStale(const RectInt& cells)
+void Heightmap::MarkHolesDirty(const RectInt& cells)
 {
     ForEachPatchWithCells(cells, [&](const PatchPlace& patch)
-                          { m_HolesLOD[size_t(GetPatches().GetIndex(patch))] = kHolesStale; });
+                          { m_HolesLOD[size_t(GetPatches().GetIndex(patch))] = kHolesDirty; });
 }
 
 // --- Changing ---
@@ -122,7 +122,7 @@ void Heightmap::SetHoles(const RectInt& cells, const bool* solid, bool delayLOD)
     if (m_Holes.empty())
         EnsureHoles();
     if (m_AreHolesAwaitingReadback) // the texture goes, and with it what was painted there
-        ReadPendingHoles(GetPatchesWithStaleHoles().area);
+        ReadPendingHoles(GetPatchesWithDirtyHoles().area);
     for (int32_t row = 0; row < cells.height; ++row)
         for (int32_t column = 0; column < cells.width; ++column)
         {
@@ -131,7 +131,7 @@ void Heightmap::SetHoles(const RectInt& cells, const bool* solid, bool delayLOD)
         }
     UpdatePhysicsRegion(cells);
     if (delayLOD)
-        MarkHolesStale(cells);
+        MarkHolesDirty(cells);
     else
         UpdateHolesLOD(cells);
     DestroyHolesTextures();
@@ -143,7 +143,7 @@ void Heightmap::DirtyHolesRegion(const RectInt& cells, bool delayed)
 {
     if (m_Holes.empty())
         EnsureHoles();
-    MarkHolesStale(cells);
+    MarkHolesDirty(cells);
     m_AreHolesAwaitingReadback = true;
     if (delayed)
         m_Owner.AnnounceGroundChange({.flags = kHolesChangedLodDeferred, .holes = cells, .isSynched = false});
@@ -153,14 +153,14 @@ void Heightmap::DirtyHolesRegion(const RectInt& cells, bool delayed)
 
 void Heightmap::SyncHoles()
 {
-    const StalePatches stale = GetPatchesWithStaleHoles();
-    if (stale.places.empty())
+    const DirtyPatches dirty = GetPatchesWithDirtyHoles();
+    if (dirty.places.empty())
         return;
     if (m_AreHolesAwaitingReadback)
-        ReadPendingHoles(stale.area);
-    for (const PatchPlace& patch : stale.places)
+        ReadPendingHoles(dirty.area);
+    for (const PatchPlace& patch : dirty.places)
         m_HolesLOD[size_t(GetPatches().GetIndex(patch))] = ComputeHoleSummary(patch);
-    m_Owner.AnnounceGroundChange({.flags = kHolesChanged, .holes = stale.area});
+    m_Owner.AnnounceGroundChange({.flags = kHolesChanged, .holes = dirty.area});
 }
 
 /// Reads what was painted on the texture. The summaries aren't known afterwards.

@@ -146,15 +146,15 @@ void Heightmap::ForgetPatchErrors(const RectInt& samples)
 }
 
 template <class Function>
-Heightmap::StalePatches Heightmap::CollectPatches(int32_t areaSize, Function isStale) const
+Heightmap::DirtyPatches Heightmap::CollectPatches(int32_t areaSize, Function isDirty) const
 {
-    StalePatches patches;
+    DirtyPatches patches;
     RectInt& area = patches.area;
     if (m_PrecomputedError.empty()) // there is no ground yet
         return patches;
     for (int32_t index = 0; index < GetPatches().GetCount(); ++index)
     {
-        if (!isStale(size_t(index)))
+        if (!isDirty(size_t(index)))
             continue;
         const PatchPlace patch = GetPatches().GetPlace(index);
         patches.places.push_back(patch);
@@ -173,29 +173,29 @@ Heightmap::StalePatches Heightmap::CollectPatches(int32_t areaSize, Function isS
     return patches;
 }
 
-Heightmap::StalePatches Heightmap::GetPatchesWithoutError() const
+Heightmap::DirtyPatches Heightmap::GetPatchesWithoutError() const
 {
     return CollectPatches(PatchTree::kSamples, [&](size_t index)
                           { return !m_PrecomputedError.empty() && m_PrecomputedError[index] >= kUnknownError; });
 }
 
-Heightmap::StalePatches Heightmap::GetPatchesWithStaleHoles() const
+Heightmap::DirtyPatches Heightmap::GetPatchesWithDirtyHoles() const
 {
     return CollectPatches(PatchTree::kCells,
-                          [&](size_t index) { return !m_HolesLOD.empty() && m_HolesLOD[index] == kHolesStale; });
+                          [&](size_t index) { return !m_HolesLOD.empty() && m_HolesLOD[index] == kHolesDirty; });
 }
 
 void Heightmap::SyncHeightmap()
 {
     ProfilerMarker::AutoSample sample(s_RecomputeInvalidPatches);
-    const StalePatches stale = GetPatchesWithoutError();
-    if (stale.places.empty())
+    const DirtyPatches dirty = GetPatchesWithoutError();
+    if (dirty.places.empty())
         return;
     if (m_AreHeightsAwaitingReadback)
-        ReadPendingHeights(stale.area);
-    for (const PatchPlace& patch : stale.places)
+        ReadPendingHeights(dirty.area);
+    for (const PatchPlace& patch : dirty.places)
         m_PrecomputedError[size_t(GetPatches().GetIndex(patch))] = ComputeMaximumHeightError(patch);
-    m_Owner.AnnounceGroundChange({.flags = kHeightsChanged, .heights = stale.area});
+    m_Owner.AnnounceGroundChange({.flags = kHeightsChanged, .heights = dirty.area});
 }
 
 /// Reads what was painted on the texture. How far patches are from the truth isn't known afterwards.

@@ -252,7 +252,7 @@ Texture2D* Heightmap::GetCompressedHolesTexture()
     ProfilerMarker::AutoSample sample(s_UpdateCompressedHolesTexture);
     m_CompressedHolesTexture.Reset();
     if (m_AreHolesAwaitingReadback) // what was painted into the other texture would go with it
-        ReadPendingHoles(GetPatchesWithStaleHoles().area);
+        ReadPendingHoles(GetPatchesWithDirtyHoles().area);
     texture = CreateHolesImage(size, GetHolesFormat());
     texture->SetFilterMode(kTexFilterPoint);
     texture->Apply(false);
@@ -281,7 +281,7 @@ void Heightmap::RequestCompressedHoles(bool report)
     if (GetGraphicsCaps().IsFormatSupported(GetCompressedHolesFormat(), kUsageSample))
     {
         if (m_AreHolesAwaitingReadback) // what was painted into the texture would go with it
-            ReadPendingHoles(GetPatchesWithStaleHoles().area);
+            ReadPendingHoles(GetPatchesWithDirtyHoles().area);
         m_IsHolesTextureCompressed = true;
         m_HolesTexture.Reset();
     }

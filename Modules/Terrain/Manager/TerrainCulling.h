@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/Patches/PatchBatches.h"
+#include "Modules/Terrain/Patches/PatchBatchLists.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
 class CustomCullingOutput;

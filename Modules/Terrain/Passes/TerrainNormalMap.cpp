@@ -23,19 +23,19 @@ Material* TerrainPassMaterials::GetNormalMapGenMaterial(const TerrainData& data)
     return m_NormalMapGenMaterial;
 }
 
-/// Draws the map again if it is old. Returns whether it has done so.
+/// Draws the map again if it is dirty. Returns whether it has done so.
 bool TerrainPassMaterials::UpdateNormalMap(const TerrainNeighborhood& neighborhood, TerrainData& data)
 {
     const int32_t resolution = data.GetHeightmap().GetResolution();
     if (m_NormalMap && m_NormalMap->GetDataWidth() != resolution)
         m_NormalMap.Reset();
-    if ((!m_IsNormalMapOld && m_NormalMap && m_NormalMap->IsCreated()) || !GetNormalMapGenMaterial(data))
+    if ((!m_IsNormalMapDirty && m_NormalMap && m_NormalMap->IsCreated()) || !GetNormalMapGenMaterial(data))
         return false;
     if (!m_NormalMap)
         m_NormalMap = OwnedObject(CreateTerrainTexture("TerrainNormalMap", resolution, kNormalMapFormat,
                                                        kRTFlagMipMap | kRTFlagAllowVerticalFlip));
     DrawNormalMap(neighborhood, data);
-    m_IsNormalMapOld = false;
+    m_IsNormalMapDirty = false;
     return true;
 }
 

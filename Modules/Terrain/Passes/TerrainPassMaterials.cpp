@@ -28,7 +28,7 @@ struct TerrainPassMaterials::PassSource
     const SplatMaterials::Pass* layers; ///< null for far away
     int32_t queue;                      ///< of the first pass
     int32_t place;
-    bool isOld;
+    bool isDirty;
     bool areHolesNew;
 };
 
@@ -46,15 +46,15 @@ void TerrainPassMaterials::Update(const Material* source, const SplatMaterials& 
 {
     const bool isInstanced = drawInstanced && IsGPUInstancingEnabled() &&
                              GetGraphicsCaps().IsFormatSupported(kFormatRG8_UNorm, kUsageRender);
-    bool isOld = std::exchange(m_IsInstanced, isInstanced) != isInstanced;
+    bool isDirty = std::exchange(m_IsInstanced, isInstanced) != isInstanced;
     m_Heights = isInstanced ? data.GetHeightmap().GetHeightmapTexture() : nullptr;
-    isOld |= std::exchange(m_HeightsID, Object::PointerToID(m_Heights)) != Object::PointerToID(m_Heights);
+    isDirty |= std::exchange(m_HeightsID, Object::PointerToID(m_Heights)) != Object::PointerToID(m_Heights);
     if (isInstanced)
-        isOld |= UpdateNormalMap(neighborhood, data);
+        isDirty |= UpdateNormalMap(neighborhood, data);
     else
     {
         m_NormalMap.Reset();
-        m_IsNormalMapOld = true;
+        m_IsNormalMapDirty = true;
     }
     m_Holes = GetHolesTexture(data.GetHeightmap());
     const bool areHolesNew = std::exchange(m_HolesID, Object::PointerToID(m_Holes)) != Object::PointerToID(m_Holes);
@@ -63,8 +63,8 @@ void TerrainPassMaterials::Update(const Material* source, const SplatMaterials& 
     Shader* const mainShader = shaders.main;
     const RuntimeShader* const runtime = mainShader ? mainShader->GetRuntimeShader() : nullptr;
     const int32_t queue = source ? source->GetActualRenderQueue() : runtime ? runtime->GetRenderQueue() : 0;
-    const bool arePassesOld =
-        std::exchange(m_PassesVersion, splats.GetPassesVersion()) != splats.GetPassesVersion() || isOld;
+    const bool arePassesDirty =
+        std::exchange(m_PassesVersion, splats.GetPassesVersion()) != splats.GetPassesVersion() || isDirty;
     m_Passes.resize(splats.GetPasses().size());
     m_PlainList.clear();
     m_HolesList.clear();
@@ -75,17 +75,17 @@ void TerrainPassMaterials::Update(const Material* source, const SplatMaterials& 
         if (!shader)
             continue;
         UpdateMaterial(m_Passes[i],
-                       {source, *shader, pass.properties.get(), &pass, queue, int32_t(i), arePassesOld, areHolesNew});
+                       {source, *shader, pass.properties.get(), &pass, queue, int32_t(i), arePassesDirty, areHolesNew});
         m_PlainList.push_back(static_cast<Material*>(m_Passes[i].plain));
         if (m_Holes)
             m_HolesList.push_back(static_cast<Material*>(m_Passes[i].withHoles));
     }
 
-    const bool isBaseMapOld =
-        std::exchange(m_BaseMapsVersion, splats.GetBaseMapsVersion()) != splats.GetBaseMapsVersion() || isOld;
+    const bool isBaseMapDirty =
+        std::exchange(m_BaseMapsVersion, splats.GetBaseMapsVersion()) != splats.GetBaseMapsVersion() || isDirty;
     if (Shader* const shader = shaders.baseMap)
-        UpdateMaterial(m_BaseMap,
-                       {source, *shader, splats.GetBaseMapProperties(), nullptr, queue, 0, isBaseMapOld, areHolesNew});
+        UpdateMaterial(m_BaseMap, {source, *shader, splats.GetBaseMapProperties(), nullptr, queue, 0, isBaseMapDirty,
+                                   areHolesNew});
     else
         m_BaseMap = {};
 }
@@ -105,8 +105,8 @@ static bool Prepare(OwnedObject<Material>& material, Shader& shader)
 void TerrainPassMaterials::UpdateMaterial(PassMaterial& pass, const PassSource& source)
 {
     const bool isNew = Prepare(pass.plain, source.shader);
-    const bool isOld = source.isOld || isNew;
-    if (isOld)
+    const bool isDirty = source.isDirty || isNew;
+    if (isDirty)
     {
         if (source.copied)
             pass.plain->CopyPropertiesFromMaterial(const_cast<Material&>(*source.copied));
@@ -121,7 +121,7 @@ void TerrainPassMaterials::UpdateMaterial(PassMaterial& pass, const PassSource& 
     }
     if (!m_Holes)
         return pass.withHoles.Reset();
-    if (!Prepare(pass.withHoles, source.shader) && !isOld && !source.areHolesNew)
+    if (!Prepare(pass.withHoles, source.shader) && !isDirty && !source.areHolesNew)
         return;
     pass.withHoles->CopyPropertiesFromMaterial(*pass.plain);
     pass.withHoles->SetName(core::Format("%s (Holes)", pass.plain->GetName()).c_str());

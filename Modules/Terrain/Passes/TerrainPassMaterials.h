@@ -47,7 +47,7 @@ public:
     /// Called when the terrain has another material. The next update rebuilds everything.
     void Invalidate() { m_PassesVersion = m_BaseMapsVersion = 0; }
     /// Called when the ground has changed, here or around.
-    void InvalidateNormalMap() { m_IsNormalMapOld = true; }
+    void InvalidateNormalMap() { m_IsNormalMapDirty = true; }
 
     PatchMaterials GetPatchMaterials() const;
     bool IsInstanced() const { return m_IsInstanced; }
@@ -85,5 +85,5 @@ private:
     int32_t m_HolesID = 0;
     OwnedObject<RenderTexture> m_NormalMap;
     OwnedObject<Material> m_NormalMapGenMaterial;
-    bool m_IsNormalMapOld = true;
+    bool m_IsNormalMapDirty = true;
 };

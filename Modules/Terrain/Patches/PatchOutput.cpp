@@ -1,5 +1,5 @@
 #include "Modules/Terrain/Ground/QuadTreeNodeRenderer.h"
-#include "Modules/Terrain/Patches/PatchBatches.h"
+#include "Modules/Terrain/Patches/PatchBatchLists.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Player/TimeManager.h"

@@ -3,7 +3,6 @@
 #include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
-#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 
@@ -130,10 +129,10 @@ void SplatDatabase::UpdateSplatMaterials(SplatUpdateCache& cache)
         if (areShadersNew)
             entry.materials->Setup(state.shaders);
         const bool isMaterialNew = std::exchange(entry.materialHash, state.hash) != state.hash;
-        const bool arePassesOld = areSettingsNew || areShadersNew || isMaterialNew || isColorSpaceNew;
-        if (arePassesOld)
+        const bool arePassesDirty = areSettingsNew || areShadersNew || isMaterialNew || isColorSpaceNew;
+        if (arePassesDirty)
             entry.materials->UpdatePasses({material, sources.layers, sources.alphamaps, sources.terrainSize});
-        entry.materials->GenerateBaseMaps(material, m_BaseMapResolution, arePassesOld || entry.isDirty);
+        entry.materials->GenerateBaseMaps(material, m_BaseMapResolution, arePassesDirty || entry.isDirty);
         entry.isDirty = false;
     }
 }

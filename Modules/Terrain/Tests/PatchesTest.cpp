@@ -1,4 +1,4 @@
-#include "Modules/Terrain/Patches/PatchBatches.h"
+#include "Modules/Terrain/Patches/PatchBatchLists.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"

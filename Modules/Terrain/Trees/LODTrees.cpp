@@ -130,8 +130,7 @@ int32_t LODTreeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRender
 
 bool LODTreeRenderer::WantsWind() const
 {
-    const Material* const material =
-        GetMaterialCount() > 0 ? static_cast<Material*>(PPtr<Material>(GetMaterial(0))) : nullptr;
+    const Material* const material = GetMaterialCount() > 0 ? FindMaterial(0) : nullptr;
     return material && material->HasProperty(s_WindQuality) && material->GetFloat(s_WindQuality) != 0;
 }
 

@@ -50,7 +50,7 @@ bool CheckTreeMaterials(const Renderer& renderer, const GameObject& prefab, core
         return false;
     }
     for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
-        if (!static_cast<Material*>(PPtr<Material>(renderer.GetMaterial(i))))
+        if (!renderer.FindMaterial(i))
         {
             message = Refuse(prefab, "one of the materials is missing.");
             return false;
@@ -131,7 +131,7 @@ bool ValidateTreePrototype(const TreePrototype& prototype, core::string& message
     if (!prefab || !FindTreeParts(*prefab, kValidate, parts, message))
         return false;
     for (int32_t i = 0; parts.mesh && i < parts.renderer->GetMaterialCount(); ++i)
-        if (!FindBillboardShader(*static_cast<Material*>(PPtr<Material>(parts.renderer->GetMaterial(i)))))
+        if (!FindBillboardShader(*parts.renderer->FindMaterial(i)))
             message = core::Format("The tree %s must use the Nature/Soft Occlusion shader. Otherwise "
                                    "billboarding/lighting will not work correctly.",
                                    prefab->GetName());
@@ -197,8 +197,7 @@ void TreeDatabase::PreparePrototype(const TreePrototype& prototype, PreparedTree
         prepared.kind = kTreeMesh;
         prepared.mesh = parts.mesh;
         for (int32_t i = 0; i < parts.renderer->GetMaterialCount(); ++i)
-            prepared.materials.push_back(CopyTreeMaterial(
-                *static_cast<Material*>(PPtr<Material>(parts.renderer->GetMaterial(i))), m_StandUpright));
+            prepared.materials.push_back(CopyTreeMaterial(*parts.renderer->FindMaterial(i), m_StandUpright));
         prepared.bounds = parts.mesh->GetLocalBounds();
         const Vector3f min = prepared.bounds.GetMin(), max = prepared.bounds.GetMax();
         constexpr float kWidthPerReach = 1.9F;

@@ -138,8 +138,7 @@ WindPropertyLayout GetLayout(const Renderer& renderer)
 
 bool WantsWind(const Renderer& renderer)
 {
-    const Material* const material =
-        renderer.GetMaterialCount() > 0 ? static_cast<Material*>(PPtr<Material>(renderer.GetMaterial(0))) : nullptr;
+    const Material* const material = renderer.GetMaterialCount() > 0 ? renderer.FindMaterial(0) : nullptr;
     return material && material->HasProperty(s_WindQuality) && material->GetFloat(s_WindQuality) != 0;
 }
 } // namespace

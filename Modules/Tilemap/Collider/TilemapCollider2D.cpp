@@ -120,7 +120,7 @@ TilemapCollider2D::TileShape TilemapCollider2D::GetTileShape(const int3_storage&
 
 void TilemapCollider2D::TilemapChanged(int32_t changes)
 {
-    m_IsStale |= (changes & kTilemapGeometryChanged) != 0;
+    m_IsDirty |= (changes & kTilemapGeometryChanged) != 0;
 }
 
 void TilemapCollider2D::TileWillChange(const TileChangeRecord& record)
@@ -141,7 +141,7 @@ void TilemapCollider2D::ProcessTilemapChanges()
     if (!HasTilemapChanges() || !IsActiveAndEnabled() || !GetPhysicsScene())
         return;
     // Without shapes, nothing tells when the collider comes to another body.
-    if (m_IsStale || m_ChangedCells.size() > m_MaximumTileChangeCount || IsUsedByComposite() || GetShapes().empty())
+    if (m_IsDirty || m_ChangedCells.size() > m_MaximumTileChangeCount || IsUsedByComposite() || GetShapes().empty())
         RecreateShapes();
     else
         ReplaceChangedTiles();
@@ -149,7 +149,7 @@ void TilemapCollider2D::ProcessTilemapChanges()
 
 void TilemapCollider2D::Forget()
 {
-    if (std::exchange(m_IsStale, false))
+    if (std::exchange(m_IsDirty, false))
         m_Outlines.ClearCell();
     m_ChangedCells.clear();
     m_ShapeCells.clear();
@@ -264,9 +264,9 @@ struct TilemapCollider2D::SquareWork
     IntPathList2D paths{kMemPhysics2D};
 };
 
-void TilemapCollider2D::FindStaleSquares(const Matrix4x4f& shapeSpace)
+void TilemapCollider2D::FindDirtySquares(const Matrix4x4f& shapeSpace)
 {
-    if (m_IsStale || m_SquareSpace != shapeSpace || m_SquareOffset != GetOffset())
+    if (m_IsDirty || m_SquareSpace != shapeSpace || m_SquareOffset != GetOffset())
         m_Squares.clear();
     m_SquareSpace = shapeSpace;
     m_SquareOffset = GetOffset();
@@ -275,20 +275,20 @@ void TilemapCollider2D::FindStaleSquares(const Matrix4x4f& shapeSpace)
         int3_storage last = {INT32_MIN, 0, 0}; // none lies there
         for (const auto& [cell, tile] : GetTilemap()->GetTiles().tiles)
             if (const int3_storage square = GetSquare(cell); square != last)
-                m_Squares[last = square].isStale = true;
+                m_Squares[last = square].isDirty = true;
     }
     for (const auto& [cell, before] : m_ChangedCells)
-        m_Squares[GetSquare(cell)].isStale = true;
+        m_Squares[GetSquare(cell)].isDirty = true;
 }
 
-void TilemapCollider2D::MergeStaleSquares(const Placement& placement)
+void TilemapCollider2D::MergeDirtySquares(const Placement& placement)
 {
     const Tilemap& tilemap = *GetTilemap();
     const CellMap<Tile>& tiles = tilemap.GetTiles().tiles;
     dynamic_array<SquareWork> works(kMemTempAlloc);
     for (const auto& [square, state] : m_Squares)
     {
-        if (!state.isStale)
+        if (!state.isDirty)
             continue;
         SquareWork& work = works.emplace_back();
         work.square = square;
@@ -319,9 +319,9 @@ IntPathList2D TilemapCollider2D::PrepareCompositePaths(const Matrix4x4f& shapeSp
     const Tilemap* tilemap = GetTilemap();
     if (!tilemap)
         return IntPathList2D(kMemPhysics2D);
-    FindStaleSquares(shapeSpace);
+    FindDirtySquares(shapeSpace);
     Forget();
-    MergeStaleSquares(Placement(*tilemap, shapeSpace, GetOffset()));
+    MergeDirtySquares(Placement(*tilemap, shapeSpace, GetOffset()));
     dynamic_array<const IntPathList2D*> lists(kMemTempAlloc);
     for (const auto& [square, state] : m_Squares)
         lists.push_back(&state.paths);

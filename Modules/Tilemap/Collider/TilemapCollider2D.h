@@ -33,7 +33,7 @@ public:
     float GetExtrusionFactor() const { return m_ExtrusionFactor; }
     void SetExtrusionFactor(float factor); ///< the distance by which tiles grow, so that no gaps are left
 
-    bool HasTilemapChanges() const { return m_IsStale || !m_ChangedCells.empty(); }
+    bool HasTilemapChanges() const { return m_IsDirty || !m_ChangedCells.empty(); }
     void ProcessTilemapChanges();
 
 protected:
@@ -56,7 +56,7 @@ private:
     {
         using bitwise_movable = Square;
         IntPathList2D paths{kMemPhysics2D};
-        bool isStale = true;
+        bool isDirty = true;
     };
     class Placement;
     struct SquareWork;
@@ -70,8 +70,8 @@ private:
                        dynamic_array<int3_storage>& cells);
     int32_t FindOutline(const Tile& tile);
     void ReplaceChangedTiles();
-    void FindStaleSquares(const Matrix4x4f& shapeSpace);
-    void MergeStaleSquares(const Placement& placement);
+    void FindDirtySquares(const Matrix4x4f& shapeSpace);
+    void MergeDirtySquares(const Placement& placement);
     void Forget();
 
     uint32_t m_MaximumTileChangeCount = 1000;
@@ -82,7 +82,7 @@ private:
     TileOutlines m_Outlines;
     dynamic_array<int3_storage> m_ShapeCells{kMemPhysics2D}; // the cell of each shape
     CellMap<TileShape> m_ChangedCells{kMemPhysics2D};        // with what their shapes depended on before
-    bool m_IsStale = false;                                  // all shapes have to be rebuilt
+    bool m_IsDirty = false;                                  // all shapes have to be rebuilt
     CellMap<Square> m_Squares{kMemPhysics2D};                // merged outlines, for a composite
     Matrix4x4f m_SquareSpace = Matrix4x4f::identity;
     Vector2f m_SquareOffset = Vector2f::kZero;

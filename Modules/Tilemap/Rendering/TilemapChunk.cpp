@@ -255,7 +255,7 @@ void TilemapChunk::Build(const Tilemap& tilemap, const TilemapChunkLayout& layou
             mesh.secondaryTextures->AddRef();
         batch.Fill(mesh.data, grid);
     }
-    isStale = false;
+    isDirty = false;
 }
 
 bool TilemapChunk::HasDestroyedTextures() const

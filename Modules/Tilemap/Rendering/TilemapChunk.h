@@ -72,7 +72,7 @@ struct TilemapChunk
     bool HasDestroyedTextures() const;
 
     dynamic_array<std::unique_ptr<Mesh>> meshes{kMemTilemap};
-    bool isStale = true; ///< the meshes have to be rebuilt
+    bool isDirty = true; ///< the meshes have to be rebuilt
     int32_t lastSeenFrame = -1;
 };
 

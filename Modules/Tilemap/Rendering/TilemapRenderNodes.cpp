@@ -70,9 +70,9 @@ void TilemapRenderer::FindChunks(const Tilemap& tilemap)
     if (layout != m_Layout)
         m_Chunks.clear();
     m_Layout = layout;
-    m_AreChunksStale = false;
+    m_AreChunksDirty = false;
     for (auto& [cell, chunk] : m_Chunks)
-        chunk.isStale = true;
+        chunk.isDirty = true;
     int3_storage last = {INT32_MIN, 0, 0}; // no chunk lies there
     for (const auto& [cell, tile] : tilemap.GetTiles().tiles)
         if (const int3_storage place = m_Layout.GetChunk(cell); place != last)
@@ -101,17 +101,17 @@ void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
     const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();
     if (std::exchange(m_DestroyedCount, count) == count)
         return;
-    m_AreChunksStale |= AddUpSprites(tilemap) != m_SpriteSum;
+    m_AreChunksDirty |= AddUpSprites(tilemap) != m_SpriteSum;
     for (auto& [place, chunk] : m_Chunks)
-        chunk.isStale |= chunk.HasDestroyedTextures();
+        chunk.isDirty |= chunk.HasDestroyedTextures();
 }
 
 /// Notes which chunks the view shows, and builds their triangles.
 void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip)
 {
-    MeasureTilesIfStale(tilemap);
+    MeasureTilesIfDirty(tilemap);
     ForgetDestroyedSprites(tilemap);
-    if (m_AreChunksStale || GetLayout(tilemap) != m_Layout)
+    if (m_AreChunksDirty || GetLayout(tilemap) != m_Layout)
         FindChunks(tilemap);
 
     constexpr float kLeastHalfDepth = 0.1F;
@@ -144,7 +144,7 @@ void TilemapRenderer::BuildChunks(const Tilemap& tilemap)
 {
     dynamic_array<int3_storage> places(kMemTempAlloc);
     for (const auto& [place, chunk] : m_Chunks)
-        if (m_Settings.mode == kTilemapDrawsChunks && chunk.isStale && chunk.lastSeenFrame == GetFrame())
+        if (m_Settings.mode == kTilemapDrawsChunks && chunk.isDirty && chunk.lastSeenFrame == GetFrame())
             places.push_back(place);
     if (places.empty())
         return;
@@ -187,7 +187,7 @@ void TilemapRenderer::DropOldChunks()
         if (count-- <= m_Settings.maxChunkCount)
             return;
         chunk->meshes.clear_dealloc();
-        chunk->isStale = true;
+        chunk->isDirty = true;
     }
 }
 

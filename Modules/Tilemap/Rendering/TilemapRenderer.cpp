@@ -65,7 +65,7 @@ void TilemapRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
     if (mode != kAwakeDefault)
         UpdateLocalBounds();
     else
-        m_AreChunksStale = true; // others may have taken the place of its sprites
+        m_AreChunksDirty = true; // others may have taken the place of its sprites
     UpdateMaskProperty();
 }
 
@@ -82,7 +82,7 @@ void TilemapRenderer::ResetFromComponents()
     SetMaterialCount(1);
     SetMaterial(GetDefaultSpriteMaterial().GetInstanceID(), 0);
     m_Settings = {};
-    m_AreChunksStale = m_AreBoundsStale = true;
+    m_AreChunksDirty = m_AreBoundsDirty = true;
 }
 
 const Tilemap* TilemapRenderer::GetTilemap() const
@@ -95,8 +95,8 @@ const Tilemap* TilemapRenderer::GetTilemap() const
 void TilemapRenderer::RegisterProbeAnchor()
 {
     Super::RegisterProbeAnchor();
-    m_AreChunksStale = true; // it may have missed an atlas
-    if (m_AreBoundsStale)
+    m_AreChunksDirty = true; // it may have missed an atlas
+    if (m_AreBoundsDirty)
         ForgetTileMeasure();
     TilemapScripting::RegisterSpriteAtlasRegistered(*this);
 }
@@ -129,7 +129,7 @@ void TilemapRenderer::SetSettings(const TilemapRendererSettings& settings)
     if (!IsFinite(settings.chunkCullingBounds))
         m_Settings.chunkCullingBounds = oldBounds;
     LimitSettings();
-    if (m_AreBoundsStale || m_Settings.chunkCullingBounds != oldBounds)
+    if (m_AreBoundsDirty || m_Settings.chunkCullingBounds != oldBounds)
         ForgetTileMeasure();
     UpdateLocalBounds();
     UpdateMaskProperty();
@@ -206,19 +206,19 @@ void TilemapRenderer::MeasureTiles(RendererScene&, uint32_t)
     {
         renderer->m_UnmeasuredNode.Unlink();
         if (const Tilemap* const tilemap = renderer->IsInScene() ? renderer->GetTilemap() : nullptr)
-            renderer->MeasureTilesIfStale(*tilemap);
+            renderer->MeasureTilesIfDirty(*tilemap);
     }
 }
 
-void TilemapRenderer::MeasureTilesIfStale(const Tilemap& tilemap)
+void TilemapRenderer::MeasureTilesIfDirty(const Tilemap& tilemap)
 {
-    if (m_Settings.detectChunkCullingBounds == 0 && std::exchange(m_AreBoundsStale, false))
+    if (m_Settings.detectChunkCullingBounds == 0 && std::exchange(m_AreBoundsDirty, false))
         DetectChunkCullingBounds(tilemap);
 }
 
 void TilemapRenderer::ForgetTileMeasure()
 {
-    m_AreBoundsStale = true;
+    m_AreBoundsDirty = true;
     s_Unmeasured.PushBack(m_UnmeasuredNode);
 }
 
@@ -226,7 +226,7 @@ void TilemapRenderer::ForgetTileMeasure()
 
 void TilemapRenderer::TilemapChanged(int32_t changes)
 {
-    m_AreChunksStale = true;
+    m_AreChunksDirty = true;
     if (!(changes & (kTilemapBoundsChanged | kTilemapGeometryChanged)))
         return;
     ForgetTileMeasure();
@@ -239,8 +239,8 @@ void TilemapRenderer::TileChanged(const TileChangeRecord& record)
     constexpr uint32_t kSizeChanges = kTileDataChanged | kTileDataChanged << 1 | kTileMatrixChanged;
     if (record.changes & kSizeChanges)
         ForgetTileMeasure();
-    if (!m_AreChunksStale)
-        m_Chunks[m_Layout.GetChunk(record.cell)].isStale = true;
+    if (!m_AreChunksDirty)
+        m_Chunks[m_Layout.GetChunk(record.cell)].isDirty = true;
 }
 
 void TilemapRenderer::OnSpriteAtlasRegistered(SpriteAtlas* atlas)
@@ -252,5 +252,5 @@ void TilemapRenderer::OnSpriteAtlasRegistered(SpriteAtlas* atlas)
     for (const auto* sprites : {&tiles.sprites, &tiles.frameSprites})
         for (const auto& entry : sprites->entries)
             if (const Sprite* sprite = entry.m_Data; sprite && atlas->CanBindTo(*sprite))
-                m_AreChunksStale = true;
+                m_AreChunksDirty = true;
 }

@@ -80,7 +80,7 @@ private:
     void UpdateMaskProperty();
     void DetectChunkCullingBounds(const Tilemap& tilemap);
     static void MeasureTiles(RendererScene& scene, uint32_t frame);
-    void MeasureTilesIfStale(const Tilemap& tilemap);
+    void MeasureTilesIfDirty(const Tilemap& tilemap);
     void ForgetTileMeasure();
 
     // Chunks
@@ -109,8 +109,8 @@ private:
     TilemapRendererSettings m_Settings;
     CellMap<TilemapChunk> m_Chunks{kMemTilemap}; // all chunks that have tiles
     TilemapChunkLayout m_Layout = {};            // the layout by which chunks were found
-    bool m_AreChunksStale = true;                // all chunks have to be rebuilt
-    bool m_AreBoundsStale = true;                // larger tiles than cells have to be measured again
+    bool m_AreChunksDirty = true;                // all chunks have to be rebuilt
+    bool m_AreBoundsDirty = true;                // larger tiles than cells have to be measured again
     ListNode<TilemapRenderer> m_UnmeasuredNode{this};
     uint32_t m_DestroyedCount = 0;            // sprites and textures destroyed when the map was last searched for them
     uint32_t m_SpriteSum = 0;                 // made of the sprites that could be drawn when chunks were built last

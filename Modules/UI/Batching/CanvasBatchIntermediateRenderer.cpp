@@ -123,7 +123,7 @@ void CanvasBatchIntermediateRenderer::AddSubBatch(const DrawBuffersRange& range,
 
 int32_t CanvasBatchIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    Material* const material = PPtr<Material>(GetMaterial(0));
+    Material* const material = FindMaterial(0);
     const bool isCanvasGone = m_CanvasID != 0 && !Object::FindLoaded(m_CanvasID);
     if (m_SubBatches.empty() || !m_Buffers || !material || isCanvasGone)
         return kNoNode;

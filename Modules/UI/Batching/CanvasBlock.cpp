@@ -190,6 +190,29 @@ void WriteIndices(const SplitInstruction& part, const MeshPiece& piece, uint16_t
     if (!isSound)
         std::fill_n(indices, piece.indexCount, uint16_t(0));
 }
+
+/// `pieces` has one for each part that is drawn, and the counts are those of all of them.
+void WriteGeometry(CanvasBlock& block, const dynamic_array<MeshPiece>& pieces, uint32_t vertexCount,
+                   uint32_t indexCount, const CanvasBlockSettings& settings)
+{
+    block.vertices.resize_uninitialized(size_t(vertexCount) * settings.vertexStride);
+    block.indices.resize_uninitialized(indexCount);
+    uint8_t* nextVertex = block.vertices.data();
+    uint16_t* nextIndex = block.indices.data();
+    const MeshPiece* piece = pieces.data();
+    for (SplitInstruction& part : block.parts)
+    {
+        if (part.vertexCount == 0)
+            continue;
+        const CanvasRenderInstruction& source = *part.source;
+        ColorRGBAf color = settings.convertsColors ? GammaToLinearSpace(source.color) : source.color;
+        color.a = source.color.a * source.inheritedAlpha;
+        WriteVertices(part, *piece, settings, color, nextVertex);
+        WriteIndices(part, *piece++, nextIndex);
+        part.vertices = std::exchange(nextVertex, nextVertex + size_t(part.vertexCount) * settings.vertexStride);
+        part.indices = std::exchange(nextIndex, nextIndex + part.indexCount);
+    }
+}
 } // namespace
 
 void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, const CanvasBlockSettings& settings)
@@ -238,22 +261,5 @@ void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, con
             bounds.Encapsulate(box);
         }
     }
-
-    vertices.resize_uninitialized(size_t(vertexCount) * settings.vertexStride);
-    indices.resize_uninitialized(indexCount);
-    uint8_t* nextVertex = vertices.data();
-    uint16_t* nextIndex = indices.data();
-    const MeshPiece* piece = pieces.data();
-    for (SplitInstruction& part : parts)
-    {
-        if (part.vertexCount == 0)
-            continue;
-        const CanvasRenderInstruction& source = *part.source;
-        ColorRGBAf color = settings.convertsColors ? GammaToLinearSpace(source.color) : source.color;
-        color.a = source.color.a * source.inheritedAlpha;
-        WriteVertices(part, *piece, settings, color, nextVertex);
-        WriteIndices(part, *piece++, nextIndex);
-        part.vertices = std::exchange(nextVertex, nextVertex + size_t(part.vertexCount) * settings.vertexStride);
-        part.indices = std::exchange(nextIndex, nextIndex + part.indexCount);
-    }
+    WriteGeometry(*this, pieces, vertexCount, indexCount, settings);
 }

@@ -2,6 +2,7 @@
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
@@ -261,6 +262,8 @@ TEST_F(CanvasTest, PointsAndPixels)
         element.SetLocalScale(Vector3f(1, 1, depth));
         EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), Rectf(-10, -5, 20, 10)) << depth;
     }
+    element.SetLocalRotation(EulerToQuaternion({0, 0, 0.6F})); // a needle would be thicker or thinner
+    EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), element.GetRect());
 }
 
 TEST_F(CanvasTest, NoGapIsLeftBetweenImagesInWholePixels)

@@ -5,7 +5,6 @@
 #include "Modules/UIToolkit/Shapes/ShapePieces.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
-#include "Runtime/Math/Float4.h"
 
 MeshWriteData UIPainter2D::Stroke()
 {

@@ -69,7 +69,7 @@ bool VFXBatchedEffect::RemoveInstance(uint32_t handle)
     location.batch->FreeSlot(location.slot);
     if (location.batch->GetInstanceCount() == 0)
     {
-        m_ActiveBatches.erase_swap_back(std::find(m_ActiveBatches.begin(), m_ActiveBatches.end(), location.batch));
+        erase_swap_back(m_ActiveBatches, location.batch);
         m_EmptyBatches.push_back(location.batch);
     }
     return true;

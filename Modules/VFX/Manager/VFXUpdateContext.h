@@ -45,7 +45,7 @@ struct VFXStepParameters
     dynamic_array<VFXOutputEvent>* outputEvents = nullptr; ///< the effect's, while its systems are updated
     bool drawsNothing = true; ///< another step follows in this frame, or nobody sees the effect
     bool isLastOfFrame = false;
-    bool needsExpressions = true;                          ///< they have to be evaluated before anybody uses them
+    bool needsExpressions = true; ///< they have to be evaluated before anybody uses them
 };
 
 /// The parts of a step, as bits.

@@ -44,10 +44,10 @@ public:
     /// The state of one effect.
     struct Instance
     {
-        dynamic_array<VFXParticleStep> steps;                ///< of this frame
-        VFXParticleSystem* system = nullptr;                 ///< null: it is not updated in this frame
-        uint32_t activeIndex = kVFXNoIndex; ///< its place among the effects that took part in the last step
-        uint32_t aliveCount = 0;            ///< how many particles were alive, as last read back from the device
+        dynamic_array<VFXParticleStep> steps; ///< of this frame
+        VFXParticleSystem* system = nullptr;  ///< null: it is not updated in this frame
+        uint32_t activeIndex = kVFXNoIndex;   ///< its place among the effects that took part in the last step
+        uint32_t aliveCount = 0;              ///< how many particles were alive, as last read back from the device
         MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< around these particles, with the padding
         Vector3f boundsPadding = Vector3f::kZero;
         uint32_t resetFrame = 0; ///< what is read back of earlier frames doesn't concern the effect

@@ -2,7 +2,6 @@
 #include "Modules/VR/VRDevice.h"
 #include "Runtime/Camera/CameraState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderTexture.h"

@@ -86,7 +86,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"rectangle", 4,
      [](Camera& camera, int value)
      {
-         constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.5F, 0.25F, 0.5F, 0.5F}, {0.75F, 0, 0.5F, 1}};
+         constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.31F, 0.33F, 0.37F, 0.41F}, {0.75F, 0, 0.5F, 1}};
          camera.SetNormalizedViewportRect(kParts[value]);
      }},
     {"HDR", 2, [](Camera& camera, int value) { camera.SetHDR(value != 0); }},

@@ -294,6 +294,47 @@ TEST_F(VREyesTest, CommandBuffersCopyTheCamerasPicture)
     expectNoChange(kStereoSinglePassInstanced);
 }
 
+struct EyesOnMetalTest : OffscreenMetal, VREyesTest
+{
+};
+
+/// They keep what is there in their part, whose edges lie within pixels.
+static void ExpectCameraThatSeesNothing(VREyesTest& test)
+{
+    test.table.eyeTextures = {.supportedLayouts = kVRLayoutSeparate | kVRLayoutDoubleWide | kVRLayoutArray,
+                              .width = 108,
+                              .height = 126,
+                              .setCount = 1};
+    test.table.gameViewRenderMode = kVRMirrorBothEyes;
+    test.Register("Headset");
+    AddEngineShader("BlitTexArraySlice");
+    test.AddCamera();
+    for (int i = 0; i < 5; ++i)
+        test.AddSquare({1, float(i % 2), 0, 1}, {0, 0.05F * float(i), 1 + 0.1F * float(i)}, 0.1F + 0.1F * float(i));
+    Camera& above = test.AddCamera();
+    above.SetDepth(1);
+    above.SetClearFlags(kCameraClearNothing);
+    above.SetCullingMask(0);
+    above.SetNormalizedViewportRect({0.31F, 0.13F, 0.37F, 0.41F});
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        above.SetEnabled(false);
+        test.Restart(path);
+        const Picture seen = test.window.GetPicture();
+        above.SetEnabled(true);
+        VREyesTest::PlayFrame();
+        EXPECT_EQ(seen.CountDifferences(test.window.GetPicture()), 0) << path;
+    }
+}
+TEST_F(VREyesTest, CamerasThatSeeNothingChangeNothing)
+{
+    ExpectCameraThatSeesNothing(*this);
+}
+TEST_F(EyesOnMetalTest, CamerasThatSeeNothingChangeNothing)
+{
+    ExpectCameraThatSeesNothing(*this);
+}
+
 TEST_F(VREyesTest, EarlierPicturesAreNotSeenAroundCameras)
 {
     AddEngineShader("BlitTexArraySlice");

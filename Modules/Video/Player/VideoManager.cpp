@@ -5,7 +5,6 @@
 #include "Modules/Video/Player/VideoPlayer.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
 
 static constexpr int kMostPasses = 10000; // while players wait for frames that they may not skip

@@ -103,7 +103,7 @@ bool GpuCache::Use(uint32_t tileSet, uint32_t entry)
     if (found == m_Lookup.end())
         return false;
     MarkUsed(found->second);
-    return !m_Pages[found->second].isOutdated;
+    return !m_Pages[found->second].isDirty;
 }
 
 uint32_t GpuCache::TakePage(uint32_t tileSet, uint32_t entry)
@@ -124,10 +124,10 @@ uint32_t GpuCache::TakePage(uint32_t tileSet, uint32_t entry)
     return page;
 }
 
-void GpuCache::MarkOutdated(uint32_t tileSet, uint32_t entry)
+void GpuCache::MarkDirty(uint32_t tileSet, uint32_t entry)
 {
     if (const auto found = m_Lookup.find(MakeKey(tileSet, entry)); found != m_Lookup.end())
-        m_Pages[found->second].isOutdated = true;
+        m_Pages[found->second].isDirty = true;
 }
 
 void GpuCache::Forget(uint32_t page)

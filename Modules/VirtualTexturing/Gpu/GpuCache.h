@@ -53,8 +53,8 @@ public:
     /// Takes a page for a tile: its present one, or the one that wasn't used for the longest time. Returns kNoPage if
     /// this frame needs all of them.
     uint32_t TakePage(uint32_t tileSet, uint32_t entry);
-    /// Marks a tile as outdated. It is shown until there is a new one.
-    void MarkOutdated(uint32_t tileSet, uint32_t entry);
+    /// Marks a tile that must be made again. The old one is shown until then.
+    void MarkDirty(uint32_t tileSet, uint32_t entry);
     void Forget(uint32_t tileSet, uint32_t entry);
     void ForgetAll(uint32_t tileSet);
     void Flush();
@@ -70,7 +70,7 @@ private:
         uint64_t key;
         uint32_t lastFrame;
         bool isUsed;
-        bool isOutdated;
+        bool isDirty;
     };
     static uint64_t MakeKey(uint32_t tileSet, uint32_t entry) { return uint64_t(tileSet) << 32 | entry; }
     void MarkUsed(uint32_t page);

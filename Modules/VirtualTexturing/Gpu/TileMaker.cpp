@@ -59,9 +59,10 @@ TileRequest::Layer TileMaker::GetLayerInMemory(uint32_t index, CpuCache& cache, 
 
 void TileMaker::Request(uint32_t tile, CpuCache* cache)
 {
-    const bool isKnown = std::any_of(m_Requests.begin(), m_Requests.end(),
-                                     [=](const Making& making) { return making.tile == tile && !making.isStale; }) ||
-                         std::any_of(m_Made.begin(), m_Made.end(), [=](const Made& made) { return made.tile == tile; });
+    const bool isKnown =
+        std::any_of(m_Requests.begin(), m_Requests.end(),
+                    [=](const Making& making) { return making.tile == tile && !making.isAbandoned; }) ||
+        std::any_of(m_Made.begin(), m_Made.end(), [=](const Made& made) { return made.tile == tile; });
     if (isKnown || m_Requests.size() >= m_Params.requestSlots || !m_Params.callbacks->AcceptsRequests())
         return;
 
@@ -120,15 +121,15 @@ void TileMaker::Finish(const Making& making, bool isValid, CpuCache* cache)
 {
     if (m_Params.isMadeOnGpu)
     {
-        m_IsPlaceTaken[making.page] = isValid && !making.isStale;
+        m_IsPlaceTaken[making.page] = isValid && !making.isAbandoned;
         if (m_IsPlaceTaken[making.page])
             m_Made.push_back(GetPlace(making.tile, making.page));
         return;
     }
     if (!cache)
         return;
-    // What was dropped may be asked for again. A stale page belongs to no tile any more.
-    if (!isValid && !making.isStale)
+    // What was dropped may be asked for again. An abandoned page belongs to no tile any more.
+    if (!isValid && !making.isAbandoned)
         cache->Forget(m_TileSet, making.tile);
     cache->FinishPage(making.page, isValid);
 }
@@ -144,10 +145,10 @@ void TileMaker::Invalidate(uint32_t tile, CpuCache* cache)
     // A request that the game has not looked at yet can be abandoned: the next one will be up to date.
     bool isBeingMade = false;
     for (Making& making : m_Requests)
-        if (making.tile == tile && !making.isStale)
+        if (making.tile == tile && !making.isAbandoned)
         {
-            making.isStale = m_Params.callbacks->CanAbandonRequest(making.slot);
-            if (making.isStale)
+            making.isAbandoned = m_Params.callbacks->CanAbandonRequest(making.slot);
+            if (making.isAbandoned)
                 m_Params.callbacks->AbandonRequest(making.slot);
             else
                 isBeingMade = true;

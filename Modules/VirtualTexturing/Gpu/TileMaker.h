@@ -42,7 +42,7 @@ private:
         uint32_t tile;
         void* slot;
         uint32_t page; ///< a page of the CPU cache, or a place in the copy caches
-        bool isStale;  ///< nobody wants the result
+        bool isAbandoned; ///< nobody wants the result
     };
     void Finish(const Making& request, bool isValid, CpuCache* cache);
     Made GetPlace(uint32_t tile, uint32_t place) const;

@@ -172,7 +172,7 @@ Result TileSet::InvalidateRegion(const Stack& stack, const Region& region, uint3
                                m_CpuCache->Forget(m_Id, tile);
                            for (uint32_t layer = 0; layer < GetLayerCount(); ++layer)
                                if (m_GpuCaches[layer])
-                                   m_GpuCaches[layer]->MarkOutdated(m_Id, tile | layer);
+                                   m_GpuCaches[layer]->MarkDirty(m_Id, tile | layer);
                        });
 }
 

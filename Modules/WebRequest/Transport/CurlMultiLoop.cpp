@@ -4,8 +4,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Threads/Thread.h"
 
-#include <algorithm>
-
 CurlMultiLoop& CurlMultiLoop::Get()
 {
     static CurlMultiLoop s_Loop;
@@ -108,7 +106,7 @@ void CurlMultiLoop::EndFinishedTransfers()
         CurlTransfer* transfer = nullptr;
         curl_easy_getinfo(handle, CURLINFO_PRIVATE, &transfer);
         curl_multi_remove_handle(m_Multi, handle); // frees the message, too
-        m_Active.erase_swap_back(std::find(m_Active.begin(), m_Active.end(), transfer));
+        erase_swap_back(m_Active, transfer);
         transfer->End(result);
     }
 }

@@ -71,7 +71,7 @@ static XRResult SendEvent(void* handle, void* provider, XREventCode code, uint32
 
 static XRResult Recenter(void* handle, void* provider)
 {
-    return SendEvent(handle, provider, kXREventRecenter, 0xFFFFFFFF);
+    return SendEvent(handle, provider, kXREventRecenter, kNoXRDevice);
 }
 
 static XRResult SendHapticImpulse(void* handle, void* provider, uint32_t deviceId, uint32_t channel, float amplitude,

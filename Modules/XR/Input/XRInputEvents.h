@@ -13,6 +13,9 @@ enum XREventCode : uint32_t
     kXREventStopHaptics = 0x58485354         ///< "XHST", without a buffer
 };
 
+/// Stands for the subsystem itself, where an event is not for one of its devices.
+constexpr uint32_t kNoXRDevice = 0xFFFFFFFF;
+
 struct XRHapticImpulse
 {
     uint32_t channel;

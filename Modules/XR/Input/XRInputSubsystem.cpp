@@ -11,8 +11,6 @@
 
 using Provider = XRInputProviderCallbacks;
 
-static constexpr uint32_t kNoDevice = 0xFFFFFFFF;
-
 // --- The provider ---
 
 /// Replaces the functions that a provider lacks. Null lacks all of them.
@@ -114,7 +112,7 @@ XRResult XRInputSubsystem::Report(uint32_t localDeviceId, XRInputEvent::Kind kin
 
 XRResult XRInputSubsystem::ReportDeviceConnected(uint32_t localDeviceId)
 {
-    if (localDeviceId == kNoDevice)
+    if (localDeviceId == kNoXRDevice)
         return kXRInvalidArguments;
     if (m_ProviderRunning)
         return Report(localDeviceId, XRInputEvent::kConnected);
@@ -124,7 +122,7 @@ XRResult XRInputSubsystem::ReportDeviceConnected(uint32_t localDeviceId)
 
 XRResult XRInputSubsystem::ReportDeviceDisconnected(uint32_t localDeviceId)
 {
-    if (localDeviceId == kNoDevice)
+    if (localDeviceId == kNoXRDevice)
         return kXRInvalidArguments;
     if (m_ProviderRunning)
         return Report(localDeviceId, XRInputEvent::kDisconnected);
@@ -134,13 +132,13 @@ XRResult XRInputSubsystem::ReportDeviceDisconnected(uint32_t localDeviceId)
 
 XRResult XRInputSubsystem::ReportDeviceCharacteristicsChanged(uint32_t localDeviceId)
 {
-    return localDeviceId == kNoDevice ? kXRInvalidArguments
-                                      : Report(localDeviceId, XRInputEvent::kCharacteristicsChanged);
+    return localDeviceId == kNoXRDevice ? kXRInvalidArguments
+                                        : Report(localDeviceId, XRInputEvent::kCharacteristicsChanged);
 }
 
 XRResult XRInputSubsystem::ReportTrackingOriginChanged()
 {
-    return Report(kNoDevice, XRInputEvent::kTrackingOriginChanged);
+    return Report(kNoXRDevice, XRInputEvent::kTrackingOriginChanged);
 }
 
 XRResult XRInputSubsystem::SetTrackingBoundary(const Vector3f* points, uint32_t count)
@@ -151,7 +149,7 @@ XRResult XRInputSubsystem::SetTrackingBoundary(const Vector3f* points, uint32_t 
         Mutex::AutoLock lock(m_BoundaryMutex);
         m_BoundaryPoints.assign(points, points + count);
     }
-    return Report(kNoDevice, XRInputEvent::kBoundaryChanged);
+    return Report(kNoXRDevice, XRInputEvent::kBoundaryChanged);
 }
 
 void XRInputSubsystem::HandleReports()

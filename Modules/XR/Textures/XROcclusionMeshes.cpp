@@ -53,13 +53,13 @@ uint32_t XROcclusionMeshes::Create(uint32_t vertexCount, uint32_t indexCount)
     OcclusionMeshRecord& record = m_Meshes[m_NextID];
     record.vertices.resize(vertexCount, Vector2f(0, 0));
     record.indices.resize(indexCount, 0);
-    m_AreMeshesChanged = true;
+    m_AreObjectsDirty = true;
     return m_NextID++;
 }
 
 void XROcclusionMeshes::Destroy(uint32_t id)
 {
-    m_AreMeshesChanged |= m_Meshes.erase(id) > 0;
+    m_AreObjectsDirty |= m_Meshes.erase(id) > 0;
 }
 
 bool XROcclusionMeshes::Set(uint32_t id, std::span<const Vector2f> vertices, std::span<const uint32_t> indices)
@@ -77,13 +77,13 @@ bool XROcclusionMeshes::Set(uint32_t id, std::span<const Vector2f> vertices, std
     std::ranges::copy(vertices, record.vertices.begin());
     std::ranges::copy(indices, record.indices.begin());
     record.usedIndexCount = uint32_t(indices.size());
-    m_IsDataChanged = true;
+    m_IsDataDirty = true;
     return true;
 }
 
 void XROcclusionMeshes::SetScale(float scale)
 {
-    m_IsDataChanged |= scale != m_Scale;
+    m_IsDataDirty |= scale != m_Scale;
     m_Scale = scale;
 }
 
@@ -98,7 +98,7 @@ void XROcclusionMeshes::Draw(GfxDevice& device, uint32_t id, const Rectf& part) 
 
 void XROcclusionMeshes::UpdateMeshObjects()
 {
-    if (std::exchange(m_AreMeshesChanged, false))
+    if (std::exchange(m_AreObjectsDirty, false))
     {
         DestroyMeshObjects();
         for (const auto& [id, record] : m_Meshes)
@@ -106,9 +106,9 @@ void XROcclusionMeshes::UpdateMeshObjects()
             Mesh* const mesh = m_MeshObjects[id] = CreateEngineObject<Mesh>(kHiddenAndNeverSaved);
             mesh->SetName("OcclusionMeshSRP");
         }
-        m_IsDataChanged = true;
+        m_IsDataDirty = true;
     }
-    if (std::exchange(m_IsDataChanged, false))
+    if (std::exchange(m_IsDataDirty, false))
         for (const auto& [id, record] : m_Meshes)
             if (Mesh* const mesh = m_MeshObjects[id])
                 FillMeshObject(record, *mesh);

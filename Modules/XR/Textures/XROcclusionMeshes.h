@@ -62,6 +62,6 @@ private:
     std::map<uint32_t, PPtr<Mesh>> m_MeshObjects; // scripts may destroy them
     uint32_t m_NextID = 1;
     float m_Scale = 1;
-    bool m_AreMeshesChanged = false;
-    bool m_IsDataChanged = false;
+    bool m_AreObjectsDirty = false;
+    bool m_IsDataDirty = false;
 };

@@ -45,7 +45,7 @@ void InputTrackingFacade::Recenter()
     dynamic_array<XRInputSubsystemInterface*> subsystems(kMemTempAlloc);
     XRInputManager::Get().GetSubsystems(subsystems);
     for (XRInputSubsystemInterface* subsystem : subsystems)
-        subsystem->HandleEvent(kXREventRecenter, 0xFFFFFFFF, nullptr, 0);
+        subsystem->HandleEvent(kXREventRecenter, kNoXRDevice, nullptr, 0);
 }
 
 const dynamic_array<VRNodeState>& InputTrackingFacade::GetNodeStates()

@@ -185,13 +185,10 @@ void GfxDeviceMetalBase::SetRenderSurfaceFlags(RenderSurfaceBase* surface, uint3
 {
     // Some devices keep both the samples and the resolved pixels. On others, the pass has to draw into another texture,
     // which is too late for the present one.
-    auto& metalSurface = static_cast<RenderSurfaceMetal&>(*surface);
+    auto& metalSurface = *GetMetal(surface);
     const RenderTargetSetup& targets = m_Context.state.targets;
     const auto isActive = [&](const RenderSurfaceBase* target)
-    {
-        return target && metalSurface.texture &&
-               static_cast<const RenderSurfaceMetal*>(target)->texture == metalSurface.texture;
-    };
+    { return target && metalSurface.texture && GetMetal(target)->texture == metalSurface.texture; };
     if (GetMetalCaps().supportsStoreAndMultisampleResolve || isActive(targets.depth) ||
         std::any_of(targets.color, targets.color + targets.colorCount, isActive))
         flags &= ~kDiscardKeepsOnlyResolved;

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 // --- Targets ---
 
@@ -111,15 +112,15 @@ void GfxDeviceMetal::CopyIntoSurface(Gpu::Texture* source, RenderSurfaceMetal& d
 
 void GfxDeviceMetal::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination)
 {
-    auto& from = static_cast<RenderSurfaceMetal&>(*source);
-    auto& to = static_cast<RenderSurfaceMetal&>(*destination);
+    auto& from = *GetMetal(source);
+    auto& to = *GetMetal(destination);
     Gpu::Texture* resolved = from.resolveTexture ? from.resolveTexture : from.texture;
     if (from.flags & kSurfaceCreateMemoryless)
         return ShareTexture(to, resolved);
     if (from.resolveSurface == destination)
         return EndRenderEncoding(); // the pass that draws the source resolves it
     if (from.resolveSurface)
-        resolved = static_cast<RenderSurfaceMetal*>(from.resolveSurface)->texture;
+        resolved = GetMetal(from.resolveSurface)->texture;
     EndRenderEncoding();
     if (from.resolveTexture != to.texture)
         CopyIntoSurface(resolved, to);
@@ -127,11 +128,10 @@ void GfxDeviceMetal::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfa
 
 void GfxDeviceMetal::ResolveDepthSurface(RenderSurfaceHandle, RenderSurfaceHandle destination)
 {
-    const auto* const depth = static_cast<RenderSurfaceMetal*>(m_Context.state.targets.depth);
+    const auto* const depth = GetMetal(m_Context.state.targets.depth);
     EndRenderEncoding();
     if (depth && destination)
-        CopyIntoSurface(depth->resolveTexture ? depth->resolveTexture : depth->texture,
-                        static_cast<RenderSurfaceMetal&>(*destination));
+        CopyIntoSurface(depth->resolveTexture ? depth->resolveTexture : depth->texture, *GetMetal(destination));
 }
 
 // --- Parallel passes ---
@@ -195,7 +195,7 @@ bool GfxDeviceMetal::ReadTimestamps(uint64_t* out, uint32_t first, uint32_t coun
     if (!m_Timestamps)
         return false;
     std::copy_n(m_Timestamps->times + first, count, out);
-    return std::find(out, out + count, MetalTimestamps::kNone) == out + count;
+    return !contains(std::span(out, count), MetalTimestamps::kNone);
 }
 
 void GfxDeviceMetal::BeginTimestampFrame(uint32_t frame)

@@ -51,7 +51,7 @@ void MetalContext::ResetViewportToSurface(const RenderTargetSetup& setup, const 
 AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup)
 {
     const auto getFormat = [](const RenderSurfaceBase* surface)
-    { return uint16_t(GetSurfaceMetalPixelFormat(static_cast<const RenderSurfaceMetal*>(surface))); };
+    { return uint16_t(GetSurfaceMetalPixelFormat(GetMetal(surface))); };
 
     AttachmentFormatKey key;
     key.colorCount = uint8_t(setup.colorCount);
@@ -59,7 +59,7 @@ AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup)
         key.colorFormats[i] = getFormat(setup.color[i]);
     key.depthFormat = getFormat(setup.depth);
 
-    const auto* const first = static_cast<RenderSurfaceMetal*>(setup.colorCount > 0 ? setup.color[0] : setup.depth);
+    const auto* const first = GetMetal(setup.colorCount > 0 ? setup.color[0] : setup.depth);
     if (!first)
         return key;
     const bool isDrawnResolved = first->KeepsOnlyResolved() && (first->isColor || !GetMetalCaps().supportsDepthResolve);
@@ -97,7 +97,7 @@ void SetTextures(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& su
     if (surface.samples < 2)
         return;
     if (surface.resolveSurface)
-        resolveTexture = static_cast<const RenderSurfaceMetal*>(surface.resolveSurface)->texture;
+        resolveTexture = GetMetal(surface.resolveSurface)->texture;
     target.resolveTexture = resolveTexture;
     if (resolveTexture && surface.KeepsOnlyResolved())
         target.texture = std::exchange(target.resolveTexture, {});
@@ -200,7 +200,7 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
     uint32_t layerCount = 1;
     for (uint32_t i = 0; i < targets.colorCount; ++i)
     {
-        auto* const surface = static_cast<RenderSurfaceMetal*>(targets.color[i]);
+        auto* const surface = GetMetal(targets.color[i]);
         if (!surface)
             continue;
         PickUpDrawableTexture(*surface);
@@ -218,7 +218,7 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
             surface->loadAction = targets.colorLoadActions[i] = kGfxLoad;
     }
 
-    if (auto* const surface = static_cast<RenderSurfaceMetal*>(targets.depth))
+    if (auto* const surface = GetMetal(targets.depth))
     {
         DepthStencilValue cleared = m_ClearDepthStencil;
         if (clear.flags & kGfxClearDepth)

@@ -69,11 +69,11 @@ void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor
     {
         if (!IsOpen(pass.colorAttachments[i]))
             continue;
-        auto& color = static_cast<RenderSurfaceMetal&>(*targets.color[i]);
+        auto& color = *GetMetal(targets.color[i]);
         decide(targets.colorStoreActions[i], color, color.contentsState, pass.colorAttachments[i],
                [&](Gpu::StoreAction action) { encoder.SetColorStoreAction(action, i); });
     }
-    auto* const depth = static_cast<RenderSurfaceMetal*>(targets.depth);
+    auto* const depth = GetMetal(targets.depth);
     if (IsOpen(pass.depthAttachment))
         decide(targets.depthStoreAction, *depth, depth->contentsState, pass.depthAttachment,
                [&](Gpu::StoreAction action) { encoder.SetDepthStoreAction(action); });

@@ -31,7 +31,7 @@ public:
     void Bind(uint32_t binding, GfxBuffer* buffer, uint64_t offset = 0) const
     {
         if (buffer)
-            Bind(binding, static_cast<GfxBufferMetal*>(buffer)->GetSlice(), offset);
+            Bind(binding, GetMetal(buffer)->GetSlice(), offset);
     }
 
 private:

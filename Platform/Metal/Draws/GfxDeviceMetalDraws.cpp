@@ -33,11 +33,6 @@ bool HasIndirectDraws()
         LogError("Indirect argument buffers are not supported.");
     return hasThem;
 }
-
-GfxBufferMetal* GetMetal(GfxBuffer* buffer)
-{
-    return static_cast<GfxBufferMetal*>(buffer);
-}
 } // namespace
 
 DrawArgumentsMetal::DrawArgumentsMetal(GfxBuffer* indices, uint32_t sizeOfIndex, GfxBuffer* const* vertices,
@@ -144,8 +139,7 @@ void GfxDeviceMetalBase::ApplyDrawState(Gpu::RenderCommandEncoder& encoder, Gpu:
 
     if (std::exchange(state.isDepthStencilDirty, false))
     {
-        const Gpu::PixelFormat format =
-            GetSurfaceMetalPixelFormat(static_cast<const RenderSurfaceMetal*>(state.targets.depth));
+        const Gpu::PixelFormat format = GetSurfaceMetalPixelFormat(GetMetal(state.targets.depth));
         DepthStencilKey key = {.depthState = state.depthState, .stencilState = state.stencilState};
         key.hasDepth = format != Gpu::PixelFormat::Invalid && !IsMetalStencilOnlyFormat(format);
         key.hasStencil = MetalFormatHasStencil(format);

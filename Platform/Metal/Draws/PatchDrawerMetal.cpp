@@ -148,7 +148,7 @@ void PatchDrawerMetal::BindVertices(const DrawBuffersRange& range)
     MetalConstantBufferBinder& binder = m_Device.GetContext().binder;
     if (m_Draw.indexBuffer)
     {
-        const MetalBufferSlice& indices = static_cast<GfxBufferMetal*>(m_Draw.indexBuffer)->GetSlice();
+        const MetalBufferSlice& indices = GetMetal(m_Draw.indexBuffer)->GetSlice();
         binder.SetBoundBuffer(Gpu::Stage::Compute, m_FirstStream - 1, indices.buffer,
                               indices.offset + range.firstIndexByte);
     }
@@ -156,7 +156,7 @@ void PatchDrawerMetal::BindVertices(const DrawBuffersRange& range)
     for (uint32_t i = 0; i < m_Draw.streamCount; ++i)
         if (m_Draw.streams[i])
         {
-            const MetalBufferSlice& stream = static_cast<GfxBufferMetal*>(m_Draw.streams[i])->GetSlice();
+            const MetalBufferSlice& stream = GetMetal(m_Draw.streams[i])->GetSlice();
             binder.SetBoundBuffer(Gpu::Stage::Compute, m_FirstStream + i, stream.buffer,
                                   stream.offset + firstVertex * m_Draw.GetStride(i));
         }

@@ -3,7 +3,6 @@
 #include "Platform/Metal/Draws/MetalDrawCaches.h"
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/MetalCaps.h"
-#include "Platform/Metal/Programs/MetalLibrary.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -84,6 +84,12 @@ private:
     uint64_t m_InPlaceOffset = 0;
 };
 
+/// All buffers of the device are of this class.
+inline GfxBufferMetal* GetMetal(GfxBuffer* buffer)
+{
+    return static_cast<GfxBufferMetal*>(buffer);
+}
+
 /// Returns null when there is no such buffer.
 GfxBufferMetal* FindMetalBuffer(GfxBufferID id);
 

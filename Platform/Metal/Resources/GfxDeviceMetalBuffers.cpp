@@ -6,11 +6,6 @@
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 
-static GfxBufferMetal& AsMetal(GfxBuffer* buffer)
-{
-    return static_cast<GfxBufferMetal&>(*buffer);
-}
-
 // --- Life ---
 
 GfxBuffer* GfxDeviceMetalBase::CreateBuffer(const GfxBufferDesc& desc)
@@ -20,7 +15,7 @@ GfxBuffer* GfxDeviceMetalBase::CreateBuffer(const GfxBufferDesc& desc)
 
 void GfxDeviceMetalBase::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t)
 {
-    AsMetal(buffer).Initialize(data);
+    GetMetal(buffer)->Initialize(data);
     RegisterBufferStats(*buffer);
     if (data)
         g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
@@ -31,7 +26,7 @@ void GfxDeviceMetalBase::DeleteBuffer(GfxBuffer* buffer)
     if (!buffer)
         return;
     UnregisterBufferStats(*buffer);
-    DeleteWithLabel(&AsMetal(buffer), kMemGfxDevice);
+    DeleteWithLabel(GetMetal(buffer), kMemGfxDevice);
 }
 
 void GfxDeviceMetal::DeleteBuffer(GfxBuffer* buffer)
@@ -40,54 +35,54 @@ void GfxDeviceMetal::DeleteBuffer(GfxBuffer* buffer)
         return;
     UnregisterBufferStats(*buffer);
     // Jobs may still draw with it.
-    m_SubmissionThread->Enqueue([buffer] { DeleteWithLabel(&AsMetal(buffer), kMemGfxDevice); });
+    m_SubmissionThread->Enqueue([buffer] { DeleteWithLabel(GetMetal(buffer), kMemGfxDevice); });
 }
 
 void GfxDeviceMetal::SetBufferName(GfxBuffer* buffer, const char* name)
 {
     if (buffer)
-        AsMetal(buffer).SetName(name);
+        GetMetal(buffer)->SetName(name);
 }
 
 void* GfxDeviceMetalBase::GetNativeBufferPointer(GfxBuffer* buffer)
 {
-    return buffer ? AsMetal(buffer).GetSlice().buffer.Get() : nullptr;
+    return buffer ? GetMetal(buffer)->GetSlice().buffer.Get() : nullptr;
 }
 
 // --- Contents ---
 
 void GfxDeviceMetalBase::UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t)
 {
-    AsMetal(buffer).Write(data, buffer->GetDesc().size, 0);
+    GetMetal(buffer)->Write(data, buffer->GetDesc().size, 0);
     g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
 }
 
 void* GfxDeviceMetalBase::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size)
 {
-    return AsMetal(buffer).BeginWrite(offset, size);
+    return GetMetal(buffer)->BeginWrite(offset, size);
 }
 
 void GfxDeviceMetalBase::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten)
 {
-    AsMetal(buffer).EndWrite(bytesWritten);
+    GetMetal(buffer)->EndWrite(bytesWritten);
     if (bytesWritten > 0)
         g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), bytesWritten);
 }
 
 void* GfxDeviceMetalBase::BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size)
 {
-    return AsMetal(buffer).BeginWriteInPlace(offset, size);
+    return GetMetal(buffer)->BeginWriteInPlace(offset, size);
 }
 
 bool GfxDeviceMetalBase::EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten)
 {
-    return AsMetal(buffer).EndWriteInPlace(bytesWritten);
+    return GetMetal(buffer)->EndWriteInPlace(bytesWritten);
 }
 
 void GfxDeviceMetal::UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones)
 {
     SyncFence(bones->fence);
-    AsMetal(buffer).Write(bones->matrices.data(), bones->matrices.size() * sizeof(Matrix4x4f), 0);
+    GetMetal(buffer)->Write(bones->matrices.data(), bones->matrices.size() * sizeof(Matrix4x4f), 0);
     bones->Release();
 }
 

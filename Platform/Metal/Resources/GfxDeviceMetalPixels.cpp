@@ -75,7 +75,7 @@ void GfxDeviceMetalBase::EndPassForReading()
 bool GfxDeviceMetal::ReadPixels(ImageReference& destination, int x, int y, int width, int height, int destinationX,
                                 int destinationY)
 {
-    auto* const surface = static_cast<RenderSurfaceMetal*>(GetActiveRenderColorSurface(0));
+    auto* const surface = GetMetal(GetActiveRenderColorSurface(0));
     if (!surface || !surface->HasTextures())
     {
         LogError("Reading pixels from the depth-only render texture");
@@ -168,8 +168,8 @@ void GfxDeviceMetalBase::GrabIntoRenderTexture(RenderSurfaceHandle color, Render
         SetMemorylessDepthSwitch(false);
         return;
     }
-    const auto* const source = static_cast<const RenderSurfaceMetal*>(GetActiveRenderColorSurface(0));
-    auto* const destination = static_cast<RenderSurfaceMetal*>(color);
+    const auto* const source = GetMetal(GetActiveRenderColorSurface(0));
+    auto* const destination = GetMetal(color);
     if (!source || !destination || !GetPixels(*source) || !destination->texture || !CheckReadable(*GetPixels(*source)))
         return;
     const MetalCaps& caps = GetMetalCaps();

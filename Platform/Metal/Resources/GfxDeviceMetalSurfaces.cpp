@@ -6,11 +6,6 @@
 
 #include <cmath>
 
-static RenderSurfaceMetal& AsMetal(RenderSurfaceBase* surface)
-{
-    return static_cast<RenderSurfaceMetal&>(*surface);
-}
-
 // --- Records ---
 
 RenderSurfaceBase* GfxDeviceMetalBase::AllocRenderSurface(bool isColor)
@@ -25,12 +20,12 @@ RenderSurfaceBase* GfxDeviceMetalBase::AllocRenderSurface(bool isColor)
 
 void GfxDeviceMetalBase::DeallocRenderSurface(RenderSurfaceBase* surface)
 {
-    DeleteWithLabel(&AsMetal(surface), m_MemLabel);
+    DeleteWithLabel(GetMetal(surface), m_MemLabel);
 }
 
 void GfxDeviceMetalBase::CopyRenderSurfaceDesc(RenderSurfaceBase* destination, const RenderSurfaceBase* source)
 {
-    AsMetal(destination) = static_cast<const RenderSurfaceMetal&>(*source);
+    *GetMetal(destination) = *GetMetal(source);
 }
 
 // --- Textures ---
@@ -38,7 +33,7 @@ void GfxDeviceMetalBase::CopyRenderSurfaceDesc(RenderSurfaceBase* destination, c
 static bool CreateTextures(RenderSurfaceBase* surface, GraphicsFormat format)
 {
     surface->samples = uint8_t(GetEffectiveSampleCount(surface->dimension, surface->samples));
-    return CreateSurfaceTextures(AsMetal(surface), format);
+    return CreateSurfaceTextures(*GetMetal(surface), format);
 }
 
 bool GfxDeviceMetalBase::CreateColorRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format)
@@ -54,7 +49,7 @@ bool GfxDeviceMetalBase::CreateDepthRenderSurfacePlatform(RenderSurfaceBase* sur
 /// Gives the surface the texture into which another surface's samples are resolved.
 static bool ShareResolveTexture(RenderSurfaceMetal& surface, const RenderSurfaceBase* source)
 {
-    const auto* const metal = static_cast<const RenderSurfaceMetal*>(source);
+    const auto* const metal = GetMetal(source);
     if (!metal || !metal->resolveTexture)
         return false;
     surface.texture = metal->resolveTexture;
@@ -68,20 +63,20 @@ static bool ShareResolveTexture(RenderSurfaceMetal& surface, const RenderSurface
 bool GfxDeviceMetalBase::CreateColorRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
                                                               GraphicsFormat format)
 {
-    return ShareResolveTexture(AsMetal(surface), source) || CreateTextures(surface, format);
+    return ShareResolveTexture(*GetMetal(surface), source) || CreateTextures(surface, format);
 }
 
 bool GfxDeviceMetalBase::CreateDepthRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
                                                               GraphicsFormat format)
 {
-    return ShareResolveTexture(AsMetal(surface), source) || CreateTextures(surface, format);
+    return ShareResolveTexture(*GetMetal(surface), source) || CreateTextures(surface, format);
 }
 
 void GfxDeviceMetalBase::DestroyRenderSurfacePlatform(RenderSurfaceBase* surface)
 {
     SyncPendingRenderJobs(); // they may draw into it
     ForgetTarget(surface);
-    RenderSurfaceMetal& metal = AsMetal(surface);
+    RenderSurfaceMetal& metal = *GetMetal(surface);
     for (const TextureID texture : {metal.textureID, metal.stencilTextureID})
         if (texture != kNoTextureID)
             DeleteTextureRecord(texture);
@@ -91,8 +86,8 @@ void GfxDeviceMetalBase::DestroyRenderSurfacePlatform(RenderSurfaceBase* surface
 
 void GfxDeviceMetalBase::RegisterRenderSurfaceTexture(RenderSurfaceBase* surface, TextureID)
 {
-    if (surface->textureID != kNoTextureID && AsMetal(surface).texture)
-        SetTexture(surface->textureID, AsMetal(surface).texture);
+    if (surface->textureID != kNoTextureID && GetMetal(surface)->texture)
+        SetTexture(surface->textureID, GetMetal(surface)->texture);
 }
 
 // --- The stencil alone, for shaders ---
@@ -100,9 +95,9 @@ void GfxDeviceMetalBase::RegisterRenderSurfaceTexture(RenderSurfaceBase* surface
 bool GfxDeviceMetalBase::CreateRenderSurfaceView(TextureID texture, RenderSurfaceBase* surface, uint32_t view)
 {
     const auto format = GraphicsFormat(view);
-    if (!surface || !AsMetal(surface).HasTextures())
+    if (!surface || !GetMetal(surface)->HasTextures())
         return false;
-    RenderSurfaceMetal& metal = AsMetal(surface);
+    RenderSurfaceMetal& metal = *GetMetal(surface);
     if (texture == kNoTextureID || format == kFormatNone || !IsStencilFormat(metal.storedFormat))
         return true;
     const Gpu::Ref<Gpu::Texture> stencil =
@@ -120,15 +115,15 @@ void GfxDeviceMetalBase::ReleaseRenderSurfaceView(TextureID texture, RenderSurfa
     SyncPendingRenderJobs(); // they may read it
     if (texture != kNoTextureID)
         DeleteTextureRecord(texture);
-    if (surface && AsMetal(surface).stencilTextureID == texture)
-        AsMetal(surface).stencilTextureID = kNoTextureID;
+    if (surface && GetMetal(surface)->stencilTextureID == texture)
+        GetMetal(surface)->stencilTextureID = kNoTextureID;
 }
 
 // --- Dynamic resolution ---
 
 void GfxDeviceMetalBase::ScaleRenderSurface(RenderSurfaceBase* surface, float scaleX, float scaleY)
 {
-    RenderSurfaceMetal& metal = AsMetal(surface);
+    RenderSurfaceMetal& metal = *GetMetal(surface);
     const auto width = uint16_t(std::ceil(float(metal.width) * scaleX));
     const auto height = uint16_t(std::ceil(float(metal.height) * scaleY));
     if (!GetGraphicsCaps().m_HasDynamicResolution || (metal.scaledWidth == width && metal.scaledHeight == height))

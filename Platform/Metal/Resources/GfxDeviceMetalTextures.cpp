@@ -177,7 +177,7 @@ void GfxDeviceMetal::SetTextureName(TextureID id, const char* name)
 
 void GfxDeviceMetal::SetRenderSurfaceName(RenderSurfaceBase* surface, const char* name)
 {
-    const auto& metal = static_cast<const RenderSurfaceMetal&>(*surface);
+    const auto& metal = *GetMetal(surface);
     if (metal.HasTextures())
         SetLabels(metal.texture, metal.resolveTexture, name);
 }
@@ -251,7 +251,7 @@ void GfxDeviceMetal::CopyTextureRegion(const TexturePart& source, const TextureP
 void GfxDeviceMetal::GenerateMips(RenderSurfaceBase* surface)
 {
     EndRenderEncoding();
-    GenerateSurfaceMipmaps(m_Context, static_cast<const RenderSurfaceMetal&>(*surface));
+    GenerateSurfaceMipmaps(m_Context, *GetMetal(surface));
 }
 
 // --- Upload surfaces ---

@@ -165,7 +165,7 @@ bool GenerateAutoMipmaps(MetalContext& context, const RenderTargetSetup& setup)
     bool hasGenerated = false;
     for (uint32_t i = 0; i < setup.colorCount; ++i)
         if (setup.color[i] && setup.color[i]->flags & kSurfaceCreateAutoGenerateMips)
-            hasGenerated |= GenerateSurfaceMipmaps(context, static_cast<const RenderSurfaceMetal&>(*setup.color[i]));
+            hasGenerated |= GenerateSurfaceMipmaps(context, *GetMetal(setup.color[i]));
     return hasGenerated;
 }
 

@@ -134,6 +134,33 @@ TYPED_TEST(SceneTest, TwoCamerasShareTheWindowAndAThirdOneIsOnTelevision)
     EXPECT_TRUE(this->window.Shows("SplitScreen"));
 }
 
+/// It keeps what is there, in a part of a texture.
+TYPED_TEST(SceneTest, ACameraThatSeesNothingChangesNothing)
+{
+    auto& screen = *CreateEngineObject<RenderTexture>();
+    screen.SetWidth(64);
+    screen.SetHeight(48);
+    this->AddCamera({50, 1, -3}, {0.5F, 0.2F, 0.4F, 1}).SetTargetTexture(&screen);
+    this->AddBox({50.4F, 0, 0}, {0.6F, 1, 0.6F}, 0.3F, {1, 1, 0.3F, 1});
+    Camera& above = this->AddCamera({50, 1, -3}, {});
+    above.SetDepth(1);
+    above.SetTargetTexture(&screen);
+    above.SetNormalizedViewportRect({0.3F, 0.1F, 0.5F, 0.4F});
+    above.SetClearFlags(kCameraClearNothing);
+    above.SetCullingMask(0);
+    above.SetHDR(true);
+
+    this->AddCamera({0, 1, -4}, {0.1F, 0.3F, 0.2F, 1});
+    this->AddBox({0, 0.3F, 0}, {1.6F, 1.2F, 0.3F}, 0.3F, {1, 1, 1, 1})
+        .SetTexture(FastPropertyName("_MainTex"), &screen);
+    above.SetEnabled(false);
+    this->RenderFrame();
+    const Picture seen = this->window.GetPicture();
+    above.SetEnabled(true);
+    this->RenderFrame();
+    EXPECT_EQ(seen.CountDifferences(this->window.GetPicture()), 0);
+}
+
 /// So many that jobs divide them among themselves.
 TYPED_TEST(SceneTest, ACrowdOfBoxes)
 {

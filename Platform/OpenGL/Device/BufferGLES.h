@@ -52,3 +52,20 @@ private:
     size_t m_WriteOffset = 0;
     bool m_IsMapped = false;
 };
+
+// All buffers of the device are of this class. They may be null.
+inline BufferGLES* GetGLES(GfxBuffer* buffer)
+{
+    return static_cast<BufferGLES*>(buffer);
+}
+inline const BufferGLES* GetGLES(const GfxBuffer* buffer)
+{
+    return static_cast<const BufferGLES*>(buffer);
+}
+
+/// Notes that commands read the buffer, if there is one.
+inline void RecordUse(const GfxBuffer* buffer)
+{
+    if (DataBufferGLES* const data = buffer ? GetGLES(buffer)->GetData() : nullptr)
+        data->RecordUse();
+}

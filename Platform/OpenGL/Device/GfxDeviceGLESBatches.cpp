@@ -67,17 +67,6 @@ DataBufferGLES* MakeInstanceRows(const BatchedDraws& draws, uint32_t alignment, 
                               [&](uint8_t* data)
                               { FillChunkedRowTable(instances, kInstanceChunkSize, alignment, data); });
 }
-
-const BufferGLES* GetGLES(const GfxBuffer* buffer)
-{
-    return static_cast<const BufferGLES*>(buffer);
-}
-
-void RecordUse(const GfxBuffer* buffer)
-{
-    if (buffer && GetGLES(buffer)->GetData())
-        GetGLES(buffer)->GetData()->RecordUse();
-}
 } // namespace
 
 /// Draws one batch after the other, and follows the arrays that they share.

@@ -7,14 +7,6 @@
 
 #include <cstring>
 
-namespace
-{
-BufferGLES& GetGLES(GfxBuffer* buffer)
-{
-    return static_cast<BufferGLES&>(*buffer);
-}
-} // namespace
-
 // --- Constant buffers ---
 
 void GfxDeviceGLES::UpdateConstantBuffer(ConstantBuffer* buffer, const void* data, size_t size)
@@ -73,27 +65,27 @@ GfxBuffer* GfxDeviceGLES::CreateBuffer(const GfxBufferDesc& desc)
 void GfxDeviceGLES::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags)
 {
     RegisterBufferStats(*buffer);
-    GetGLES(buffer).Initialize(data);
+    GetGLES(buffer)->Initialize(data);
     if (buffer->GetDesc().id != kNoGfxBufferID)
-        m_Buffers[buffer->GetDesc().id] = &GetGLES(buffer);
+        m_Buffers[buffer->GetDesc().id] = GetGLES(buffer);
     if (data)
         g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
 }
 
 void GfxDeviceGLES::UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags)
 {
-    GetGLES(buffer).Upload(data, buffer->GetDesc().size, 0);
+    GetGLES(buffer)->Upload(data, buffer->GetDesc().size, 0);
     g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
 }
 
 void* GfxDeviceGLES::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size)
 {
-    return GetGLES(buffer).BeginWrite(offset, size);
+    return GetGLES(buffer)->BeginWrite(offset, size);
 }
 
 void GfxDeviceGLES::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten)
 {
-    GetGLES(buffer).EndWrite(bytesWritten);
+    GetGLES(buffer)->EndWrite(bytesWritten);
     g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), bytesWritten);
 }
 
@@ -105,8 +97,8 @@ void GfxDeviceGLES::DeleteBuffer(GfxBuffer* buffer)
     const auto found = m_Buffers.find(buffer->GetDesc().id);
     if (found != m_Buffers.end() && found->second == buffer)
         m_Buffers.erase(found);
-    ForgetComputeState(GetGLES(buffer));
-    DeleteWithLabel(&GetGLES(buffer), kMemGfxDevice);
+    ForgetComputeState(*GetGLES(buffer));
+    DeleteWithLabel(GetGLES(buffer), kMemGfxDevice);
 }
 
 void GfxDeviceGLES::UpdateBufferData(GfxBufferID id, const void* source, size_t size, uint32_t offset)
@@ -154,11 +146,11 @@ void GfxDeviceGLES::CopyBuffer(GfxBufferID sourceID, GfxBufferID destinationID)
 
 void GfxDeviceGLES::SetBufferName(GfxBuffer* buffer, const char* name)
 {
-    if (buffer && GetGLES(buffer).GetName() != 0)
-        m_Api.SetObjectLabel(kGLObjectBuffer, GetGLES(buffer).GetName(), name);
+    if (buffer && GetGLES(buffer)->GetName() != 0)
+        m_Api.SetObjectLabel(kGLObjectBuffer, GetGLES(buffer)->GetName(), name);
 }
 
 void* GfxDeviceGLES::GetNativeBufferPointer(GfxBuffer* buffer)
 {
-    return buffer ? reinterpret_cast<void*>(uintptr_t(GetGLES(buffer).GetName())) : nullptr;
+    return buffer ? reinterpret_cast<void*>(uintptr_t(GetGLES(buffer)->GetName())) : nullptr;
 }

@@ -25,17 +25,6 @@ uint32_t GetIndexSize(const GfxBuffer* indexBuffer, uint8_t indexFormat)
 {
     return indexFormat != 0 ? indexFormat : indexBuffer ? indexBuffer->GetDesc().stride : 0;
 }
-
-BufferGLES* GetGLES(GfxBuffer* buffer)
-{
-    return static_cast<BufferGLES*>(buffer);
-}
-
-void RecordUse(GfxBuffer* buffer)
-{
-    if (buffer && GetGLES(buffer)->GetData())
-        GetGLES(buffer)->GetData()->RecordUse();
-}
 } // namespace
 
 VertexDeclaration* GfxDeviceGLES::GetVertexDeclarationForLayout(const VertexChannelLayout& layout)

@@ -10,15 +10,10 @@
 #include <algorithm>
 #include <iterator>
 
-static const RenderSurfaceGLES* AsGLES(const RenderSurfaceBase* surface)
-{
-    return static_cast<const RenderSurfaceGLES*>(surface);
-}
-
 /// Returns null for none, and for a placeholder.
 static const RenderSurfaceGLES* GetRealSurface(const RenderSurfaceBase* surface)
 {
-    return surface && !AsGLES(surface)->IsPlaceholder() ? AsGLES(surface) : nullptr;
+    return surface && !GetGLES(surface)->IsPlaceholder() ? GetGLES(surface) : nullptr;
 }
 
 static bool HasStorage(const RenderSurfaceGLES& surface)
@@ -32,7 +27,7 @@ FramebufferKey::FramebufferKey(const RenderTargetSetup& setup)
     colorCount = setup.colorCount == 1 && !GetRealSurface(setup.color[0]) ? 0 : setup.colorCount;
     for (uint32_t i = 0; i < colorCount; ++i)
     {
-        if (const RenderSurfaceGLES* color = AsGLES(setup.color[i]))
+        if (const RenderSurfaceGLES* color = GetGLES(setup.color[i]))
             colors[i] = {color->textureID, color->renderbuffer};
     }
     if (const RenderSurfaceGLES* surface = GetRealSurface(setup.depth))
@@ -144,7 +139,7 @@ void FramebufferGLES::SetRenderTargets(const RenderTargetSetup& setup)
 
     m_Pending.setup = setup;
     const auto isWindow = [](const RenderSurfaceBase* surface)
-    { return surface && surface->isBackBuffer && !HasStorage(*AsGLES(surface)); };
+    { return surface && surface->isBackBuffer && !HasStorage(*GetGLES(surface)); };
     RenderTargetSetup& pending = m_Pending.setup;
     if (isWindow(setup.color[0]) || isWindow(setup.depth))
     {
@@ -238,7 +233,7 @@ void FramebufferGLES::ApplyPending(ApplyReason reason, uint32_t clearedColors)
         constexpr uint32_t kAutoMips = kSurfaceCreateMipmap | kSurfaceCreateAutoGenerateMips;
         colorMask |= uint32_t(setup.colorLoadActions[i] == kGfxLoadDontCare) << i;
         if (setup.color[i] && (setup.color[i]->flags & kAutoMips) == kAutoMips)
-            m_Contexts.mipQueue.QueueMipGeneration(*AsGLES(setup.color[i]));
+            m_Contexts.mipQueue.QueueMipGeneration(*GetGLES(setup.color[i]));
     }
     if (LosesSamples(setup, clearedColors) && m_Discard.CreateDiscardProgram())
         m_Discard.DrawDiscard();
@@ -537,8 +532,8 @@ void FramebufferGLES::LabelFramebuffer(const RenderTargetSetup& setup, const GLF
         const GLTextureRecord* texture = FindTextureRecord(surface->textureID);
         if (texture && texture->name != 0)
             m_Api.GetObjectLabel(kGLObjectTexture, texture->name, sizeof(label), nullptr, label);
-        else if (AsGLES(surface)->renderbuffer != 0)
-            m_Api.GetObjectLabel(kGLObjectRenderbuffer, AsGLES(surface)->renderbuffer, sizeof(label), nullptr, label);
+        else if (GetGLES(surface)->renderbuffer != 0)
+            m_Api.GetObjectLabel(kGLObjectRenderbuffer, GetGLES(surface)->renderbuffer, sizeof(label), nullptr, label);
         if (!isFirst && strcmp(label, common) != 0)
             return;
         std::copy(std::begin(label), std::end(label), std::begin(common));

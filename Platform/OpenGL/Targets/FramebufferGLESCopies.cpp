@@ -108,7 +108,7 @@ void FramebufferGLES::ResolveColorSurface(RenderSurfaceGLES& destination, Render
         // The framebuffer at hand may draw into one face or level of the source.
         const auto isSource = [&](const RenderSurfaceBase* color)
         {
-            const auto* surface = static_cast<const RenderSurfaceGLES*>(color);
+            const auto* surface = GetGLES(color);
             return surface->textureID == source.textureID && surface->renderbuffer == source.renderbuffer;
         };
         uint32_t index = 0;
@@ -171,7 +171,7 @@ bool FramebufferGLES::DrawIntoTexture(const RenderSurfaceGLES& source, RenderSur
 void FramebufferGLES::GrabIntoTexture(RenderSurfaceGLES& destination, int x, int y, int width, int height)
 {
     const GLTextureRecord* texture = FindTextureRecord(destination.textureID);
-    auto* source = static_cast<RenderSurfaceGLES*>(m_Current.setup.color[0]);
+    auto* source = GetGLES(m_Current.setup.color[0]);
     if (!texture || !source)
         return;
 
@@ -229,7 +229,7 @@ void FramebufferGLES::GrabIntoTexture(RenderSurfaceGLES& destination, int x, int
 bool FramebufferGLES::ReadbackImage(ImageReference& image, int x, int y, int width, int height, int destinationX,
                                     int destinationY)
 {
-    auto* source = static_cast<RenderSurfaceGLES*>(m_Current.setup.color[0]);
+    auto* source = GetGLES(m_Current.setup.color[0]);
     ImageReference part = image.ClipImage(destinationX, destinationY, width, height);
     if (!source || !part.IsValidImage())
         return true;

@@ -11,11 +11,6 @@
 
 // Surfaces, and what happens to all of their pixels at once.
 
-static RenderSurfaceGLES& AsGLES(RenderSurfaceBase* surface)
-{
-    return static_cast<RenderSurfaceGLES&>(*surface);
-}
-
 FramebufferGLES& GfxDeviceGLES::GetFramebuffers()
 {
     return m_Contexts->GetCurrentFramebuffers();
@@ -92,7 +87,7 @@ void GfxDeviceGLES::ClearImpl(uint32_t clearFlags, uint32_t colorCount, const Co
 void GfxDeviceGLES::DiscardContents(RenderSurfaceHandle& surface)
 {
     if (surface)
-        GetFramebuffers().DiscardContents(AsGLES(surface));
+        GetFramebuffers().DiscardContents(*GetGLES(surface));
 }
 
 // --- Surfaces ---
@@ -106,13 +101,13 @@ void GfxDeviceGLES::EnsureRenderSurfaceTextureID(RenderSurfaceBase* surface)
 {
     // Renderbuffers have no layers.
     if (surface && surface->textureID == kNoTextureID && surface->depth >= 2 && surface->samples >= 2 &&
-        !AsGLES(surface).IsPlaceholder())
+        !GetGLES(surface)->IsPlaceholder())
         surface->textureID = CreateTextureID();
 }
 
 bool GfxDeviceGLES::CreateColorRenderSurfacePlatform(RenderSurfaceBase* base, GraphicsFormat format)
 {
-    RenderSurfaceGLES& surface = AsGLES(base);
+    RenderSurfaceGLES& surface = *GetGLES(base);
     EnsureRenderSurfaceTextureID(&surface);
     surface.format = format;
     surface.referenceCount = NewWithLabel<std::atomic<uint32_t>>(kMemGfxDevice, 1);
@@ -136,13 +131,13 @@ bool GfxDeviceGLES::CreateDepthRenderSurfacePlatform(RenderSurfaceBase* base, Gr
 
 void GfxDeviceGLES::DestroyRenderSurfacePlatform(RenderSurfaceBase* surface)
 {
-    GetFramebuffers().ReleaseRenderSurface(AsGLES(surface));
+    GetFramebuffers().ReleaseRenderSurface(*GetGLES(surface));
 }
 
 /// The surface shares the storage of the one that it was copied from, whose texture this is.
 void GfxDeviceGLES::RegisterRenderSurfaceTexture(RenderSurfaceBase* surface, TextureID texture)
 {
-    if (std::atomic<uint32_t>* count = AsGLES(surface).referenceCount)
+    if (std::atomic<uint32_t>* count = GetGLES(surface)->referenceCount)
         count->fetch_add(1);
     const GLTextureRecord* source = texture != kNoTextureID ? FindTextureRecord(texture) : nullptr;
     if (GLTextureRecord* record = source ? GetOrCreateTextureRecord(surface->textureID) : nullptr)
@@ -153,8 +148,8 @@ void GfxDeviceGLES::SetRenderSurfaceName(RenderSurfaceBase* surface, const char*
 {
     if (surface->textureID != kNoTextureID)
         SetTextureName(surface->textureID, name);
-    else if (AsGLES(surface).renderbuffer != 0)
-        m_Api.SetObjectLabel(kGLObjectRenderbuffer, AsGLES(surface).renderbuffer, name);
+    else if (GetGLES(surface)->renderbuffer != 0)
+        m_Api.SetObjectLabel(kGLObjectRenderbuffer, GetGLES(surface)->renderbuffer, name);
 }
 
 // --- Copies ---
@@ -168,7 +163,7 @@ void GfxDeviceGLES::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfac
         return LogWarning("RenderTexture: Resolving NULL buffers.");
     m_State->barriers.IssueIfNeeded(m_Api, kGLBarrierFramebuffer, texture->writeSequence);
     GetFramebuffers().PrepareForDraw();
-    GetFramebuffers().ResolveColorSurface(AsGLES(destination), AsGLES(source));
+    GetFramebuffers().ResolveColorSurface(*GetGLES(destination), *GetGLES(source));
 }
 
 void GfxDeviceGLES::ResolveDepthSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination)
@@ -177,7 +172,7 @@ void GfxDeviceGLES::ResolveDepthSurface(RenderSurfaceHandle source, RenderSurfac
         return;
     if (const GLTextureRecord* texture = FindTextureRecord(destination->textureID))
         m_State->barriers.IssueIfNeeded(m_Api, kGLBarrierFramebuffer, texture->writeSequence);
-    GetFramebuffers().ResolveDepthSurface(AsGLES(destination));
+    GetFramebuffers().ResolveDepthSurface(*GetGLES(destination));
 }
 
 bool GfxDeviceGLES::ReadbackImage(int x0, int y0, int x1, int y1, ImageReference& destination)
@@ -198,5 +193,5 @@ void GfxDeviceGLES::GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfa
     if (!color || color->isBackBuffer)
         return;
     GetFramebuffers().PrepareForDraw();
-    GetFramebuffers().GrabIntoTexture(AsGLES(color), x, y, width, height);
+    GetFramebuffers().GrabIntoTexture(*GetGLES(color), x, y, width, height);
 }

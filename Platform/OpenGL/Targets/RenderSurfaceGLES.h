@@ -21,6 +21,16 @@ struct RenderSurfaceGLES : RenderSurfaceBase
     bool IsPlaceholder() const { return (flags & kSurfaceCreateFailed) != 0; }
 };
 
+// All surfaces of the device are of this class. They may be null.
+inline RenderSurfaceGLES* GetGLES(RenderSurfaceBase* surface)
+{
+    return static_cast<RenderSurfaceGLES*>(surface);
+}
+inline const RenderSurfaceGLES* GetGLES(const RenderSurfaceBase* surface)
+{
+    return static_cast<const RenderSurfaceGLES*>(surface);
+}
+
 /// Makes sure that the surface's record has a texture, and returns it. Null when the surface has no texture.
 GLTextureRecord* EnsureSurfaceTexture(GLApi& api, const RenderSurfaceGLES& surface);
 /// The most samples that the format can have, as a power of two.

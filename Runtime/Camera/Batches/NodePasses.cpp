@@ -36,36 +36,36 @@ static void AddMaterialPasses(const RenderNodeQueue& nodes, uint32_t nodeIndex, 
     if (!material.data || !material.data->shader || (kind == kPassesForDepth && !IsOpaque(material)) ||
         (kind == kPassesForShadows && !material.data->IsPassEnabled(kShaderTagShadowCaster)))
         return;
-    NodePass pass = {.material = material.data,
-                     .node = nodeIndex,
-                     .subMesh = node.GetSubMesh(materialIndex),
-                     .layer = GetMaterialLayer(node, materialIndex)};
-    pass.shader = replacement.shader ? const_cast<Shader*>(replacement.shader) : material.data->shader;
-    pass.subShader = GetReplacementSubShaderIndex(*material.data->shader, replacement, *material.data);
-    if (pass.subShader == -1)
+    Shader* const shader = replacement.shader ? const_cast<Shader*>(replacement.shader) : material.data->shader;
+    int32_t subShader = GetReplacementSubShaderIndex(*material.data->shader, replacement, *material.data);
+    if (subShader == -1)
         return;
+    const auto add = [&](ShaderPass* pass, int32_t passIndex)
+    {
+        passes.emplace_back(material.data, shader, pass, subShader, passIndex, nodeIndex,
+                            node.GetSubMesh(materialIndex), GetMaterialLayer(node, materialIndex));
+    };
     if (kind != kPassesForReplacement)
     {
-        pass.pass = pass.shader->GetShadowCasterPass(pass.subShader, pass.passIndex, pass.subShader);
-        if (pass.pass)
-            passes.push_back(pass);
+        int32_t passIndex;
+        if (ShaderPass* const pass = shader->GetShadowCasterPass(subShader, passIndex, subShader))
+            add(pass, passIndex);
         return;
     }
-    const SubShader& subShader = pass.shader->GetRuntimeShader()->GetSubShader(pass.subShader);
-    for (uint32_t number = 0; number < subShader.GetPassCount(); ++number)
-    {
-        pass.pass = &subShader.GetPass(number);
-        pass.passIndex = int32_t(number);
-        passes.push_back(pass);
-    }
+    const SubShader& chosen = shader->GetRuntimeShader()->GetSubShader(subShader);
+    for (uint32_t number = 0; number < chosen.GetPassCount(); ++number)
+        add(&chosen.GetPass(number), int32_t(number));
 }
 
 void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replacement, NodePassKind kind,
                    dynamic_array<NodePass>& passes)
 {
+    constexpr uint32_t kPrefetchDistance = 8;             // jobs have just written the nodes, on other processors
     passes.reserve(passes.size() + nodes.GetNodeCount()); // most have one
     for (uint32_t i = 0; i < nodes.GetNodeCount(); ++i)
     {
+        if (i + kPrefetchDistance < nodes.GetNodeCount())
+            nodes.GetNode(i + kPrefetchDistance).PrefetchForLoops();
         const RenderNode& node = nodes.GetNode(i);
         if (kind == kPassesForDepth && node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
             continue;
@@ -78,7 +78,7 @@ bool HasPassForShadows(const BaseRenderer& renderer, const ReplacementShader& re
 {
     for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
     {
-        Material* material = PPtr<Material>(renderer.GetMaterial(i));
+        Material* material = renderer.FindMaterial(i);
         if (!material)
             material = Material::GetDefaultMaterial();
         if (!material)
@@ -98,22 +98,28 @@ bool HasPassForShadows(const BaseRenderer& renderer, const ReplacementShader& re
 
 void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip, dynamic_array<NodePass>& passes)
 {
-    for (NodePass& pass : passes)
+    dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
+    keys.reserve(passes.size());
+    for (const NodePass& pass : passes)
     {
         const RenderNode& node = nodes.GetNode(pass.node);
         const Vector4f place = worldToClip.MultiplyVector4(Vector4f(node.worldBounds.m_Center, 1));
         const float depth = place.w > 0 ? std::clamp(place.z / place.w, 0.0F, 1.0F) : 0; // 0 in all of the nearer half
+        DrawOrderKey& key = keys.emplace_back();
+        key.Append(node.flags.shadowCastingMode == kShadowCastingTwoSided, 1);
+        key.Append(GetPassStateKey(node), 2);
         // Nodes that share a pass come together, even if the materials differ. But those that lie over others are drawn
         // later.
-        const uint64_t passBits =
-            std::min(pass.layer, 3U) << 8 | ((reinterpret_cast<uintptr_t>(pass.pass) / alignof(ShaderPass)) & 0xFF);
-        const uint64_t material = passBits << 19 | ((reinterpret_cast<uintptr_t>(pass.material) >> 6) & 0x7FFFF);
-        const bool isTwoSided = node.flags.shadowCastingMode == kShadowCastingTwoSided;
-        const uint64_t state = uint64_t(isTwoSided) << 2 | GetPassStateKey(node);
-        pass.order = state << 61 | material << 32 | uint64_t(depth * 0xFFFF) << 16 | (node.meshID & 0xFFFF);
+        key.Append(std::min(pass.layer, 3U), 2);
+        key.Append(reinterpret_cast<uintptr_t>(pass.pass) / alignof(ShaderPass), 8);
+        key.Append(reinterpret_cast<uintptr_t>(pass.material) >> 6, 19);
+        key.Append(uint32_t(depth * 0xFFFF), 16);
+        key.Append(node.meshID, 16);
     }
-    std::stable_sort(passes.begin(), passes.end(),
-                     [](const NodePass& a, const NodePass& b) { return a.order < b.order; });
+    const dynamic_array<NodePass> unsorted(passes, kMemTempAlloc);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
+    for (size_t i = 0; i < order.size(); ++i)
+        passes[i] = unsorted[order[i]];
 }
 
 // --- Drawing ---

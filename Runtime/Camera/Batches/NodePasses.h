@@ -20,7 +20,6 @@ struct NodePass
     uint32_t node;
     uint32_t subMesh;
     uint32_t layer; ///< see GetMaterialLayer
-    uint64_t order; ///< see SortNodePasses
 
     MaterialPass GetMaterialPass() const
     {

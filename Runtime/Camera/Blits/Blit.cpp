@@ -344,6 +344,33 @@ void Graphics::BlitRegion(RegionBlit blit, BlitMaterialKind kind, int32_t source
     BlitRegion(blit, *material);
 }
 
+/// `bottom` and `top` are those of the source.
+static void DrawRegion(GfxDevice& device, const Graphics::RegionBlit& blit, float bottom, float top, Material& material)
+{
+    const Rectf &source = blit.sourceRect, &place = blit.destinationRect;
+    const struct
+    {
+        Vector2f texCoord, position;
+    } corners[] = {{{source.x, bottom}, {place.x, place.y}},
+                   {{source.x, top}, {place.x, place.GetBottom()}},
+                   {{source.GetRight(), top}, {place.GetRight(), place.GetBottom()}},
+                   {{source.GetRight(), bottom}, {place.GetRight(), place.y}}};
+    for (int32_t pass = 0; pass < material.GetPassCount(); ++pass)
+    {
+        const uint32_t channels = material.SetPass(pass);
+        if (channels == Material::kCannotBeSet)
+            continue;
+        device.ImmediateBegin(kPrimitiveQuads, channels);
+        device.ImmediateColor(1, 1, 1, 1);
+        for (const auto& corner : corners)
+        {
+            device.ImmediateTexCoordAll(corner.texCoord.x, corner.texCoord.y, 0);
+            device.ImmediateVertex(corner.position.x, corner.position.y, kQuadDepth);
+        }
+        device.ImmediateEnd();
+    }
+}
+
 void Graphics::BlitRegion(const RegionBlit& blit, Material& material)
 {
     GfxDevice& device = *GetGfxDevice();
@@ -373,28 +400,7 @@ void Graphics::BlitRegion(const RegionBlit& blit, Material& material)
         LoadFullScreenOrthoMatrixStereo(device);
     }
     LoadFullScreenOrthoMatrix(device);
-    const Rectf& place = blit.destinationRect;
-    const struct
-    {
-        Vector2f texCoord, position;
-    } corners[] = {{{blit.sourceRect.x, bottom}, {place.x, place.y}},
-                   {{blit.sourceRect.x, top}, {place.x, place.GetBottom()}},
-                   {{blit.sourceRect.GetRight(), top}, {place.GetRight(), place.GetBottom()}},
-                   {{blit.sourceRect.GetRight(), bottom}, {place.GetRight(), place.y}}};
-    for (int32_t pass = 0; pass < material.GetPassCount(); ++pass)
-    {
-        const uint32_t channels = material.SetPass(pass);
-        if (channels == Material::kCannotBeSet)
-            continue;
-        device.ImmediateBegin(kPrimitiveQuads, channels);
-        device.ImmediateColor(1, 1, 1, 1);
-        for (const auto& corner : corners)
-        {
-            device.ImmediateTexCoordAll(corner.texCoord.x, corner.texCoord.y, 0);
-            device.ImmediateVertex(corner.position.x, corner.position.y, kQuadDepth);
-        }
-        device.ImmediateEnd();
-    }
+    DrawRegion(device, blit, bottom, top, material);
     if (drawsAllSlices)
     {
         shaderContext.keywords.Disable(GetKeywordOfStereoMode(kSinglePassStereoInstancing));

@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Math/SlantedMatrix.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -57,18 +58,35 @@ Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel)
         pixel.y = std::floor(s_ScreenSize.y * (clip.y + 1) / 2 + kAlmostHalf);
         const Vector3f place = s_ClipToGUI.MultiplyPoint3(
             Vector3f(2 * pixel.x / s_ScreenSize.x - 1, 2 * pixel.y / s_ScreenSize.y - 1, clip.z));
-        aligned = Vector2f(place.x, place.y);
+        aligned = IsSlanted(s_GUIToClip) ? point : Vector2f(place.x, place.y);
     }
     if (outPixel)
         *outPixel = pixel;
     return aligned;
 }
 
+Rectf GUIMoveRectToDevicePixel(const Rectf& rect)
+{
+    const Vector2f origin = GUIAlignToDevicePixel(rect.GetPosition());
+    const Vector2f end = GUIAlignToDevicePixel(origin + rect.GetSize());
+    return Rectf(origin.x, origin.y, end.x - origin.x, end.y - origin.y);
+}
+
 Rectf GUIAlignRectToDevicePixel(const Rectf& rect)
 {
-    const Vector2f origin = GUIAlignToDevicePixel(Vector2f(rect.x, rect.y));
-    const Vector2f end = GUIAlignToDevicePixel(Vector2f(origin.x + rect.width, origin.y + rect.height));
-    return Rectf(origin.x, origin.y, end.x - origin.x, end.y - origin.y);
+    const auto isLine = [](float size, int axis)
+    {
+        constexpr float kThickest = 3; // pixels
+        const Vector3f unit = s_GUIToClip.GetAxis(axis);
+        return size * std::hypot(unit.x * s_ScreenSize.x, unit.y * s_ScreenSize.y) / 2 < kThickest;
+    };
+    Rectf aligned = GUIMoveRectToDevicePixel(rect);
+    const Vector2f end = GUIAlignToDevicePixel(Vector2f(rect.GetRight(), rect.GetBottom()));
+    if (!isLine(rect.width, 0))
+        aligned.width = end.x - aligned.x;
+    if (!isLine(rect.height, 1))
+        aligned.height = end.y - aligned.y;
+    return aligned;
 }
 
 // --- Shader properties ---

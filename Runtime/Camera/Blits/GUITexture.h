@@ -40,14 +40,17 @@ struct GUITexture
 /// Draws it at once, into the present target. Main thread only, as all of the following.
 void DrawGUITexture(const GUITexture& gui);
 
-// The GUI says these things while it draws. With a size, its edges lie on whole pixels of the screen. Without one, they
-// stay where they are.
+// The GUI says these things while it draws. With a size, its edges lie on whole pixels of the screen. Without one, and
+// when they are slanted, they stay where they are.
 
 void SetGUIMatrices(const Matrix4x4f& guiToClip, const Matrix4x4f& clipToGUI);
 void SetGUIScreenSize(const Vector2f& size);
 /// `outPixel` gets the pixel, counted from the lower left corner.
 Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel = nullptr);
+/// Moves each edge by itself, so that rectangles side by side still touch. Thin lines are as thin everywhere.
 Rectf GUIAlignRectToDevicePixel(const Rectf& rect);
+/// The same, but the size doesn't depend on the place: what is laid out inside stays as it is while it moves.
+Rectf GUIMoveRectToDevicePixel(const Rectf& rect);
 
 /// Whether the shader turns textures back into the colours of the screen, in linear projects. If not, the colours of
 /// the GUI become linear instead.

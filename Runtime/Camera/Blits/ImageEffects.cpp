@@ -5,6 +5,7 @@
 #include "Runtime/Camera/CameraStack.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -305,6 +306,15 @@ static RenderTexture* GetRealTarget(const Camera& camera)
     return camera.GetStereoEnabled() ? GetStereoView().eyeTextures[isRightEye] : camera.GetTargetTexture();
 }
 
+/// The same part with its edges between pixels of the texture, so that a copy of it is sharp.
+static Rectf AlignToPixels(const Rectf& part, const RenderTexture& texture)
+{
+    const int width = texture.GetDataWidth(), height = texture.GetDataHeight();
+    const RectInt pixels = GetPixelsOfPart(part, width, height);
+    return Rectf(float(pixels.x) / float(width), float(pixels.y) / float(height), float(pixels.width) / float(width),
+                 float(pixels.height) / float(height));
+}
+
 /// Copies an eye's half or slice of a texture that both share to the same part of another one.
 static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& source, RenderTexture& destination)
 {
@@ -313,6 +323,9 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
     Rectf from = camera.m_NormalizedViewPortRect, to = camera.GetNormalizedViewportRect(&destination, true);
     GetVRDeviceInterface()->GetEyeViewport(eye, mode, from);
     GetVRDeviceInterface()->GetEyeViewport(eye, mode, to);
+    from = AlignToPixels(from, source);
+    if (!GetGraphicsCaps().m_UVStartsAtBottom) // there, the eyes' textures begin with their highest row
+        from = Rectf(from.x, 1 - from.y, from.width, -from.height);
     Graphics::BlitRegion({.source = &source,
                           .sourceRect = from,
                           .destination = &destination,
@@ -321,16 +334,17 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
                          hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
 }
 
-/// Copies what the camera sees from where it draws, on the screen or in a texture without slices.
+/// Copies what the camera sees from where it draws, on the screen or in a texture without slices. On some devices, most
+/// textures are drawn into upside down, but not the screen and the eyes' textures.
 static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* destination)
 {
-    RectInt rect = camera.GetPixelRectInt();
-    if (source && !GetGraphicsCaps().m_UVStartsAtBottom)
-        rect.y = source->GetDataHeight() - (rect.y + rect.height);
+    const RectInt rect = camera.GetPixelRectInt();
 
+    const bool isFlipped = source && source->IsFlippedWhenActive();
     // Copies have one sample a pixel.
     const bool areAlike = source && destination->GetDescriptor().antiAliasing < 2 &&
-                          source->GetColorFormat() == destination->GetColorFormat();
+                          source->GetColorFormat() == destination->GetColorFormat() &&
+                          isFlipped == destination->IsFlippedWhenActive();
     RenderTexture* copy = areAlike ? destination
                                    : RenderBufferManager::Get()->GetTempBuffer(rect.width, rect.height, kFormatNone,
                                                                                destination->GetColorFormat());
@@ -341,7 +355,7 @@ static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* de
     }
     if (copy && !areAlike)
     {
-        if (!source)
+        if (!isFlipped)
             copy->SetTexelHeightSign(false);
         Graphics::BlitCopy(copy, destination);
         RenderBufferManager::Get()->ReleaseTempBuffer(copy);

@@ -23,7 +23,6 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
@@ -412,12 +411,12 @@ DeferredRenderResult DeferredRender::Run()
     }
     auto* const gBuffer = NewWithLabel<GBufferPass>(kMemTempJobAlloc, m_Context);
     gBuffer->Prepare(m_Cull, m_Layers, m_Reflecting, result.rest);
-    ForwardShadows shadows(m_Context);
+    ForwardShadows shadows(m_Context, &m_Cull);
     if (!gBuffer->GetShadowReceivers().IsEmpty())
         for (const ActiveLight& light : m_Cull.activeLights.lights)
             if (light.isVisible && light.castsShadows)
                 shadows.AddReceivers(light, gBuffer->GetShadowReceivers());
-    shadows.Prepare(m_Cull);
+    shadows.Prepare();
     shadows.Render(0);
     m_Camera.SetupRender(m_Properties, kRenderFlagSetRenderTarget);
 

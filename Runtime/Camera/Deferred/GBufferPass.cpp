@@ -6,7 +6,6 @@
 #include "Runtime/Lighting/Culling/ForwardLights.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 

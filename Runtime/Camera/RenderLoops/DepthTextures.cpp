@@ -13,7 +13,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 

@@ -5,7 +5,6 @@
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
 #include "Runtime/Camera/RenderLoops/TransparentOrder.h"
 #include "Runtime/Camera/StereoView.h"
-#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/LightmapSettings.h"
@@ -84,7 +83,11 @@ void RunForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObject
 
 ForwardRenderLoop::ForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObjectData>& objects,
                                      const ForwardRenderOptions& options)
-    : SharedObject(kMemTempJobAlloc), m_Context(&context), m_Options(options), m_Objects(objects), m_Shadows(context)
+    : SharedObject(kMemTempJobAlloc)
+    , m_Context(&context)
+    , m_Options(options)
+    , m_Objects(objects)
+    , m_Shadows(context, options.cull)
 {
 }
 
@@ -150,7 +153,7 @@ void ForwardRenderLoop::Prepare()
         AddPasses(i, isLit ? uint32_t(m_Lighting.size() - 1) : 0, subShader, isVertexLit);
     }
     if (m_Options.cull)
-        m_Shadows.Prepare(*m_Options.cull);
+        m_Shadows.Prepare();
     if (m_Passes.empty())
         return;
     m_WorldToClip = m_Context->m_Camera.GetWorldToClipMatrix();
@@ -185,17 +188,16 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
     const SharedMaterialData* const material = object.material;
     const bool isLightmapped = object.isLightmapped;
     const size_t first = m_Passes.size();
-    const PassSource source = {material, &subShader, isVertexLit, isLightmapped,
-                               m_Lighting[lighting].pixelLightCount > 0};
+    const bool hasPixelLights = m_Lighting[lighting].pixelLightCount > 0;
+    const uint32_t light = uint32_t(isVertexLit) << 2 | uint32_t(isLightmapped) << 1 | uint32_t(hasPixelLights);
+    const PassSource source = {material, &subShader, light};
     if (source == m_LastSource) // as most neighbours
     {
         for (size_t i = m_FirstOfLastSource; i < m_EndOfLastSource; ++i)
         {
-            ForwardPass pass = m_Passes[i];
-            pass.object = objectIndex;
-            pass.node = object.nodeIndex;
-            pass.lighting = lighting;
-            m_Passes.push_back(pass);
+            const ForwardPass& same = m_Passes[i];
+            m_Passes.emplace_back(same.pass, objectIndex, object.nodeIndex, lighting, same.index, same.isFirst,
+                                  same.isOneOfSeveral);
         }
         return;
     }
@@ -218,7 +220,7 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
         case kLightModeGrabPass:
             return !isVertexLit;
         case kLightModeForwardAdd:
-            return !isVertexLit && source.hasPixelLights;
+            return !isVertexLit && hasPixelLights;
         default:
             return false;
         }

@@ -63,9 +63,7 @@ private:
 
         const SharedMaterialData* material = nullptr;
         const SubShader* subShader = nullptr;
-        bool isVertexLit = false;
-        bool isLightmapped = false;
-        bool hasPixelLights = false;
+        uint32_t light = 0; ///< how it falls on the object, in bits
     };
 
     /// Returns false when the object has nothing that can be drawn.

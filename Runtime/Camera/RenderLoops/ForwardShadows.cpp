@@ -26,8 +26,9 @@ static bool HasShadows(const ActiveLights& lights)
                                [](const ActiveLight& light) { return light.shadowIndex != ActiveLight::kNoShadow; });
 }
 
-ForwardShadows::ForwardShadows(const RenderLoopContext& context)
+ForwardShadows::ForwardShadows(const RenderLoopContext& context, const CullResults* cull)
     : m_Context(context)
+    , m_Cull(cull)
     , m_IsEnabled(AreShadowsEnabled() && HasShadows(context.m_Scene->activeLights))
     , m_AllowsLocalLights(GetBuildSettings().hasLocalLightShadows)
     , m_AllowsSoft(AreSoftShadowsEnabled())
@@ -72,6 +73,8 @@ void ForwardShadows::AddReceivers(const ActiveLight& light, const MinMaxAABB& bo
         }
         m_Shadows.emplace_back().light = &light;
         place = m_Shadows.end() - 1;
+        if (m_Shadows.size() == 1)
+            FindMap(*place);
     }
     place->receivers.Encapsulate(bounds);
 }
@@ -84,23 +87,32 @@ static bool IsCollected(const ActiveLight& light)
     return light.type == kLightDirectional && GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps;
 }
 
-void ForwardShadows::Prepare(const CullResults& cull)
+/// Without one, jobs begin to look for the casters. For the first light, mostly a sun, they do so while the loop still
+/// looks for receivers.
+void ForwardShadows::FindMap(LightShadow& shadow)
+{
+    const int32_t lightID = shadow.light->lightData->ownerID;
+    if (const CachedShadowMap* screen = m_Context.m_ScreenShadows->Find(lightID))
+        shadow.map = *screen;
+    else if (const CachedShadowMap* map = m_Context.m_ShadowMapCache->Find(lightID))
+    {
+        shadow.map = *map;
+        shadow.needsCollecting = IsCollected(*shadow.light);
+    }
+    else
+        shadow.prepared = ShadowMap::FindCasters(*shadow.light, *m_Cull);
+}
+
+void ForwardShadows::Prepare()
 {
     constexpr float kMargin = 0.01F;
     const Vector3f margin(kMargin, kMargin, kMargin);
     for (LightShadow& each : m_Shadows)
     {
-        const int32_t lightID = each.light->lightData->ownerID;
-        if (const CachedShadowMap* screen = m_Context.m_ScreenShadows->Find(lightID))
-            each.map = *screen;
-        else if (const CachedShadowMap* map = m_Context.m_ShadowMapCache->Find(lightID))
-        {
-            each.map = *map;
-            each.needsCollecting = IsCollected(*each.light);
-        }
-        else
-            each.prepared =
-                ShadowMap::Prepare(*each.light, cull, {each.receivers.m_Min - margin, each.receivers.m_Max + margin});
+        if (&each != &m_Shadows.front()) // one after the other: lines and particles turn to each light
+            FindMap(each);
+        if (each.prepared && !each.prepared->Prepare({each.receivers.m_Min - margin, each.receivers.m_Max + margin}))
+            each.prepared = {};
     }
 }
 
@@ -155,7 +167,11 @@ void ForwardShadows::Render(uint32_t setupFlags)
     for (LightShadow& each : m_Shadows)
     {
         if (each.prepared)
+        {
             RenderMap(each, context);
+            each.prepared->AddRef();
+            GetGfxDevice()->ReleaseSharedObject(each.prepared.Get()); // jobs still fill in what it draws
+        }
         each.prepared = {};
         if (std::exchange(each.needsCollecting, false))
             Collect(each, context);
@@ -188,7 +204,7 @@ void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedS
     const float x = 0.5F / float(map.shadowTexture->GetDataWidth());
     const float y = 0.5F / float(map.shadowTexture->GetDataHeight());
     const bool isSoft = m_AllowsSoft && light.m_Shadows.m_Type == kShadowSoft;
-    constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, isSoft ? 1 : 0)); // for LampShadow.glsl
+    constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, isSoft ? 1 : 0));         // for LampShadow.glsl
     constants.SetVector(kShaderVecShadowOffsets1, Vector4f(x, -y, 0, m_HasPlainMasks ? 0 : 1)); // for LampLight.glsl
     constants.SetVector(kShaderVecShadowOffsets2, Vector4f(-x, y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets3, Vector4f(x, y, 0, 0));

@@ -10,21 +10,22 @@ class RenderLoopContext;
 /// The shadow maps that one run of the forward loop needs: those of lights whose shadows may fall on what it draws.
 ///
 ///     shadows.AddReceivers(lighting, lights, bounds, hasShadowedPasses);   // for each object
-///     shadows.Prepare(cull);
-///     ...                                                                  // jobs look for the casters meanwhile
+///     shadows.Prepare();
+///     ...                                                                  // jobs share out the casters meanwhile
 ///     shadows.Render(flags);
 ///     shadows.Apply(light, lightContext);                                  // by those who draw, on any thread
 class ForwardShadows
 {
 public:
-    explicit ForwardShadows(const RenderLoopContext& context);
+    /// Only those who add receivers need the cull.
+    ForwardShadows(const RenderLoopContext& context, const CullResults* cull);
 
     /// Adds the object to what the shadows of its lights fall on. Returns whether shadows fall on it at all.
     bool AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                       const RenderNode& node, bool hasShadowedPasses);
     /// Adds what one light throws shadows on, for callers that know it.
     void AddReceivers(const ActiveLight& light, const MinMaxAABB& bounds);
-    void Prepare(const CullResults& cull);
+    void Prepare();
     bool HasMapsToRender() const;
     /// Sets up the camera again with the CameraRenderFlags if there are any.
     void Render(uint32_t setupFlags);
@@ -43,12 +44,14 @@ private:
         CachedShadowMap map; ///< a copy, since jobs may outlast the camera's; without a texture there are no shadows
     };
 
+    void FindMap(LightShadow& shadow);
     void RenderMap(LightShadow& shadow, const LightShaderContext& context);
     void Collect(LightShadow& shadow, const LightShaderContext& context);
     void SetSamplingConstants(const LightState& light, const CachedShadowMap& map,
                               const LightShaderContext& context) const;
 
     const RenderLoopContext& m_Context;
+    const CullResults* const m_Cull;
     const bool m_IsEnabled;
     const bool m_AllowsLocalLights;
     const bool m_AllowsSoft;

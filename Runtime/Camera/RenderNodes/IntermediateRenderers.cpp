@@ -6,7 +6,6 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
-#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Screens/DisplayList.h"

@@ -20,7 +20,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>

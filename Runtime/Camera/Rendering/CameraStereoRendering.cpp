@@ -82,12 +82,10 @@ RenderTextureDesc Camera::GetPictureDesc() const
     const RenderTextureDesc& whole = eyes->GetDescriptor();
     const SinglePassStereo mode = GetSinglePassStereoMode();
     const bool isSideBySide = mode == kSinglePassStereoSideBySide;
-    const float width = float(whole.width), height = float(whole.height);
     Rectf part = m_NormalizedViewPortRect;
     if (isSideBySide)
         GetVRDeviceInterface()->GetEyeViewport(kStereoEyeLeft, kSinglePassStereoSideBySide, part);
-    const RectInt place =
-        RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height));
+    const RectInt place = GetPixelsOfPart(part, whole.width, whole.height);
     desc.width = place.width * (isSideBySide ? 2 : 1);
     desc.height = place.height;
     desc.vrUsage = whole.vrUsage;

@@ -121,7 +121,7 @@ void BillboardRenderer::UpdateTransforms(void* userData, uint32_t, const Transfo
 
 int32_t BillboardRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    if (!PPtr<Material>(GetMaterial(0)))
+    if (!FindMaterial(0))
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
     if (index != kNoNode)

@@ -249,9 +249,7 @@ void LODGroup::UnregisterRenderers()
 
 void LODGroup::RemoveRenderer(Renderer& renderer)
 {
-    const auto* place = std::find(m_RegisteredRenderers.begin(), m_RegisteredRenderers.end(), &renderer);
-    if (place != m_RegisteredRenderers.end())
-        m_RegisteredRenderers.erase_swap_back(place);
+    erase_swap_back(m_RegisteredRenderers, &renderer);
 }
 
 uint32_t LODGroup::GetLODGroupIndexAndMask(const Renderer& renderer, uint8_t& levels) const

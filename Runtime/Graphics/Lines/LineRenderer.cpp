@@ -11,6 +11,7 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <cmath>
 
 template <class TransferFunction>
 void LineRenderer::Transfer(TransferFunction& transfer)
@@ -126,7 +127,7 @@ void LineRenderer::SetUseWorldSpace(bool useWorldSpace)
 void LineRenderer::SetLoop(bool loop)
 {
     if (std::exchange(m_Loop, loop) != loop)
-        ReportChange();
+        PositionsChanged(); // its ends become joints
 }
 
 void LineRenderer::GetPoints(Points& points, bool)
@@ -151,6 +152,15 @@ void LineRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeReco
     }
 }
 
+/// How far a joint without corner vertices reaches beyond its point, in half widths: the edges of a line that turns
+/// sharply meet far outside.
+static Vector3f GetSpike(const Vector3f& wayIn, const Vector3f& wayOut)
+{
+    constexpr float kLongest = 3;
+    const Vector3f in = NormalizeSafe(wayIn), out = NormalizeSafe(wayOut);
+    return NormalizeSafe(in - out) / std::max(Magnitude(in + out) / 2, 1 / kLongest);
+}
+
 void LineRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transformType,
                                 const RendererUpdateRecord& record)
 {
@@ -159,7 +169,28 @@ void LineRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transfor
     if (m_Positions.empty() || m_Data.flags.hasOwnLocalBounds)
         return UpdateRendererTransform(*this, localToWorld, transformType, record);
     MinMaxAABB box;
-    for (const Vector3f& position : m_Positions)
-        box.Encapsulate(position);
+    // The transform doesn't scale the width of lines that face the camera.
+    Vector3f scale = Vector3f::kOne;
+    if (!m_UseWorldSpace && m_Parameters->alignment == kLineAlignView)
+        scale = {Magnitude(localToWorld.GetAxis(0)), Magnitude(localToWorld.GetAxis(1)),
+                 Magnitude(localToWorld.GetAxis(2))};
+    const size_t count = m_Positions.size();
+    for (size_t i = 0; i < count; ++i)
+    {
+        const Vector3f& point = m_Positions[i];
+        box.Encapsulate(point);
+        const bool isJoint = m_Loop ? count > 2 : i > 0 && i + 1 < count;
+        if (!isJoint || m_Parameters->numCornerVertices > 0)
+            continue;
+        const Vector3f spike = GetSpike(Scale(point - m_Positions[(i + count - 1) % count], scale),
+                                        Scale(m_Positions[(i + 1) % count] - point, scale));
+        Vector3f end = point; // without the half width that the bounds get on all sides
+        for (int axis = 0; axis < 3; ++axis)
+        {
+            const float beyond = std::max(std::abs(spike[axis]) - 1, 0.0F) * m_Parameters->GetMaximumWidth() / 2;
+            end[axis] += scale[axis] > 0 ? std::copysign(beyond / scale[axis], spike[axis]) : 0;
+        }
+        box.Encapsulate(end);
+    }
     StripRenderer::UpdateBounds(box.ToAABB(), !m_UseWorldSpace, localToWorld, transformType, record);
 }

@@ -80,6 +80,30 @@ LineLayout::LineLayout(const LineStrip& strip, float maximumWidth)
     totalLength = std::max(totalLength, 1e-6F);
 }
 
+/// Returns the side of a ribbon that turns to the eye. Points in the eye itself have one, too.
+static Vector2f GetSideBeforeEye(const Vector3f& point, const Vector3f& direction)
+{
+    const float least = std::clamp(0.01F * Magnitude(point), 1e-30F, 0.01F);
+    const auto keepFromZero = [least](float x) { return std::copysign(std::max(std::abs(x), least), x); };
+    const Vector3f eye(keepFromZero(point.x), keepFromZero(point.y), keepFromZero(point.z));
+    return {eye.y * direction.z - eye.z * direction.y, eye.z * direction.x - eye.x * direction.z};
+}
+
+/// Short segments don't twist the ribbon: both of their ends turn towards the mean. Where the line turns straight back,
+/// the mean is nothing but a rounding error.
+static void Untwist(Vector2f& side, Vector2f& nextSide, float lengthRatio)
+{
+    constexpr float kLeastSquaredMean = 1e-8F;
+    const Vector2f mean = (side + nextSide) * 0.5F;
+    const float own = 2 * std::max(lengthRatio - 0.5F, 0.0F);
+    for (Vector2f* turned : {&side, &nextSide})
+    {
+        const Vector2f candidate = mean + (*turned - mean) * own;
+        if (SqrMagnitude(candidate) > kLeastSquaredMean)
+            *turned = GetDirection(candidate);
+    }
+}
+
 void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
 {
     const size_t count = points.size();
@@ -115,29 +139,10 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
         else
             lastDirection = direction;
 
-        Vector2f side(direction.y, -direction.x);
-        if (turnsToEye)
-        {
-            const float least = std::clamp(0.01F * Magnitude(points[i]), 1e-30F, 0.01F);
-            const auto keepFromZero = [least](float x) { return std::copysign(std::max(std::abs(x), least), x); };
-            const Vector3f eye(keepFromZero(points[i].x), keepFromZero(points[i].y), keepFromZero(points[i].z));
-            side = {eye.y * direction.z - eye.z * direction.y, eye.z * direction.x - eye.x * direction.z};
-        }
-        sides[i] = GetDirection(side);
-
-        // Short segments don't twist the ribbon: both of their ends turn towards the mean. Where the line turns
-        // straight back, the mean is nothing but a rounding error.
-        constexpr float kLeastSquaredMean = 1e-8F;
-        if (i == 0 || length >= shortLength || (strip.isLoop && i >= count - 2))
-            continue;
-        const Vector2f mean = (sides[i - 1] + sides[i]) * 0.5F;
-        const float own = 2 * std::max(m_LengthRatios[i] - 0.5F, 0.0F);
-        for (Vector2f* turned : {&sides[i - 1], &sides[i]})
-        {
-            const Vector2f candidate = mean + (*turned - mean) * own;
-            if (SqrMagnitude(candidate) > kLeastSquaredMean)
-                *turned = GetDirection(candidate);
-        }
+        sides[i] =
+            GetDirection(turnsToEye ? GetSideBeforeEye(points[i], direction) : Vector2f(direction.y, -direction.x));
+        if (i > 0 && length < shortLength && !(strip.isLoop && i >= count - 2))
+            Untwist(sides[i - 1], sides[i], m_LengthRatios[i]);
     }
     if (strip.isLoop) // the last joint is the first one
     {
@@ -303,25 +308,29 @@ private:
         }
     }
 
-    /// A half circle, with vertices of its own.
+    /// A half circle, with vertices of its own: the center, and those along the rim. Its triangles go from side to
+    /// side: if they met in the center, dots of the background would show through where the strip ends.
     void AddCap(const Point& point, bool isEnd)
     {
         const bool isClockwise = isEnd != IsBehindEye(point);
-        const uint32_t center = m_Count;
         AddVertex(point, Vector2f(0, 0), 0.5F, m_Forward);
+        AddTriangle(1, 1, 1); // nothing: scripts count as many triangles as if they met there
         const int32_t steps = m_Strip.parameters->numCapVertices + 1;
         for (int32_t step = 0; step <= steps; ++step)
         {
-            const float share = float(step) / float(steps), angle = share * kPi;
+            const float angle = float(step) / float(steps) * kPi, share = 0.5F - 0.5F * std::cos(angle);
             AddVertex(point, Rotate(m_Forward, isClockwise ? -angle : angle) * point.halfWidth,
                       m_LowV + share * (m_HighV - m_LowV), m_Forward);
-            if (step == 0)
-                continue;
-            const uint32_t back = m_Count - center;
+        }
+        uint32_t first = uint32_t(steps) + 1, last = 1;
+        for (bool movesFirst = true; first - last > 1; movesFirst = !movesFirst)
+        {
+            const uint32_t next = movesFirst ? first - 1 : last + 1;
             if (isClockwise)
-                AddTriangle(back, 2, 1);
+                AddTriangle(first, next, last);
             else
-                AddTriangle(back, 1, 2);
+                AddTriangle(last, next, first);
+            (movesFirst ? first : last) = next;
         }
     }
 

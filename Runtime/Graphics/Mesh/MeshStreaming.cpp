@@ -57,6 +57,8 @@ struct MeshUploadRecord : SharedObject
     dynamic_array<uint8_t> indices{kMemDynamicArray}; // with triangles for strips and quads; else empty
     GfxBufferMode mode = kGfxBufferModeImmutable;
     uint32_t collisionMeshes = 0; // CollisionMeshData::UsageFlags
+    uint8_t* read = nullptr;      // the stored vertices
+    uint8_t* vertices = nullptr;  // those for the device, perhaps the same
     AsyncUploadHandle upload;
     MeshDrawBufferList buffers;
     std::atomic<uint32_t> state{kPending};
@@ -71,34 +73,24 @@ ProfilerMarker s_UploadMesh("Async.UploadMesh", kProfilerLoading);
 
 constexpr size_t kTail = 16; // that may be read behind the last vertex
 
-/// The data of an upload that the jobs see.
-struct ProcessVerticesJob
-{
-    MeshUploadRecord& record;
-    uint8_t* read;
-    uint8_t* vertices;
-};
-
 void ProcessVertices(void* userData)
 {
     const ProfilerMarker::AutoSample sample(s_ProcessVertices);
-    auto* job = static_cast<ProcessVerticesJob*>(userData);
-    MeshUploadRecord& record = job->record;
+    auto& record = *static_cast<MeshUploadRecord*>(userData);
     for (uint32_t i = 0; record.needsConversion && i < kShaderChannelCount; ++i)
         if (record.source.HasChannel(i))
-            CopyVertexChannel(record.source.GetVertexCount(), {record.source, job->read, i},
-                              {record.target, job->vertices, i});
+            CopyVertexChannel(record.source.GetVertexCount(), {record.source, record.read, i},
+                              {record.target, record.vertices, i});
     if (record.collisionMeshes != 0)
     {
         const Mutex::AutoLock lock(record.meshMutex);
         if (record.mesh)
         {
-            record.data->vertices.SetBorrowedData(job->vertices);
+            record.data->vertices.SetBorrowedData(record.vertices);
             record.mesh->GetCollisionMeshData().BakeFromUsageFlags(*record.mesh, record.collisionMeshes);
             record.data->vertices.SetBorrowedData(nullptr);
         }
     }
-    DeleteWithLabel(job, kMemTempJobAlloc);
 }
 
 uint8_t* GetVertices(const MeshUploadRecord& record, const AsyncUploadInfo& info)
@@ -121,12 +113,15 @@ JobFence ReadComplete(bool success, const AsyncUploadInfo& info)
     auto& record = *static_cast<MeshUploadRecord*>(info.userData);
     JobFence fence;
     if (!success)
+    {
         Fail(&record);
+    }
     else if (record.needsConversion || record.collisionMeshes != 0)
-        ScheduleJob(fence, &ProcessVertices,
-                    NewWithLabel<ProcessVerticesJob>(
-                        kMemTempJobAlloc,
-                        ProcessVerticesJob{record, static_cast<uint8_t*>(info.buffer), GetVertices(record, info)}));
+    {
+        record.read = static_cast<uint8_t*>(info.buffer);
+        record.vertices = GetVertices(record, info);
+        ScheduleJob(fence, &ProcessVertices, &record); // it may take many frames
+    }
     return fence;
 }
 

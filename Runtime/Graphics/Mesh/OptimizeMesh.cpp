@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 // --- The order of polygons ---
 
@@ -30,8 +31,7 @@ public:
     void Use(const uint32_t* vertices, uint32_t count)
     {
         uint32_t* last = std::remove_if(m_Vertices, m_Vertices + m_Count,
-                                        [=](uint32_t vertex)
-                                        { return std::find(vertices, vertices + count, vertex) != vertices + count; });
+                                        [=](uint32_t vertex) { return contains(std::span(vertices, count), vertex); });
         last = std::copy_n(vertices, count, last);
         for (uint32_t i = 0; i < count; ++i)
             m_IsInside[vertices[i]] = 1;

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 // How a render texture, or several surfaces, become what the device draws into.
 
@@ -76,12 +77,12 @@ static void ResolveLeftTargets(GfxDevice& device, const RenderTargetSetup& next)
 {
     if ((next.flags & kRenderTargetNeverResolve) || ResolvesByItself(device))
         return;
-    const RenderSurfaceHandle* const end = next.color + next.colorCount;
+    const std::span<const RenderSurfaceHandle> nextColors(next.color, next.colorCount);
     const int32_t count = device.GetActiveRenderTargetCount();
     for (int32_t i = 0; i < count; ++i)
     {
         const RenderSurfaceHandle surface = device.GetActiveRenderColorSurface(uint32_t(i));
-        if (!(next.flags & kRenderTargetResolveAll) && std::find(next.color, end, surface) != end)
+        if (!(next.flags & kRenderTargetResolveAll) && contains(nextColors, surface))
             continue;
         if (surface && (surface->isBackBuffer || surface->samples < 2))
             continue;
@@ -101,8 +102,7 @@ static RectInt ChooseViewport(GfxDevice& device, bool isBackBuffer, const Render
     {
         if (isBackBuffer || !isStereo)
             return RectfToRectInt(camera->GetPixelRect(Camera::kScaled));
-        const Rectf part = camera->GetNormalizedViewportRect(owner, true);
-        return RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height));
+        return GetPixelsOfPart(camera->GetNormalizedViewportRect(owner, true), width, height);
     }
     if (owner && isStereo)
         return RectInt(0, 0, owner->GetDataWidth(), owner->GetDataHeight());
@@ -127,8 +127,7 @@ static void SetStereoViewports(GfxDevice& device, const RenderTexture* owner, co
         Rectf part = camera && isStereo ? camera->GetNormalizedViewportRect(owner, true) : Rectf(0, 0, 1, 1);
         if (!vrDevice || !vrDevice->GetEyeViewport(eye, device.GetSinglePassStereo(), part))
             continue;
-        device.SetStereoViewport(
-            eye, RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height)));
+        device.SetStereoViewport(eye, GetPixelsOfPart(part, width, height));
     }
 }
 
@@ -198,7 +197,7 @@ bool RenderTexture::IsBoundAsRenderTarget() const
     RenderSurfaceHandle depth = nullptr;
     const int32_t count = GetGfxDevice()->GetActiveRenderSurfaces(colors, &depth);
     const auto isBound = [&](RenderSurfaceHandle surface)
-    { return surface && (surface == depth || std::find(colors, colors + count, surface) != colors + count); };
+    { return surface && (surface == depth || contains(std::span(colors, size_t(count)), surface)); };
     return isBound(m_ColorSurface) || isBound(m_ResolvedColorSurface) || isBound(m_DepthSurface) ||
            isBound(m_ResolvedDepthSurface);
 }

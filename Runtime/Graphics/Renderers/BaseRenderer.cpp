@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/Renderers/BaseRenderer.h"
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -7,6 +8,7 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
 #include <utility>
@@ -56,6 +58,11 @@ BaseRenderer::~BaseRenderer()
 {
     if (m_CustomProperties)
         m_CustomProperties->Release();
+}
+
+Material* BaseRenderer::FindMaterial(int32_t index) const
+{
+    return PPtr<Material>(GetMaterial(index));
 }
 
 void BaseRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)

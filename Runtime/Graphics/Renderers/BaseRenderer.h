@@ -4,6 +4,7 @@
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
+class Material;
 class RenderNodeQueue;
 class ShaderPropertySheet;
 struct AddRenderNodeArgs;
@@ -157,6 +158,7 @@ public:
     virtual uint32_t GetLayer() const = 0;
     virtual int32_t GetMaterialCount() const = 0;
     virtual int32_t GetMaterial(int32_t index) const = 0; ///< an instance ID
+    Material* FindMaterial(int32_t index) const;          ///< returns null when it is gone
     /// Renderers with the same ID, other than 0, are parts of one mesh that was put together when the game was built.
     virtual int32_t GetStaticBatchMeshID() const { return 0; }
 

@@ -45,7 +45,7 @@ Material* Renderer::GetAndAssignInstantiatedMaterial(int32_t index, bool quiet)
 {
     Material* source = size_t(index) < m_Materials.size() ? static_cast<Material*>(m_Materials[index]) : nullptr;
     if (!source && index < GetMaterialCount())
-        source = PPtr<Material>(GetMaterial(index)); // billboards draw their asset's
+        source = FindMaterial(index); // billboards draw their asset's
     Material* material = Material::InstantiateForOwner(source, *this, quiet);
     if (material == source)
         return material;

@@ -9,6 +9,7 @@
 #include "Stavlex/Timer.h"
 
 #include <algorithm>
+#include <span>
 
 namespace
 {
@@ -422,7 +423,7 @@ bool JobScheduler::AddDependent(uint64_t dependency, uint32_t slot)
     bool added;
     if (count <= JobRecord::kInlineDependents)
     {
-        added = std::find(dependents, dependents + count, slot) == dependents + count;
+        added = !contains(std::span(dependents, count), slot);
         if (added && count < JobRecord::kInlineDependents)
             dependents[count] = uint16_t(slot);
         else if (added)

@@ -56,25 +56,27 @@ static void SetupSplitPlanes(ShadowCullData& view, std::span<const ShadowSplit> 
     record.planeCount = PrepareOptimizedPlanes(planes, count, record.planes);
 }
 
+/// Where the shadow of a sphere leaves the view.
+static Vector3f FindShadowEnd(const Vector3f& center, float radius, const Vector3f& direction,
+                              const ShadowCullData& view)
+{
+    constexpr float kTiny = 0.0001F;
+    float distance;
+    const int plane = IntersectRayPlanesNearest({center, direction}, view.shadowViewPlanes, 6, distance);
+    if (plane < 0)
+        return center;
+    const float sine = std::abs(view.shadowViewPlanes[plane].GetDistance(center)) / (distance + kTiny);
+    const float tangent = sine / std::sqrt(std::max(1 - sine * sine, 0.0F)) + kTiny;
+    return center + direction * (distance + radius / tangent);
+}
+
 /// Finds the spheres that the shadow of a sphere around the caster falls into, until it leaves the view.
 static uint8_t ComputeSphereMask(const AABB& caster, std::span<const SplitRecord> records,
                                  const Matrix4x4f& lightToWorld, const ShadowCullData& view)
 {
-    constexpr float kTiny = 0.0001F;
-    const Vector3f center = caster.GetCenter(), direction = lightToWorld.GetAxis(2);
+    const Vector3f center = caster.GetCenter();
     const float radius = Magnitude(caster.GetExtent());
-    float length = 0;
-    float distance;
-    const int plane = IntersectRayPlanesNearest({center, direction}, view.shadowViewPlanes, 6, distance);
-    if (plane >= 0)
-    {
-        const float sine = std::abs(view.shadowViewPlanes[plane].GetDistance(center)) / (distance + kTiny);
-        const float tangent = sine / std::sqrt(std::max(1 - sine * sine, 0.0F)) + kTiny;
-        length = distance + radius / tangent;
-    }
-    const Vector3f end = center + direction * length;
     const Vector3f place = ToLightSpace(lightToWorld, center);
-
     uint8_t mask = 0;
     for (const SplitRecord& record : records)
     {
@@ -87,7 +89,8 @@ static uint8_t ComputeSphereMask(const AABB& caster, std::span<const SplitRecord
         const float room = record.sphere.radius - radius;
         const auto isInside = [&](const Vector3f& point)
         { return SqrMagnitude(point - record.sphere.center) < room * room; };
-        if (room > 0 && isInside(center) && isInside(end))
+        if (&record != &records.back() && room > 0 && isInside(center) &&
+            isInside(FindShadowEnd(center, radius, lightToWorld.GetAxis(2), view)))
             break; // the shadow lies within this sphere, and later splits aren't looked at there
     }
     return mask;

@@ -21,7 +21,6 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Material.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
 #include "Runtime/Graphics/Cubemap.h"
-#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/ColorSpace.h"

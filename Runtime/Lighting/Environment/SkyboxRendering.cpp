@@ -12,7 +12,6 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeRendering.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"

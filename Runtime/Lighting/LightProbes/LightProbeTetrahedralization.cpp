@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace
 {
@@ -72,8 +73,7 @@ private:
         }
         const int32_t* const inner = m_Cells[cell.neighbors[3]].indices;
         const int32_t behind = *std::find_if(
-            inner, inner + 4,
-            [&](int32_t probe) { return std::find(cell.indices, cell.indices + 3, probe) == cell.indices + 3; });
+            inner, inner + 4, [&](int32_t probe) { return !contains(std::span(cell.indices, 3), probe); });
         if (Dot(GetNormal(cell), GetPoint(behind) - GetPoint(cell.indices[0])) > 0)
         {
             std::swap(cell.indices[0], cell.indices[1]);

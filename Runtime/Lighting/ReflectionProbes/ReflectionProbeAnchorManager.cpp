@@ -1,6 +1,5 @@
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/HashSet.h"

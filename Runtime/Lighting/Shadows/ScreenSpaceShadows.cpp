@@ -14,7 +14,6 @@
 #include "Runtime/Logging/LogType.h"
 #include "Runtime/Math/FrustumGeometry.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderTags.h"

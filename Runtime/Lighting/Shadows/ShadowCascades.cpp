@@ -85,6 +85,40 @@ static float GetTexelOffset(const Vector3f& axis, const Vector3f& point, float t
     return float(std::fmod(place, double(texelSize)));
 }
 
+/// Returns the sphere around a slice of the view, as the camera sees it.
+static Sphere FindSliceSphere(const FittedView& fitted, float from, float to, const CascadeFit& fit)
+{
+    const FrustumCorners corners = InterpolateFrustumSlice(ExtractFrustumCorners(fitted.clipToView), from, to);
+    return fit.hasConservativeSphere ? CalculateCornersSphere(corners, fit.sphereIterations)
+                                     : CalculateFrustumSliceSphere(corners);
+}
+
+/// Returns the box around what receives shadows in a slice of the view, as the light sees it.
+static MinMaxAABB FindSliceBox(const ShadowCullData& view, const FittedView& fitted, float from, float to,
+                               const Matrix4x4f& lightToWorld, const Matrix4x4f& worldToLight,
+                               const MinMaxAABB& receivers)
+{
+    const FrustumCorners corners =
+        InterpolateFrustumSlice(ExtractFrustumCorners(view.cameraToWorld * fitted.clipToView), from, to);
+    const Vector3f eye = view.cameraToWorld.GetPosition(), reach = Vector3f::kOne * GetFittedReach(view);
+    const MinMaxAABB near(Max(receivers.m_Min, eye - reach), Min(receivers.m_Max, eye + reach));
+    return GetLightSpaceBounds(worldToLight, CalculateShadowCasterPoints(corners, lightToWorld.GetAxis(2), near));
+}
+
+/// Looks from the light at a box of that size. The texels lie where they did before the camera moved.
+static void LookFromLight(const Matrix4x4f& lightToWorld, Vector3f center, const Vector3f& size, float nearPlaneOffset,
+                          ShadowProjection& out)
+{
+    const Vector3f right = lightToWorld.GetAxis(0), up = lightToWorld.GetAxis(1), forward = lightToWorld.GetAxis(2);
+    center -= right * GetTexelOffset(right, center, out.texelSize.x) + up * GetTexelOffset(up, center, out.texelSize.y);
+    const float halfDepth = size.z / 2;
+    Matrix4x4f cameraToWorld;
+    cameraToWorld.SetPositionAndBasis(center - forward * (1.2F * halfDepth), right, up, -forward);
+    Matrix4x4f::Invert3DAffine(cameraToWorld, out.view);
+    out.projection.SetOrtho(-size.x / 2, size.x / 2, -size.y / 2, size.y / 2,
+                            0.1F * halfDepth - 10 * std::max(nearPlaneOffset, 0.0F), 2.3F * halfDepth);
+}
+
 void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, const MinMaxAABB& receivers,
                 const CascadeLayout& layout, int cascade, const CascadeFit& fit, ShadowSplit& outSplit,
                 ShadowProjection& out)
@@ -114,9 +148,7 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     MinMaxAABB box; // as the light sees it
     if (fit.isStable)
     {
-        const FrustumCorners corners = InterpolateFrustumSlice(ExtractFrustumCorners(fitted.clipToView), from, to);
-        const Sphere sphere = fit.hasConservativeSphere ? CalculateCornersSphere(corners, fit.sphereIterations)
-                                                        : CalculateFrustumSliceSphere(corners);
+        const Sphere sphere = FindSliceSphere(fitted, from, to, fit);
         outSplit.zFar = std::min(view.shadowDistance, std::abs(sphere.center.z) + sphere.radius);
         outSplit.sphere = {view.cameraToWorld.MultiplyPoint3(sphere.center), sphere.radius};
         const Vector3f center = worldToLight.MultiplyPoint3(outSplit.sphere.center);
@@ -125,11 +157,7 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     }
     else
     {
-        const FrustumCorners corners =
-            InterpolateFrustumSlice(ExtractFrustumCorners(view.cameraToWorld * fitted.clipToView), from, to);
-        const Vector3f eye = view.cameraToWorld.GetPosition(), reach = Vector3f::kOne * GetFittedReach(view);
-        const MinMaxAABB near(Max(receivers.m_Min, eye - reach), Min(receivers.m_Max, eye + reach));
-        box = GetLightSpaceBounds(worldToLight, CalculateShadowCasterPoints(corners, lightToWorld.GetAxis(2), near));
+        box = FindSliceBox(view, fitted, from, to, lightToWorld, worldToLight, receivers);
         if (box.IsEmpty())
             return;
     }
@@ -141,16 +169,7 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
         size.y += size.y / float(layout.tileHeight) * kBorder;
     }
     out.texelSize = Vector2f(size.x / float(layout.tileWidth), size.y / float(layout.tileHeight));
-
-    const Vector3f right = lightToWorld.GetAxis(0), up = lightToWorld.GetAxis(1), forward = lightToWorld.GetAxis(2);
-    Vector3f center = lightToWorld.MultiplyPoint3((box.m_Min + box.m_Max) * 0.5F);
-    center -= right * GetTexelOffset(right, center, out.texelSize.x) + up * GetTexelOffset(up, center, out.texelSize.y);
-
-    const float halfDepth = size.z / 2;
-    Matrix4x4f cameraToWorld;
-    cameraToWorld.SetPositionAndBasis(center - forward * (1.2F * halfDepth), right, up, -forward);
-    Matrix4x4f::Invert3DAffine(cameraToWorld, out.view);
-    out.projection.SetOrtho(-size.x / 2, size.x / 2, -size.y / 2, size.y / 2,
-                            0.1F * halfDepth - 10 * std::max(fit.nearPlaneOffset, 0.0F), 2.3F * halfDepth);
+    LookFromLight(lightToWorld, lightToWorld.MultiplyPoint3((box.m_Min + box.m_Max) * 0.5F), size, fit.nearPlaneOffset,
+                  out);
     outSplit.isEnabled = true;
 }

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 static ProfilerMarker s_PrepareShadowMap("Shadows.PrepareShadowmap", kProfilerRender);
 static ProfilerMarker s_PrepareJob("Shadows.PrepareJob", kProfilerRender);
@@ -79,29 +80,37 @@ static int32_t GetCascadeCount(const LightState& light, const ShadowCullData& vi
                : 1;
 }
 
-SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const CullResults& cull,
-                                              const MinMaxAABB& receivers)
+SharedObjectRef<ShadowMap> ShadowMap::FindCasters(const ActiveLight& light, const CullResults& cull)
 {
     const ProfilerMarker::AutoSample sample(s_PrepareShadowMap);
-    if (receivers.IsEmpty() || light.shadowIndex == ActiveLight::kNoShadow || !cull.shadowCullData)
+    if (light.shadowIndex == ActiveLight::kNoShadow || !cull.shadowCullData)
         return {};
     const ShadowedLight& shadowed = cull.shadowedLights[light.shadowIndex];
     SyncFence(const_cast<JobFence&>(shadowed.casterFence));
     InvokeShadowCasterCallbacks(shadowed.casterLists, *cull.shadowCullData, *light.lightData,
                                 {cull.replacementShader, cull.replacementTag});
 
-    auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull, receivers));
+    auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull));
     JobBatchDispatcher dispatcher;
-    RenderQueueExtractionContext* const extraction = BeginRenderQueueExtraction(
+    map->m_Extraction = BeginRenderQueueExtraction(
         map->m_Nodes,
         {shadowed.casterLists, cull.parameters.sceneNodeLists, cull.lodData, shadowed.batchRendererGroups}, 0,
         dispatcher);
-    if (!EndRenderQueueExtraction(extraction, dispatcher) && map->m_TerrainCasters.size == 0)
-        return {};
-    const JobFunctionAndData jobs[] = {{[](void* self) { static_cast<ShadowMap*>(self)->FindPasses(); }, map.Get()},
-                                       {[](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, map.Get()}};
-    ScheduleDifferentJobsConcurrent(map->m_Prepared, jobs, std::size(jobs));
     return map;
+}
+
+bool ShadowMap::Prepare(const MinMaxAABB& receivers)
+{
+    const ProfilerMarker::AutoSample sample(s_PrepareShadowMap);
+    JobBatchDispatcher dispatcher;
+    const bool hasNodes = EndRenderQueueExtraction(std::exchange(m_Extraction, nullptr), dispatcher);
+    if (receivers.IsEmpty() || !(hasNodes || m_TerrainCasters.size > 0))
+        return false;
+    m_Receivers = receivers;
+    const JobFunctionAndData jobs[] = {{[](void* self) { static_cast<ShadowMap*>(self)->FindPasses(); }, this},
+                                       {[](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, this}};
+    ScheduleDifferentJobsConcurrent(m_Prepared, jobs, std::size(jobs));
+    return true;
 }
 
 static IndexSlice GetTerrainCasters(const ShadowedLight& light)
@@ -109,14 +118,13 @@ static IndexSlice GetTerrainCasters(const ShadowedLight& light)
     return light.casterLists.size() > kTerrainNodes ? IndexSlice(light.casterLists[kTerrainNodes]) : IndexSlice();
 }
 
-ShadowMap::ShadowMap(const ActiveLight& light, const CullResults& cull, const MinMaxAABB& receivers)
+ShadowMap::ShadowMap(const ActiveLight& light, const CullResults& cull)
     : SharedObject(kMemTempJobAlloc)
     , m_Light(light.lightData)
     , m_Terrains(cull.terrainCulling)
     , m_TerrainCasters(GetTerrainCasters(cull.shadowedLights[light.shadowIndex]))
     , m_View(*cull.shadowCullData)
     , m_Replacement{cull.replacementShader, cull.replacementTag}
-    , m_Receivers(receivers)
     , m_IsStable(GetQualitySettings().GetCurrent().shadowProjection == 1)
     , m_NearPlaneOffset(GetQualitySettings().GetCurrent().shadowNearPlaneOffset)
     , m_CascadeCount(GetCascadeCount(*m_Light, m_View))

@@ -9,6 +9,7 @@
 
 class TerrainCulling;
 struct CullResults;
+struct RenderQueueExtractionContext;
 
 /// How many texels a side of a light's shadow map has. `screenExtent` is the light's size on the screen, from 0 to 1.
 int32_t CalculateShadowMapSize(const ShadowCullData& view, const LightState& light, const Vector2f& screenExtent);
@@ -25,13 +26,17 @@ float GetShadowNearPlane(const LightState& light);
 ShadowProjection GetSpotShadowProjection(const LightState& light);
 ShadowProjection GetPointShadowProjection(const LightState& light, int face, float fieldOfView = 90);
 
-/// The depths that a light sees: whatever lies behind them is in shadow. Made for one camera in one frame, in two
-/// steps, with jobs in between that find out what throws shadows into which part of the map:
+/// The depths that a light sees: whatever lies behind them is in shadow. Made for one camera in one frame, in three
+/// steps. In between, jobs find out what throws shadows, and into which part of the map:
 ///
-///     const SharedObjectRef<ShadowMap> map = ShadowMap::Prepare(light, cull, receivers);
+///     const SharedObjectRef<ShadowMap> map = ShadowMap::FindCasters(light, cull);
 ///     ...                                                    // null: there are no shadows
-///     if (RenderTexture* texture = map->Render(shaderContext))
-///         ...                                                // lent
+///     if (map->Prepare(receivers))
+///     {
+///         ...
+///         if (RenderTexture* texture = map->Render(shaderContext))
+///             ...                                            // lent
+///     }
 ///
 /// Main thread.
 class ShadowMap final : public SharedObject
@@ -39,9 +44,11 @@ class ShadowMap final : public SharedObject
 public:
     static constexpr int kMaximumParts = 6;
 
-    /// `receivers` is the box around all that shadows fall on. The cull must stay until Render has returned.
-    static SharedObjectRef<ShadowMap> Prepare(const ActiveLight& light, const CullResults& cull,
-                                              const MinMaxAABB& receivers);
+    /// The cull must stay until Render has returned. Prepare each map before you look for the casters of the next.
+    static SharedObjectRef<ShadowMap> FindCasters(const ActiveLight& light, const CullResults& cull);
+    /// `receivers` is the box around all that shadows fall on. Always call it: it ends the first step. Returns false
+    /// when there are no shadows.
+    bool Prepare(const MinMaxAABB& receivers);
 
     /// Changes the render target, the matrices and the light's constants. Returns null when there is no such texture.
     RenderTexture* Render(GlobalShaderProperties& shaderContext);
@@ -49,8 +56,8 @@ public:
     /// The values with which shaders read the map. Ask after Render.
     CachedShadowMap GetSamplingData(RenderTexture* texture) const;
 
-    /// Prepare makes these objects.
-    ShadowMap(const ActiveLight& light, const CullResults& cull, const MinMaxAABB& receivers);
+    /// FindCasters makes these objects.
+    ShadowMap(const ActiveLight& light, const CullResults& cull);
 
 private:
     friend struct ShadowCasterJob;
@@ -75,13 +82,14 @@ private:
     const IndexSlice m_TerrainCasters;
     ShadowCullData m_View;
     const ReplacementShader m_Replacement;
-    const MinMaxAABB m_Receivers;
+    MinMaxAABB m_Receivers;
     const bool m_IsStable;
     const float m_NearPlaneOffset;
     int32_t m_Width, m_Height;
     const int32_t m_CascadeCount;
 
     RenderNodeQueue m_Nodes{kMemTempJobAlloc};
+    RenderQueueExtractionContext* m_Extraction = nullptr; // of these nodes, between the first two steps
     JobFence m_Prepared;
 
     // These are ready after the fence

@@ -10,7 +10,6 @@
 #include "Runtime/Lighting/Shadows/ShadowKeywords.h"
 #include "Runtime/Lighting/Shadows/ShadowMap.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
 #include <algorithm>
 #include <optional>

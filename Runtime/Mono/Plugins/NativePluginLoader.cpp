@@ -11,7 +11,6 @@
 #include "Runtime/Mono/Plugins/ShaderCompilerExtensions.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <dlfcn.h>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Camera/Batches/BatchRenderer.h"
-#include "Runtime/ScriptableRendering/Batches/PerDrawBlock.h"
+#include "Runtime/ScriptableRendering/Batches/PerDrawBlockWriter.h"
 
 struct DrawMeshData;
 

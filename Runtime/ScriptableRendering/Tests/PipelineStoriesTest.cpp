@@ -499,7 +499,7 @@ std::string PipelineStoriesTest::CompareOrders(const char* what, Orders orders, 
     {
         for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
         {
-            Material& own = *PPtr<Material>(renderer.GetMaterial(i));
+            Material& own = *renderer.FindMaterial(i);
             made.push_back(&makeMaterial(own));
             renderer.SetMaterial(made.back()->GetInstanceID(), i);
         }

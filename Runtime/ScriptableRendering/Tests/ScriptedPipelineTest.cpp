@@ -403,10 +403,8 @@ TEST_F(ScriptedPipelineTest, ShadowsInMasksAreNotDrawnAgain)
     Light& lamp = *Add("Light", {0, 2, 0}, {1.57F, 0, 0}).GetComponent<Light>();
     lamp.SetType(kLightSpot);
     lamp.SetShadows(kShadowHard);
-    lamp.SetBakingOutput({.probeOcclusionLightIndex = 0,
-                          .occlusionMaskChannel = 0,
-                          .lightmapBakeType = kLightMixed,
-                          .isBaked = true});
+    lamp.SetBakingOutput(
+        {.probeOcclusionLightIndex = 0, .occlusionMaskChannel = 0, .lightmapBakeType = kLightMixed, .isBaked = true});
     dynamic_array<Camera*> cameras;
     ScriptableRenderContext context(cameras);
     ScriptableCullingParameters parameters;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 
 namespace
 {
@@ -41,13 +42,13 @@ TextureStackInfo::TextureStackInfo(core::string_ref inName, uint32_t inLayerCoun
 
 bool TextureStackInfo::IsLayer(FastPropertyName property) const
 {
-    return std::find(layers, layers + layerCount, property) != layers + layerCount;
+    return contains(std::span(layers, layerCount), property);
 }
 
 bool TextureStackInfo::IsGenerated(FastPropertyName property) const
 {
-    return std::find(layerTextures, layerTextures + layerCount, property) != layerTextures + layerCount ||
-           property == spaceParams || property == atlasParams || property == translationTable;
+    return contains(std::span(layerTextures, layerCount), property) || property == spaceParams ||
+           property == atlasParams || property == translationTable;
 }
 
 void TextureStackInfo::BindToSheet(ShaderPropertySheet& sheet, const TextureStackBindingParams& params) const

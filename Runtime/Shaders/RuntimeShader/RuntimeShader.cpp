@@ -4,7 +4,6 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"
 

@@ -82,6 +82,7 @@ struct DrawnSprite
         : geometry(draw.mesh->geometry)
         , deformedVertices(draw.deformedVertices)
         , color(draw.color)
+        , pixelsPerUnit(draw.pixelsPerUnit)
         , flipX(draw.flipX)
         , flipY(draw.flipY)
         , isMirrored(draw.isMirrored)
@@ -92,6 +93,7 @@ struct DrawnSprite
     SharedMeshData* geometry;
     const void* deformedVertices; ///< see SpriteDraw
     ColorRGBAf color;
+    float pixelsPerUnit;
     bool flipX;
     bool flipY;
     bool isMirrored;
@@ -111,6 +113,8 @@ void WriteVertices(void* out, const DrawnSprite& sprite, const SpriteVertexLayou
         source.restStride = vertices.GetStreamOfChannel(layout.firstCopied).stride;
         source.restSize = layout.copiedSize;
     }
+    constexpr float kGridLinesPerPixel = 8; // makers also scale them by a half or a quarter
+    source.gridLinesPerUnit = sprite.pixelsPerUnit * kGridLinesPerPixel;
     uint32_t flags = layout.flags;
     const auto set = [&](bool isSet, uint32_t flag) { flags |= isSet ? flag : 0; };
     set(vertices.HasChannel(kChannelNormal), kBatchSkipsNormal);
@@ -364,6 +368,7 @@ SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropert
     if (!block)
         return nullptr;
     auto* const draw = new (block) SpriteDraw{mesh};
+    draw->pixelsPerUnit = data.uvTransform.x;
     if (secondaryTextures && !secondaryTextures->IsEmpty())
     {
         memory.Hold(*secondaryTextures);

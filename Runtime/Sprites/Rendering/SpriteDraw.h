@@ -26,6 +26,7 @@ struct SpriteDraw
     const void* deformedVertices = nullptr;                 ///< in place of the first stream; lies in the node's queue
     const ShaderPropertySheet* secondaryTextures = nullptr; ///< may be null
     ColorRGBAf color = ColorRGBAf(1, 1, 1, 1);
+    float pixelsPerUnit = 0;
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
     bool flipX = false;
     bool flipY = false;

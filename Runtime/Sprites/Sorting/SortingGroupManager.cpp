@@ -1,6 +1,5 @@
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ObjectAge.h"
 #include "Runtime/Core/Assert.h"
 #include "Runtime/Core/StaticObject.h"

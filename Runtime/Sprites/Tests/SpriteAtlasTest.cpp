@@ -96,6 +96,16 @@ TEST_F(SpriteAtlasTest, ScriptsMayTakeTheirTime)
     SpriteAtlas& second = LoadAtlas(moon);
     GetSpriteAtlasManager().Register(&second);
     EXPECT_EQ(GetAtlas(moon), &second);
+
+    // So does one that comes when the others are gone, also for sprites that never waited.
+    const Sprite& late = LoadMoon();
+    EXPECT_NE(GetAtlas(late), nullptr);
+    DeleteObjectInternal(&second);
+    DeleteObjectInternal(const_cast<SpriteAtlas*>(&first));
+    SpriteAtlas& third = LoadAtlas(moon);
+    GetSpriteAtlasManager().Register(&third);
+    EXPECT_EQ(GetAtlas(moon), &third);
+    EXPECT_EQ(GetAtlas(late), &third);
 }
 
 TEST_F(SpriteAtlasTest, GivesScriptsCopiesOfItsSprites)

@@ -117,6 +117,30 @@ TEST_F(SpritePicturesTest, NothingShowsOfWhatLiesBesideThemInTheTexture)
     }
 }
 
+/// From so near, each rounding error is a gap.
+TEST_F(SpritePicturesTest, FloorsOfSpritesHaveNoGaps)
+{
+    constexpr float kWidth = 0.48F;
+    Sprite& plank =
+        AddSprite({.texture = &AddTexture(48, std::string(48, 'w')), .rect = Rectf(0, 0, 48, 1), .pixelsToUnits = 100});
+    camera->SetOrthographicSize(0.0003F);
+    for (const SpriteDrawMode mode : {kSpriteDrawSimple, kSpriteDrawTiled})
+        for (int i = 0; i < 20; ++i)
+        {
+            const float x = 300 + kWidth * float(i), y = float(mode);
+            SpriteRenderer& renderer = Show(plank, {x, y});
+            renderer.SetDrawMode(mode);
+            if (mode == kSpriteDrawTiled)
+                renderer.SetSize({kWidth, 0.01F});
+            if (i == 0)
+                continue;
+            camera->GetTransform().SetPosition({x - kWidth / 2, y, -5});
+            RenderFrame();
+            const Picture seen = window.GetPicture();
+            EXPECT_EQ(std::ranges::count(seen.rows, 255), seen.rows.size()) << mode << ' ' << i;
+        }
+}
+
 /// Their corners often lie between two pixels, when a side has an odd number of them.
 TEST_F(SpritePicturesTest, SpritesKeepTheirSizeWhenTheyAreMovedToWholePixels)
 {

@@ -125,6 +125,7 @@ void ScheduleSlicedSpriteMesh(JobFence& fence, const Sprite& sprite, const Vecto
     if (!fits && quadCount != 0)
         LogError("Cannot generate 9 slice most likely because the size is too big. Requires %d vertices and %d indices",
                  int(std::min(quadCount * 4, double(INT32_MAX))), int(std::min(quadCount * 6, double(INT32_MAX))));
+    data.uvTransform = sprite.GetRenderData().uvTransform; // its pixels are as large
     SharedMeshData& mesh = data.UnshareMeshData();
     ResizeSpriteVertexData(mesh, fits ? uint32_t(quadCount) * 4 : 4);
     ResizeSpriteIndexBuffer(mesh, fits ? uint32_t(quadCount) * 6 : 6);

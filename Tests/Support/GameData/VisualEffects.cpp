@@ -3,6 +3,9 @@
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+
+#include <algorithm>
 
 namespace GameData
 {
@@ -130,6 +133,13 @@ StoredObject VisualEffectAsset(const std::string& name)
     return {.classID = 2058629509,
             .className = "VisualEffectAsset",
             .fields = {String("m_Name", name, 0x80001), Infos(), List("m_Systems", system)}};
+}
+
+StoredObject VFXRenderer()
+{
+    std::vector<Field> fields = RendererFields();
+    std::erase_if(fields, [](const Field& field) { return field.name == "m_Materials"; });
+    return {.classID = 73398921, .className = "VFXRenderer", .fields = std::move(fields)};
 }
 
 StoredObject VisualEffect(ObjectRef asset)

@@ -18,6 +18,7 @@ StoredObject VisualEffectAsset(const std::string& name);
 
 /// Components: see SceneComponents.h.
 StoredObject VisualEffect(ObjectRef asset);
+StoredObject VFXRenderer(); ///< stands beside an effect in most scenes
 
 /// The manager of all effects, still without its compute shaders: see AddVFXManager.
 StoredObject DefaultVFXManager();

@@ -126,6 +126,29 @@ TEST_F(CrowdManagerTest, CornersAreTheSameAsThoseFoundAnew)
     EXPECT_GT(compared, 500);
 }
 
+/// Its path changes sides of the line on which it walks.
+TEST_F(CrowdManagerTest, AgentsPassCornersOnTheirLine)
+{
+    Begin();
+    const QueryFilter filter;
+    for (const float aside : {0.0F, 0.007F, -0.007F})
+    {
+        dynamic_array<NavMeshPolyRef> path(kMemTempAlloc);
+        Vector3f nearest;
+        for (const Vector3f& middle : {Vector3f(5.5F, 0, 6.5F), Vector3f(4.5F, 0, 6.5F), Vector3f(4.5F, 0, 5.5F),
+                                       Vector3f(4.5F, 0, 4.5F), Vector3f(4.5F, 0, 3.5F)})
+            path.push_back(floor.query.FindNearestPoly(middle, Vector3f(0.1F, 1, 0.1F), filter, false, nearest));
+        PathCorridor corridor;
+        corridor.Reset(path[0], {5 + aside, 0, 6.04F}, floor.navMesh);
+        corridor.SetPath(path.data(), int32_t(path.size()), {5, 0, 3.5F}, false, floor.query);
+        corridor.MovePosition({5 + aside, 0, 5.96F}, floor.query, filter);
+        CornerBuffer corners;
+        corridor.FindCorners(corners, floor.query);
+        ASSERT_GT(corners.count, 0);
+        EXPECT_LT(corners.points[0].z, 5) << aside;
+    }
+}
+
 TEST_F(CrowdManagerTest, TheLastDestinationCounts)
 {
     Begin(kWall);
@@ -158,6 +181,24 @@ TEST_F(CrowdManagerTest, TheLastDestinationCounts)
     // Ask for nothing that is there, or that is no place at all.
     EXPECT_FALSE(crowd.SetAgentDestination(agent, {500, 0, 0}));
     EXPECT_FALSE(crowd.SetAgentDestination(agent, {__builtin_nanf(""), 0, 0}));
+}
+
+TEST_F(CrowdManagerTest, WaysThatAreTooLongForOneSearchAreWalkedToTheEnd)
+{
+    std::vector<std::string> rows(16, std::string(16, '0')); // one way leads through all of them
+    for (int i = 0; i < 14; i += 2)
+        rows[i + 1] = i % 4 == 0 ? "###############0" : "0###############";
+    Begin(rows);
+    crowd.SetNavMesh(&floor.navMesh, nullptr, 100);
+    CrowdAgentParams params;
+    params.m_MaxSpeed = 40; // it comes to the end of a path at once
+    params.m_MaxAcceleration = 400;
+    const CrowdHandle agent = Add({0.5F, 0, 0.5F}, params);
+    const Vector3f target(0.5F, 0, 15.5F);
+    crowd.SetAgentDestination(agent, target);
+    for (int i = 0; i < 100; ++i)
+        crowd.Update(0.1F);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, target, 0.01F));
 }
 
 TEST_F(CrowdManagerTest, WhoHuntsSomebodyNeverWaitsForAPath)

@@ -923,6 +923,32 @@ TEST_F(AnimatorTest, MovesTheWholeObject)
     EXPECT_NEAR(puppet.GetMotion().velocity.x, 2, 1e-4);
 }
 
+/// Steps and turns that are states of their own end somewhere within a frame.
+TEST_F(AnimatorTest, GoesAllOfEachStepWhateverTheFrameRate)
+{
+    const int32_t step = MakeClip("step", "", 0, 10).GetInstanceID();
+    for (const float exitTime : {1.0F, 0.65F})
+    {
+        GameData::AnimatorControllerDescription description = {
+            .stateMachines = {{.states = {{.name = "Left", .motions = {{{.clip = 0}}}},
+                                          {.name = "Right", .motions = {{{.clip = 0}}}}}}},
+            .clips = {{step}}};
+        for (uint32_t i : {0, 1})
+            description.stateMachines[0].states[i].transitions = {{.destination = 1 - i, .exitTime = exitTime}};
+        auto* controller = CreateEngineObject<AnimatorController>();
+        ReadStored(*controller, GameData::AnimatorController(description));
+        puppet.SetApplyRootMotion(true);
+        puppet.SetRuntimeAnimatorController(controller);
+        root.GetTransform()->SetPosition(Vector3f::kZero);
+        GetTimeManager().SetCaptureDeltaTime(0.07F);
+        for (int frame = 1; frame <= 100; ++frame)
+        {
+            RunFrame();
+            ASSERT_NEAR(root.GetTransform()->GetPosition().x, 0.7F * float(frame), 0.01F) << exitTime;
+        }
+    }
+}
+
 /// Who sits on the horse has a part of his own that moves, but goes nowhere.
 TEST_F(AnimatorTest, GoesOnFromWhereAnEventPutsIt)
 {

@@ -1,4 +1,4 @@
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/ClipBuilding/ClipBindingSet.h"
 #include "Modules/Animation/ClipBuilding/MuscleClipBuilder.h"
 #include "Modules/Animation/ClipEvaluation/ClipEvaluation.h"

@@ -1,4 +1,4 @@
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Constraints/LookAtConstraint.h"
 #include "Modules/Animation/Constraints/ParentConstraint.h"
 #include "Modules/Animation/Constraints/PositionConstraint.h"

@@ -47,6 +47,7 @@ struct FakeMixer : StateMixer
         weights[0] = current;
         weights[1] = next;
     }
+    void LeaveCurrentAt(double) override {}
     void FinishTransition() override
     {
         hasLeaves[0] = std::exchange(hasLeaves[1], false);

@@ -443,7 +443,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
         const auto findDifference = [&](const auto& found, const auto& expected) -> std::string
         {
             for (size_t i = 0; i < found.size(); ++i)
-                if (const Vector3f &a = found[i].first, &b = expected[i].first;
+                if (const Vector3f& a = found[i].first, &b = expected[i].first;
                     !(Magnitude(a - b) < 0.1F) || found[i].second != expected[i].second)
                     return core::Format("from %g %g %g, it is at %g %g %g after %zu steps, not %g %g %g", start.x,
                                         start.y, start.z, a.x, a.y, a.z, 10 * i + 10, b.x, b.y, b.z)

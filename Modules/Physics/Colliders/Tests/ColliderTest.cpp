@@ -13,9 +13,11 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredAssets.h"
 
@@ -273,6 +275,22 @@ TEST_F(ColliderTest, WhoseContactsMayBeModifiedRunsOnAsBefore)
         DestroyObjectHighLevel(&ball);
     }
     ExpectNear(ends[0], ends[1]);
+}
+
+TEST_F(ColliderTest, TheDefaultContactOffsetMayChangeWhileALevelLoads)
+{
+    GameData::SerializedFile level;
+    GameData::AddComponent(level, GameData::AddGameObject(level, "Ball"), GameData::SphereCollider());
+    folder.Write("level", level.Bytes());
+    LoadProgress progress;
+    GetPersistentManager()->LoadFileCompletelyThreaded("level", nullptr, nullptr, kPreallocateInstanceIDs, progress);
+    GetPhysicsManager().SetDefaultContactOffset(0.002F);
+    GetPersistentManager()->IntegrateAllThreadedObjects();
+    const auto& ball = *FindGameObject("Ball").GetComponent<SphereCollider>();
+    EXPECT_EQ(ball.GetContactOffset(), 0.002F);
+    EXPECT_EQ(ball.GetShape()->getContactOffset(), 0.002F);
+    GetPhysicsManager().SetDefaultContactOffset(0.01F);
+    EXPECT_EQ(ball.GetContactOffset(), 0.002F) << "a later default is for later colliders";
 }
 
 TEST_F(ColliderTest, ScriptsChangeMaterialsOfThoseWhoTouchAlsoOnceTheyWereUnloaded)

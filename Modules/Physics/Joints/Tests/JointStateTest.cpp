@@ -385,7 +385,7 @@ struct Workshop
     GameObject* root;
     std::vector<GameObject*> things;
     std::vector<GameObject*> links; // of the robot
-    bool isMoved = false; // copies count places from where they are
+    bool isMoved = false;           // copies count places from where they are
 };
 
 StateDescription DescribeAll(const GameObject& root)

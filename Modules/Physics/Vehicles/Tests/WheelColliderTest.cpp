@@ -11,6 +11,7 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -109,13 +110,17 @@ TEST_F(WheelColliderTest, BrakesStopCarsOnHills)
     GameObject& hill = MakeGameObject("Hill", onSlope({0, -0.5F, 0}));
     hill.GetTransform()->SetRotation(slope);
     Add<BoxCollider>(hill).SetSize({20, 1, 200});
-    const Car car = MakeCar(onSlope({0, 0.65F, 0}));
-    car.body->SetRotation(slope);
-    car.body->SetVelocity(onSlope({0, 0, 2}));
-    for (WheelCollider* wheel : car.wheels)
-        wheel->SetBrakeTorque(2000);
-    Step(200);
-    EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.01F);
+    for (const float turn : {0.0F, 60.0F, 90.0F}) // along the slope, and across it
+    {
+        const Car car = MakeCar(onSlope({0, 0.65F, 0}));
+        car.body->SetRotation(slope * EulerToQuaternion({0, turn * kDegreesToRadians, 0}));
+        car.body->SetVelocity(onSlope({0, 0, 2}));
+        for (WheelCollider* wheel : car.wheels)
+            wheel->SetBrakeTorque(2000);
+        Step(200);
+        EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.01F) << turn;
+        DestroyObjectImmediate(&car.body->GetGameObject());
+    }
 }
 
 TEST_F(WheelColliderTest, LightCarsStayOnTheirWheels)

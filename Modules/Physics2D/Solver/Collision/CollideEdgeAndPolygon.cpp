@@ -36,9 +36,19 @@ private:
         float separation;
     };
 
+    /// The face that pushes, and the edge of the other shape that meets it.
+    struct Face
+    {
+        Vector2f begin, end, normal;
+        uint8_t beginIndex, endIndex;
+        ClipVertex2D incident[2];
+    };
+
     void ChooseSide(const EdgeShape2D& edge);
     Axis GetEdgeSeparation() const;
     Axis GetPolygonSeparation() const;
+    Face GetFaceOfEdge() const;
+    Face GetFaceOfPolygon(int32_t index) const;
     bool IsWithinLimits(const Vector2f& normal) const;
 
     const PolygonShape2D& m_Polygon;
@@ -154,6 +164,33 @@ EdgePolygonCollider2D::Axis EdgePolygonCollider2D::GetPolygonSeparation() const
     return axis;
 }
 
+EdgePolygonCollider2D::Face EdgePolygonCollider2D::GetFaceOfEdge() const
+{
+    const int32_t incident = FindOppositeEdge(m_Normals, m_Polygon.count, m_Normal);
+    const int32_t next = m_Polygon.GetNextIndex(incident);
+    const auto makeVertex = [this](int32_t index) -> ClipVertex2D {
+        return {m_Vertices[index], {0, uint8_t(index), ContactID2D::kFace, ContactID2D::kVertex}};
+    };
+    return {.begin = m_IsFront ? m_V1 : m_V2,
+            .end = m_IsFront ? m_V2 : m_V1,
+            .normal = m_Normal,
+            .beginIndex = uint8_t(m_IsFront ? 0 : 1),
+            .endIndex = uint8_t(m_IsFront ? 1 : 0),
+            .incident = {makeVertex(incident), makeVertex(next)}};
+}
+
+EdgePolygonCollider2D::Face EdgePolygonCollider2D::GetFaceOfPolygon(int32_t index) const
+{
+    const int32_t next = m_Polygon.GetNextIndex(index);
+    return {.begin = m_Vertices[index],
+            .end = m_Vertices[next],
+            .normal = m_Normals[index],
+            .beginIndex = uint8_t(index),
+            .endIndex = uint8_t(next),
+            .incident = {{m_V1, {0, uint8_t(index), ContactID2D::kVertex, ContactID2D::kFace}},
+                         {m_V2, {1, uint8_t(index), ContactID2D::kVertex, ContactID2D::kFace}}}};
+}
+
 void EdgePolygonCollider2D::Collide(Manifold2D& manifold) const
 {
     manifold.pointCount = 0;
@@ -166,44 +203,21 @@ void EdgePolygonCollider2D::Collide(Manifold2D& manifold) const
 
     // The edge is preferred, so that the manifold doesn't change from step to step.
     const bool isFaceOfEdge = polygonAxis.index < 0 || !(polygonAxis.separation > 0.98F * edgeAxis.separation + 0.001F);
-    ClipVertex2D clipped[2];
-    Vector2f w1, w2, normal;
-    uint8_t index1, index2;
-    if (isFaceOfEdge)
-    {
-        const int32_t incident = FindOppositeEdge(m_Normals, m_Polygon.count, m_Normal);
-        const int32_t next = m_Polygon.GetNextIndex(incident);
-        clipped[0] = {m_Vertices[incident], {0, uint8_t(incident), ContactID2D::kFace, ContactID2D::kVertex}};
-        clipped[1] = {m_Vertices[next], {0, uint8_t(next), ContactID2D::kFace, ContactID2D::kVertex}};
-        index1 = m_IsFront ? 0 : 1;
-        index2 = m_IsFront ? 1 : 0;
-        w1 = m_IsFront ? m_V1 : m_V2;
-        w2 = m_IsFront ? m_V2 : m_V1;
-        normal = m_Normal;
-    }
-    else
-    {
-        const int32_t next = m_Polygon.GetNextIndex(polygonAxis.index);
-        index1 = uint8_t(polygonAxis.index);
-        index2 = uint8_t(next);
-        clipped[0] = {m_V1, {0, index1, ContactID2D::kVertex, ContactID2D::kFace}};
-        clipped[1] = {m_V2, {1, index1, ContactID2D::kVertex, ContactID2D::kFace}};
-        w1 = m_Vertices[polygonAxis.index];
-        w2 = m_Vertices[next];
-        normal = m_Normals[polygonAxis.index];
-    }
+    Face face = isFaceOfEdge ? GetFaceOfEdge() : GetFaceOfPolygon(polygonAxis.index);
+    const Vector2f& normal = face.normal;
+    auto& clipped = face.incident;
 
     const Vector2f sideNormal = RightNormal(normal);
-    if (!ClipSegmentToLine(clipped, sideNormal, Dot(sideNormal, w1), index1) ||
-        !ClipSegmentToLine(clipped, -sideNormal, -Dot(sideNormal, w2), index2))
+    if (!ClipSegmentToLine(clipped, sideNormal, Dot(sideNormal, face.begin), face.beginIndex) ||
+        !ClipSegmentToLine(clipped, -sideNormal, -Dot(sideNormal, face.end), face.endIndex))
         return;
 
     manifold.type = isFaceOfEdge ? Manifold2D::kFaceA : Manifold2D::kFaceB;
-    manifold.localNormal = isFaceOfEdge ? normal : m_Polygon.normals[index1];
-    manifold.localPoint = isFaceOfEdge ? w1 : m_Polygon.vertices[index1];
+    manifold.localNormal = isFaceOfEdge ? normal : m_Polygon.normals[polygonAxis.index];
+    manifold.localPoint = isFaceOfEdge ? face.begin : m_Polygon.vertices[polygonAxis.index];
     for (const ClipVertex2D& vertex : clipped)
     {
-        if (!(Dot(normal, vertex.v - w1) <= m_Radius))
+        if (!(Dot(normal, vertex.v - face.begin) <= m_Radius))
             continue;
         ManifoldPoint2D& point = manifold.points[manifold.pointCount++];
         point.localPoint = isFaceOfEdge ? m_FromBToA.ApplyInverse(vertex.v) : vertex.v;
@@ -214,7 +228,7 @@ void EdgePolygonCollider2D::Collide(Manifold2D& manifold) const
     {
         const Vector2f& corner = GetNearest(clipped, normal);
         manifold.SetSinglePoint(Manifold2D::kFaceA, m_Normal, corner,
-                                m_FromBToA.ApplyInverse(corner + Dot(normal, corner - w1) * m_Normal));
+                                m_FromBToA.ApplyInverse(corner + Dot(normal, corner - face.begin) * m_Normal));
     }
 }
 } // namespace

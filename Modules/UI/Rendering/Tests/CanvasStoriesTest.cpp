@@ -77,7 +77,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         int clip = -1; // or one of the above
         bool isSoft = false;
         bool isCulled = false;
-        bool comesTwice = false; // also behind its children, as masks always do
+        bool comesTwice = false;    // also behind its children, as masks always do
         bool hasPlainAlpha = false; // of another texture
         bool hasMaterials = true;
     };

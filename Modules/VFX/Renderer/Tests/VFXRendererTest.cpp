@@ -117,9 +117,11 @@ TEST_F(VFXRendererTest, DrawsOutputsByTheirPriority)
     EXPECT_EQ(renderer->GetMaterialCount(), 0);
     EXPECT_EQ(s_LiveDraws, 0);
 
-    // Nothing is drawn that was not updated before.
+    renderer->SetStaticBatchInfo(256, 3); // damaged, or by a script; only meshes are in such batches
     first.isSleeping = second.isSleeping = false;
     EXPECT_EQ(Draw(), "aAbBcC");
+
+    // Nothing is drawn that was not updated before.
     s_Drawn.clear();
     renderer->lastSimulatedFrame = VFXRenderer::kNever;
     RenderFrame();

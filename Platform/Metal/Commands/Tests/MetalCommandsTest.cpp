@@ -42,7 +42,7 @@ struct MetalCommandsTest : testing::Test, JobThreads, MetalDevice
         surfaces.push_back(isColor ? device.CreateRenderColorSurfaceFromDesc(desc)
                                    : device.CreateRenderDepthSurfaceFromDesc(desc));
         device.SetRenderSurfaceName(surfaces.back(), name);
-        return static_cast<RenderSurfaceMetal&>(*surfaces.back());
+        return *GetMetal(surfaces.back());
     }
 
     MetalContext& context;

@@ -221,7 +221,7 @@ TEST(MetalClearTest, AClearWithinAPassLeavesTheStateAsItIs)
     EXPECT_THAT(picture.Read(1), testing::Each(0xffff0000U));
 
     // The depth and the stencil of each pixel
-    auto* const depth = static_cast<RenderSurfaceMetal*>(picture.targets.depth);
+    auto* const depth = GetMetal(picture.targets.depth);
     const Gpu::Ref<Gpu::Buffer> buffer = GetMetalDevice()->NewBuffer(16 * 16 * 8, Gpu::kStorageModeShared);
     device.GetContext().GetBlitEncoder()->Copy(depth->texture, 0, 0, {}, {16, 16}, buffer, 0, 16 * 8, 0);
     device.FinishRendering();

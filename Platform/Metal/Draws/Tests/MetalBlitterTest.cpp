@@ -10,7 +10,7 @@ TEST_F(MetalBlitterTest, BlitsKeepTheShapeWhenAsked)
     constexpr TextureID kImage = TextureID(1001);
     m_Device.UploadTexture2D(kImage, kTexDim2D, pixels, sizeof(pixels), 4, 2, kFormatRGBA8_UNorm, 1, 0);
     MetalBlitter blitter;
-    Gpu::Texture* const target = static_cast<RenderSurfaceMetal*>(m_Target.color[0])->texture;
+    Gpu::Texture* const target = GetMetal(m_Target.color[0])->texture;
     ASSERT_TRUE(blitter.PrepareBlitter(target));
     blitter.BlitTextureID(m_Device, kImage, true);
     EXPECT_EQ(ReadPicture(), "........\n"

@@ -21,7 +21,7 @@ protected:
     {
         m_Surfaces.push_back(isColor ? m_Metal.device.CreateRenderColorSurfaceFromDesc(desc)
                                      : m_Metal.device.CreateRenderDepthSurfaceFromDesc(desc));
-        return static_cast<RenderSurfaceMetal&>(*m_Surfaces.back());
+        return *GetMetal(m_Surfaces.back());
     }
     /// 4 x 4, and the number of its row is in each pixel.
     RenderSurfaceMetal& MakeRows(GraphicsFormat format = kFormatR8_UNorm)

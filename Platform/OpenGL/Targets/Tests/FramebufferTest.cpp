@@ -125,8 +125,7 @@ TEST_F(FramebufferTest, SurfacesMayGoWhileTheyAreDrawnIntoAndInOtherContexts)
     const auto setWindow = [&]
     {
         targets.clear();
-        Get().SetRenderTargets(
-            MakeSetup({static_cast<RenderSurfaceGLES*>(defaults[0])}, static_cast<RenderSurfaceGLES*>(defaults[1])));
+        Get().SetRenderTargets(MakeSetup({GetGLES(defaults[0])}, GetGLES(defaults[1])));
     };
     for (int i = 0; i < 3000; ++i)
     {

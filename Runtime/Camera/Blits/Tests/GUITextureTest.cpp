@@ -2,10 +2,15 @@
 
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Math/Angles.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <gtest/gtest.h>
+
+#include <cmath>
+#include <set>
 
 namespace
 {
@@ -73,4 +78,46 @@ TEST_F(GUITextureTest, EdgesLieOnPixels)
     const Rectf rect = GUIAlignRectToDevicePixel(Rectf(0.0049F, 0, 0.3F, 0.1F));
     EXPECT_EQ(rect.x, 0);
     EXPECT_NEAR(rect.width, 0.3F, 1e-5F);
+}
+
+/// As in inventories, on screens for which the GUI is scaled.
+TEST_F(GUITextureTest, ImagesSideBySideTouch)
+{
+    SetGUIScreenSize({100, 100});
+    for (const float scale : {1.0F, 1.25F, 1.5F, 2.0F / 3})
+    {
+        Matrix4x4f toClip, toGUI;
+        toClip.SetScale(Vector3f(scale / 50, scale / 50, 1));
+        toGUI.SetScale(Vector3f(50 / scale, 50 / scale, 1));
+        SetGUIMatrices(toClip, toGUI);
+        std::set<long> sizes, lineWidths;
+        for (float x = 0; x < 40; x += 5.5F)
+        {
+            const Rectf image(x, x, 5.5F, 5.5F), next(x + 5.5F, x + 5.5F, 5.5F, 5.5F);
+            EXPECT_NEAR(GUIAlignRectToDevicePixel(image).GetRight(), GUIAlignRectToDevicePixel(next).x, 1e-4F);
+            sizes.insert(std::lround(GUIMoveRectToDevicePixel(image).width * scale));
+            lineWidths.insert(std::lround(GUIAlignRectToDevicePixel(Rectf(x, 0, 1, 9)).width * scale));
+        }
+        EXPECT_EQ(sizes.size(), 1U) << scale;
+        EXPECT_EQ(lineWidths, std::set<long>{1}) << scale;
+    }
+    SetGUIMatrices(Matrix4x4f::identity, Matrix4x4f::identity);
+}
+
+TEST_F(GUITextureTest, NeedlesKeepTheirWidthAsTheyTurn)
+{
+    SetGUIScreenSize({100, 100});
+    for (int angle = 0; angle < 360; angle += 15)
+    {
+        SCOPED_TRACE(angle);
+        Matrix4x4f toClip, toGUI;
+        toClip.SetTRS(Vector3f::kZero, EulerToQuaternion({0, 0, float(angle) * kPi / 180}), Vector3f(0.02F, 0.02F, 1));
+        Matrix4x4f::Invert(toClip, toGUI);
+        SetGUIMatrices(toClip, toGUI);
+        const Rectf needle = GUIAlignRectToDevicePixel(Rectf(-1, 0, 2, 30.3F));
+        EXPECT_NEAR(needle.x, -1, 0.001F);
+        EXPECT_NEAR(needle.width, 2, 0.001F);
+        EXPECT_NEAR(needle.height, angle % 90 == 0 ? 30 : 30.3F, 0.001F);
+    }
+    SetGUIMatrices(Matrix4x4f::identity, Matrix4x4f::identity);
 }

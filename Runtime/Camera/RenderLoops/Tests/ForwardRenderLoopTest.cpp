@@ -89,7 +89,7 @@ struct ForwardRenderLoopTest : testing::Test, CubeScene
     /// Gives its material something that no other has: then passes are applied for it alone.
     static void KeepApart(const MeshRenderer& cube)
     {
-        Material& material = *PPtr<Material>(cube.GetMaterial(0));
+        Material& material = *cube.FindMaterial(0);
         material.SetFloat(FastPropertyName(core::Format("_Only%d", material.GetInstanceID()).c_str()), 1);
     }
 };

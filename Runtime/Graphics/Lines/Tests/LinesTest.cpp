@@ -4,6 +4,7 @@
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Lines/TrailRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -101,6 +102,30 @@ TEST_F(LinesTest, PositionsOutsideAreRefused)
     line.BakeMesh(mesh, *FindGameObject("Eye").GetComponent<Camera>(), false);
     EXPECT_EQ(mesh.GetVertexCount(), 4);
     EXPECT_FLOAT_EQ(mesh.GetLocalBounds().GetExtent().x, 2);
+}
+
+/// Otherwise, they vanish at the border of the screen.
+TEST_F(LinesTest, SharpCornersLieWithinTheBounds)
+{
+    Mesh& mesh = *Mesh::Create();
+    Camera& camera = *FindGameObject("Eye").GetComponent<Camera>();
+    for (const bool isLoop : {false, true})
+        for (const float scale : {1.0F, 0.5F})
+        {
+            auto& line = AddStrip<LineRenderer>();
+            line.SetUseWorldSpace(false);
+            line.GetTransform().SetLocalScale({scale, 1, 1});
+            line.SetPositionCount(4);
+            line.SetPositions(std::vector<Vector3f>{{-3, -1, 0}, {2, 0, 0}, {-3, 1.4F, 0}, {-3, 4, 0}});
+            line.SetLoop(isLoop);
+            line.BakeMesh(mesh, camera, true);
+            const AABB seen = mesh.GetLocalBounds(), bounds = line.GetWorldAABB();
+            for (int axis = 0; axis < 2; ++axis)
+            {
+                EXPECT_LT(bounds.GetMin()[axis], seen.GetMin()[axis] + 0.01F) << isLoop << ' ' << scale;
+                EXPECT_GT(bounds.GetMax()[axis], seen.GetMax()[axis] - 0.01F) << isLoop << ' ' << scale;
+            }
+        }
 }
 
 TEST_F(LinesTest, ClearedTrailsBeginWhereTheyAre)
@@ -311,8 +336,17 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
                 }
 }
 
-static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points,
-                                            bool isLoop = false)
+namespace
+{
+struct FlatStrip
+{
+    std::vector<Vector3f> positions;
+    std::vector<float> v; // texture coordinates across the strip
+    std::vector<uint16_t> triangles;
+};
+} // namespace
+
+static FlatStrip BuildFlatMesh(const LineParameters& look, std::span<const Vector3f> points, bool isLoop)
 {
     const LineStrip strip = {.parameters = &look,
                              .points = points,
@@ -321,12 +355,22 @@ static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::spa
                              .fromRibbon = Matrix4x4f::identity};
     const LineStripSize size(look, strip.GetPointCount(), isLoop);
     std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride);
-    std::vector<uint16_t> indices(size.indexCount);
-    BuildLineStrip(strip, vertices.data(), indices.data());
-    std::vector<Vector3f> positions(size.vertexCount);
-    for (size_t i = 0; i < positions.size(); ++i)
-        memcpy(&positions[i], &vertices[i * size.vertexStride], sizeof(Vector3f));
-    return positions;
+    FlatStrip mesh;
+    mesh.triangles.resize(size.indexCount);
+    BuildLineStrip(strip, vertices.data(), mesh.triangles.data());
+    for (size_t i = 0; i < size.vertexCount; ++i)
+    {
+        const uint8_t* const vertex = &vertices[i * size.vertexStride];
+        memcpy(&mesh.positions.emplace_back(), vertex, sizeof(Vector3f));
+        memcpy(&mesh.v.emplace_back(), vertex + size.vertexStride - sizeof(float), sizeof(float));
+    }
+    return mesh;
+}
+
+static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points,
+                                            bool isLoop = false)
+{
+    return BuildFlatMesh(look, points, isLoop).positions;
 }
 
 TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
@@ -342,6 +386,28 @@ TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
             end = std::max(end, vertex.x);
         EXPECT_FLOAT_EQ(end, 1.5F);
     }
+}
+
+/// If triangles met in the middle of the strip's end, dots of the background would show through.
+TEST(LineStripTest, RoundEndsMeetTheStripAtItsSidesAndGoOnWithItsPicture)
+{
+    LineParameters look(kMemTempAlloc);
+    look.alignment = kLineAlignTransformZ;
+    look.numCapVertices = 4;
+    const FlatStrip strip = BuildFlatMesh(look, std::vector<Vector3f>{{0, 0, 0}, {1, 0, 0}}, false);
+    float area = 0;
+    for (size_t i = 0; i < strip.triangles.size(); i += 3)
+    {
+        const auto getCorner = [&](size_t corner) { return strip.positions[strip.triangles[i + corner]]; };
+        const Vector3f a = getCorner(0), b = getCorner(1), c = getCorner(2);
+        const float own = Magnitude(Cross(b - a, c - a)) / 2;
+        area += own;
+        for (const Vector3f& corner : {a, b, c})
+            EXPECT_TRUE(own == 0 || std::abs(corner.y) > 0.01F || corner.x < 0 || corner.x > 1) << corner.x;
+    }
+    EXPECT_NEAR(area, 1 + 5 * std::sin(kPi / 5) / 4, 1e-4F);
+    for (size_t i = 0; i < strip.positions.size(); ++i)
+        EXPECT_NEAR(strip.v[i], 0.5F - strip.positions[i].y, 1e-5F) << i;
 }
 
 TEST(LineStripTest, ShortStripsThatGoStraightBackKeepTheirWidth)

@@ -3,7 +3,6 @@
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Math/FlatMatrix.h"
-#include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Threads/SimpleLock.h"
 #include "Runtime/Transform/Transform.h"
 

@@ -7,7 +7,6 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
-#include <algorithm>
 #include <limits>
 
 SkinnedMeshRendererManager* SkinnedMeshRendererManager::s_Instance;
@@ -32,9 +31,7 @@ void SkinnedMeshRendererManager::Cleanup()
 
 void SkinnedMeshRendererManager::Remove(SkinnedMeshRenderer& renderer)
 {
-    const auto found = std::find(m_Renderers.begin(), m_Renderers.end(), &renderer);
-    if (found != m_Renderers.end())
-        m_Renderers.erase_swap_back(found);
+    erase_swap_back(m_Renderers, &renderer);
 }
 
 uint32_t GetVisibleSkinnedMeshRendererCount()

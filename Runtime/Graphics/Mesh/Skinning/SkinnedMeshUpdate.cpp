@@ -1,4 +1,3 @@
-#include "Runtime/Allocator/PageAllocator.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"

@@ -20,8 +20,8 @@ struct BuiltinMeshesTest : testing::Test, RenderingSystem
 
 TEST_F(BuiltinMeshesTest, ShowPicturesAndBumpsAsTheyAre)
 {
-    for (const std::string name : {"Cube.fbx", "New-Cylinder.fbx", "New-Sphere.fbx", "New-Capsule.fbx",
-                                   "New-Plane.fbx", "Quad.fbx"})
+    for (const std::string name :
+         {"Cube.fbx", "New-Cylinder.fbx", "New-Sphere.fbx", "New-Capsule.fbx", "New-Plane.fbx", "Quad.fbx"})
     {
         SCOPED_TRACE(name);
         Mesh& mesh = *GetBuiltinResourceManager().GetResource<Mesh>(name.c_str());

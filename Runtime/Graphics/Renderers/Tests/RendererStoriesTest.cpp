@@ -548,7 +548,7 @@ std::string RendererStoriesTest::FindDifference()
     for (const auto& member : objects.members)
         if (auto* renderer = static_cast<GameObject*>(member.owner)->GetComponent<Renderer>())
             for (int32_t i = 0; i < renderer->GetMaterialCount(); ++i)
-                if (Material* const shared = PPtr<Material>(renderer->GetMaterial(i)))
+                if (Material* const shared = renderer->FindMaterial(i))
                 {
                     materialsOfAll.emplace_back(renderer, shared->GetInstanceID());
                     ownMaterials.push_back(CloneObject(*shared));

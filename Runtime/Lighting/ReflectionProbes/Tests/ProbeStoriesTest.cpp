@@ -149,8 +149,7 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
         for (const int i : {0, 1})
         {
             const float x = i ? 0.5F : -2.5F;
-            GameData::StoredObject stored =
-                GameData::LightProbes({{x, -2, -2}, {x + 2, 3, -2}, {x, -2, 3}, {x, 3, 3}});
+            GameData::StoredObject stored = GameData::LightProbes({{x, -2, -2}, {x + 2, 3, -2}, {x, -2, 3}, {x, 3, 3}});
             GameData::Field& set = stored["m_Data"]["m_ProbeSets"].Append();
             set["m_Hash"]["bytes[0]"] = i + 1;
             set["m_Size"] = 4;

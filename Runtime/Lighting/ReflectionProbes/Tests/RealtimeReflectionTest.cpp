@@ -91,7 +91,7 @@ TEST_F(RealtimeReflectionTest, AMirrorBallShowsTheRoom)
     AddShape(cube, {2, 2, -4.5F}, Vector3f::kOne, {0, 1, 0, 1}); // in its upper right corner
 
     MeshRenderer& ball = AddShape(MakeMesh(BallMesh()), {}, {1.5F, 1.5F, 1.5F}, ColorRGBAf::kBlack);
-    Material& mirror = *PPtr<Material>(ball.GetMaterial(0));
+    Material& mirror = *ball.FindMaterial(0);
     mirror.SetFloat(FastPropertyName("_Mirror"), 1);
     ball.GetGameObject().SetLayer(3);
 

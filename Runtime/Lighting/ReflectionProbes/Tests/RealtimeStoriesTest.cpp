@@ -61,7 +61,7 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
      [](MeshRenderer& thing, int value)
      {
          constexpr ColorRGBAf kColors[] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {1, 1, 1, 1}};
-         PPtr<Material>(thing.GetMaterial(0))->SetColor(FastPropertyName("_Color"), kColors[value]);
+         thing.FindMaterial(0)->SetColor(FastPropertyName("_Color"), kColors[value]);
      }},
     {"place", 4,
      [](MeshRenderer& thing, int value)

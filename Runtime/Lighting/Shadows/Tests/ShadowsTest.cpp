@@ -49,6 +49,20 @@ struct ShadowsTest : testing::Test, CubeScene
         return split;
     }
 
+    /// Only its shadow is seen.
+    LineRenderer& AddUnseenLine()
+    {
+        auto& line = AddObject<LineRenderer>(Vector3f::kZero, Vector3f::kZero);
+        line.SetMaterialCount(1);
+        line.SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+        line.SetShadowCastingMode(kShadowCastingShadowsOnly);
+        line.SetPositionCount(2);
+        const Vector3f ends[] = {{-0.6F, 0.5F, 0}, {0.6F, 0.5F, 0}};
+        line.SetPositions(ends);
+        line.ChangeParameters().widthMultiplier = 0.6F;
+        return line;
+    }
+
     void ExpectShadowsOfEachLight()
     {
         const auto show = [&](LightType type, const Vector3f& position, const char* picture)
@@ -380,14 +394,7 @@ TEST_F(ShadowsTest, LinesThrowTheSameShadowWhereverTheyAreSeenFrom)
 {
     AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
     AddGround();
-    auto& line = AddObject<LineRenderer>(Vector3f::kZero, Vector3f::kZero);
-    line.SetMaterialCount(1);
-    line.SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
-    line.SetShadowCastingMode(kShadowCastingShadowsOnly);
-    line.SetPositionCount(2);
-    const Vector3f ends[] = {{-0.6F, 0.5F, 0}, {0.6F, 0.5F, 0}};
-    line.SetPositions(ends);
-    line.ChangeParameters().widthMultiplier = 0.6F;
+    LineRenderer& line = AddUnseenLine();
 
     Transform& eye = m_Camera.GetTransform();
     eye.SetPosition({0, 4, 0});
@@ -401,6 +408,30 @@ TEST_F(ShadowsTest, LinesThrowTheSameShadowWhereverTheyAreSeenFrom)
     EXPECT_LT(light[0], SumLight() * 0.97);
     for (const int each : light)
         EXPECT_NEAR(each, light[0], light[0] / 200);
+}
+
+/// The light of several lamps adds up, and so do their shadows.
+TEST_F(ShadowsTest, LinesTurnToEachLamp)
+{
+    GetQualitySettings().SetPixelLightCount(2);
+    AddGround();
+    AddUnseenLine().ChangeParameters().widthMultiplier = 1.2F;
+    const auto addLamp = [](const Vector3f& position, float turnDown) -> Light&
+    {
+        Light& lamp = AddLight(kLightSpot, position, {0.2F, 0.2F, 0.2F, 1});
+        lamp.GetTransform().SetRotation(EulerToQuaternion({turnDown, 0, 0}));
+        lamp.SetRange(8);
+        lamp.SetSpotAngle(60);
+        lamp.SetShadows(kShadowHard);
+        return lamp;
+    };
+    Light &above = addLamp({0, 3, 0}, float(M_PI / 2)), &aside = addLamp({0, 1.7F, -2.6F}, 0.5F);
+    const int both = SumLight();
+    above.SetEnabled(false);
+    const int fromAside = SumLight();
+    above.SetEnabled(true);
+    aside.SetEnabled(false);
+    EXPECT_NEAR(both, fromAside + SumLight(), both / 300);
 }
 
 /// Large screenshots and smooth edges are put together of such pictures.

@@ -1,6 +1,6 @@
-#include "Runtime/ScriptableRendering/Batches/PerDrawBlock.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/ScriptableRendering/Batches/PerDrawBlockWriter.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 #include "Tests/Support/RenderingSystem.h"
 

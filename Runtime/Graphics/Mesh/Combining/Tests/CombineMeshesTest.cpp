@@ -70,7 +70,7 @@ TEST_F(CombineMeshesTest, InstancesComeTogetherWhereTheyAre)
     EXPECT_EQ(log.TakeText(), "Combine mesh instance 3 is null.\n");
     EXPECT_EQ(GetChannel(all, kChannelPosition)[2], Vector3f(7, 0, 0));
     EXPECT_EQ(GetChannel(all, kChannelNormal)[0], Vector3f(0, 0, -1)); // also of what is flat
-    EXPECT_EQ(GetChannel(all, kChannelNormal)[3], Vector3f(0, 1, 0)); // it has none
+    EXPECT_EQ(GetChannel(all, kChannelNormal)[3], Vector3f(0, 1, 0));  // it has none
     EXPECT_EQ(GetChannel(all, kChannelTexCoord0 + 1)[5], Vector3f(0.75F, 0, 0));
     EXPECT_EQ(all.GetSubMeshCount(), 3);
     EXPECT_THAT(GetTriangles(all, 1), ElementsAre(3, 4, 5));

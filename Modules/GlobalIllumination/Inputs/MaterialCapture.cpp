@@ -1,4 +1,4 @@
-#include "Modules/GlobalIllumination/Inputs/SystemMaterialCapture.h"
+#include "Modules/GlobalIllumination/Inputs/MaterialCapture.h"
 
 #include "Modules/GlobalIllumination/Data/RadiosityData.h"
 #include "Modules/GlobalIllumination/Inputs/MaterialTexels.h"

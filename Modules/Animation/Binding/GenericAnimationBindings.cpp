@@ -1,4 +1,4 @@
-#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Binding/GenericAnimationBindings.h"
 
 #include "Modules/Animation/Human/HumanCurveNames.h"
 #include "Runtime/BaseClasses/PPtr.h"

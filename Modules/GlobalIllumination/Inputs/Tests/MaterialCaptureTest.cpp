@@ -1,4 +1,4 @@
-#include "Modules/GlobalIllumination/Inputs/SystemMaterialCapture.h"
+#include "Modules/GlobalIllumination/Inputs/MaterialCapture.h"
 
 #include "Modules/GlobalIllumination/Data/GIKit.h"
 #include "Modules/GlobalIllumination/Data/GISceneData.h"
@@ -53,9 +53,9 @@ void main() { color = quarn_MetaFragmentControl.x * _Color + quarn_MetaFragmentC
 )";
 
 /// A wall of two halves, in one system: red to the left, and green, glowing, to the right. Its upper half is bare.
-struct SystemMaterialCaptureTest : testing::Test, RenderingSystem
+struct MaterialCaptureTest : testing::Test, RenderingSystem
 {
-    SystemMaterialCaptureTest() : shader(AddShader(GameData::ReadShaderSource(kPaint)))
+    MaterialCaptureTest() : shader(AddShader(GameData::ReadShaderSource(kPaint)))
     {
         LightingSettings::PostInitializeClass();
         const TemporaryFolder files;
@@ -120,7 +120,7 @@ struct SystemMaterialCaptureTest : testing::Test, RenderingSystem
 };
 } // namespace
 
-TEST_F(SystemMaterialCaptureTest, SurfacesAreDrawnAsTheLightmapHasThem)
+TEST_F(MaterialCaptureTest, SurfacesAreDrawnAsTheLightmapHasThem)
 {
     ASSERT_TRUE(CaptureSystemMaterials(system, mapping, true, *data)) << log.GetText();
     ExpectWall();
@@ -135,7 +135,7 @@ TEST_F(SystemMaterialCaptureTest, SurfacesAreDrawnAsTheLightmapHasThem)
     EXPECT_FALSE(CaptureSystemMaterials(system, mapping, true, incomplete));
 }
 
-TEST_F(SystemMaterialCaptureTest, NobodyWaitsForTheDevice)
+TEST_F(MaterialCaptureTest, NobodyWaitsForTheDevice)
 {
     MaterialCapture capture;
     ASSERT_TRUE(capture.Start(system, mapping, true, *data));

@@ -1,4 +1,4 @@
-#include "Runtime/ScriptableRendering/Batches/PerDrawBlock.h"
+#include "Runtime/ScriptableRendering/Batches/PerDrawBlockWriter.h"
 
 #include "Runtime/Lighting/DefaultLightProbe.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"

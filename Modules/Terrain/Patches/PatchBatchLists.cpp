@@ -1,4 +1,4 @@
-#include "Modules/Terrain/Patches/PatchBatches.h"
+#include "Modules/Terrain/Patches/PatchBatchLists.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
 #include <algorithm>
