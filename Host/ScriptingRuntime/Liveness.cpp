@@ -1,4 +1,5 @@
 #include "Host/ScriptingRuntime/Collector.h"
+#include "Host/ScriptingRuntime/Exports.h"
 #include "Host/ScriptingRuntime/Object.h"
 
 #define GC_THREADS
