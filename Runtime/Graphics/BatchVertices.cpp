@@ -60,10 +60,10 @@ void Write(uint8_t*& out, const T& value)
 Float4 MoveToGrid(Float4 place, float linesPerUnit)
 {
     constexpr float kRounding = 1.0F / (1 << 21); // some units in the last place, from the stored position on
-    constexpr float kWhole = 3 << 22;             // leaves no digits behind the point
-    const Float4 line = (place * linesPerUnit + kWhole - kWhole) * (1 / linesPerUnit);
-    const Float4 distance = line - place, most = place * kRounding;
-    return distance * distance <= most * most ? line : place;
+    constexpr float kWhole = 1 << 23;             // takes the digits behind the point from positive numbers
+    const Float4 size = Abs(place);
+    const Float4 line = (size * linesPerUnit + kWhole - kWhole) * (1 / linesPerUnit);
+    return Abs(line - size) <= size * kRounding ? Float4(Int4(line) | SignBits(place)) : place;
 }
 
 template <bool kNormal, bool kTangent, bool kMakes>
