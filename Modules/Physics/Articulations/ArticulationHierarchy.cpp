@@ -132,7 +132,7 @@ void ArticulationBody::CreateLink(ArticulationBody* parent)
     ApplyMassFrame();
     if (parent && IsWhereItWas(*parent))
         ApplyJointFrames();
-    else
+    else if (parent) // a root keeps its last joint in mind, since its parent may only be off for a moment
     {
         m_LastJoint = {};
         UpdateJointFrames();

@@ -41,14 +41,27 @@ void Joint2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
 
+static Transform2D ToTransform2D(const Vector3f& position, const Quaternionf& rotation)
+{
+    return {Vector2f(position.x, position.y), Rotation2D(GetAngle2D(rotation))};
+}
+
 /// The pose that the component's transform shows. Clones begin there, wherever the original's body is.
 static Transform2D GetPose2D(const Component* component)
 {
     if (!component)
         return {}; // the world
     const Transform& transform = component->GetTransform();
-    const Vector3f position = transform.GetPosition();
-    return {Vector2f(position.x, position.y), Rotation2D(GetAngle2D(transform.GetRotation()))};
+    return ToTransform2D(transform.GetPosition(), transform.GetRotation());
+}
+
+/// The pose in which one sees the body. An interpolated one is elsewhere, but when it is made anew, it begins there.
+static Transform2D GetSeenPose(const PhysicsBody2D& body)
+{
+    if (!body.rigidbody || body.rigidbody->GetMovementState().isAhead)
+        return body.transform;
+    const Pose2D& shown = body.rigidbody->GetMovementState().shown;
+    return ToTransform2D(shown.position, shown.rotation);
 }
 
 template <class TransferFunction>
@@ -224,7 +237,7 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
         const bool isOwnBodyFirst = HasConnectedBody();
         const PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
         const PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
-        m_LastPlace = GetRelativeTransform(own.transform, connected.transform);
+        m_LastPlace = GetRelativeTransform(GetSeenPose(own), GetSeenPose(connected));
         m_HasLastPlace = true;
         m_PhysicsScene->GetWorld()->DestroyJoint(std::exchange(m_Joint, nullptr));
     }
@@ -241,7 +254,7 @@ static bool IsSame(const Vector2f& now, const Vector2f& last)
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
     constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
-    const Transform2D place = GetRelativeTransform(bodies.own.transform, bodies.connected.transform);
+    const Transform2D place = GetRelativeTransform(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
     const float sine = growth.x * growth.y < 0 ? -m_LastPlace.rotation.s : m_LastPlace.rotation.s;
     const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * sine;
     return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.position)) && cosine > 1 - kSmallestTurn;

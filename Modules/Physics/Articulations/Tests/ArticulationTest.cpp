@@ -241,6 +241,7 @@ TEST_F(ArticulationTest, JointsStayOpen)
         const std::function<void()> changes[] = {
             [&] { root.GetGameObject().SetActive(false), root.GetGameObject().SetActive(true); },
             [&] { arm.SetEnabled(false), arm.SetEnabled(true); },
+            [&] { root.SetEnabled(false), root.SetEnabled(true); },
             [&] {
                 tool = &MakeBody({3, 0, 0}, &arm);
             },

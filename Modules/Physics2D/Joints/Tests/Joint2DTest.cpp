@@ -324,6 +324,32 @@ TEST_F(Joint2DTest, WhatTheyFoundOutIsMirroredWithTheirBodies)
     EXPECT_NEAR(rail.GetSettings().angle, 135, 0.01F);
 }
 
+/// Interpolated bodies are seen on their way between two steps, and begin there when they are on again.
+TEST_F(Joint2DTest, WhatSwingsKeepsItsMeasuresWhileItIsInterpolated)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.03F);
+    Transform& car = *MakeGameObject("Car", {}).GetTransform();
+    Rigidbody2D &roof = MakeBody({}), &charm = MakeBody({1, 0, 0});
+    roof.SetBodyType(kKinematicRigidbody);
+    for (Rigidbody2D* body : {&roof, &charm})
+    {
+        body->GetTransform().SetParent(&car);
+        body->SetInterpolation(kInterpolate2D);
+    }
+    const auto& string = Join<SpringJoint2D>(charm, &roof);
+    for (int i = 0; i < 30; ++i)
+    {
+        for (int frame = 0; frame < 5; ++frame)
+            RunPhysicsFrame();
+        if (i % 3 == 0)
+            car.GetGameObject().SetActive(false);
+        else
+            car.SetLocalScale({-car.GetLocalScale().x, 1, 1});
+        car.GetGameObject().SetActive(true);
+    }
+    EXPECT_NEAR(string.GetSettings().distance, 1, 1e-3F);
+}
+
 /// Turrets are aimed by an arctangent, which jumps from 180 degrees to -180.
 TEST_F(Joint2DTest, WhatTurretsCarryDoesntWhirlAround)
 {
