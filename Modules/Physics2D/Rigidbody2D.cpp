@@ -282,6 +282,13 @@ Rigidbody2D* Rigidbody2D::FindAttachedRigidbody(const GameObject& gameObject, co
 
 void Rigidbody2D::UpdateParentBody(const Rigidbody2D* ignored)
 {
+    if (m_Body && ignored && m_ParentBody == ignored) // which has moved the transform, perhaps, for the last time
+    {
+        if (m_Simulated && m_BodyType == kDynamicRigidbody)
+            m_MovementState.isAhead = true;
+        else
+            TakePoseOfTransform();
+    }
     const Transform* parent = GetTransform().GetParent();
     m_ParentBody = parent && !IsStatic() ? FindAttachedRigidbody(parent->GetGameObject(), ignored) : nullptr;
 }

@@ -640,6 +640,27 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
         EXPECT_NEAR(crate->GetTransform().GetLocalPosition().x, 0, 0.001F);
 }
 
+/// Those who are kinematic go with it, as they do in a step.
+TEST_F(Physics2DTest, SailorsAreWhereTheyAreSeenWhenAPlacedShipLosesItsBody)
+{
+    for (const RigidbodyType2D type : {kDynamicRigidbody, kKinematicRigidbody})
+    {
+        auto &ship = Add<Rigidbody2D>(MakeGameObject("Ship", {})),
+             &sailor = Add<Rigidbody2D>(MakeGameObject("Sailor", {}));
+        sailor.GetTransform().SetParent(&ship.GetTransform());
+        sailor.SetBodyType(type);
+        sailor.SetGravityScale(0);
+        Step();
+        sailor.Sleep();
+        Step(2);
+        ship.SetPosition({5, 0});
+        DestroyObjectImmediate(&ship);
+        Step(2);
+        EXPECT_EQ(sailor.GetPosition().x, type == kKinematicRigidbody ? 5 : 0);
+        EXPECT_EQ(sailor.GetTransform().GetPosition().x, sailor.GetPosition().x);
+    }
+}
+
 TEST_F(Physics2DTest, WhatIsThrownFliesOffBesideTheHand)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
