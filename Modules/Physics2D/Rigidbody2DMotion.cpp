@@ -279,21 +279,22 @@ void Rigidbody2D::FinishMoves()
 // --- From and to the transform ---
 
 /// Takes the pose along with something else.
-static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to)
+static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to, bool isWayTurned = true)
 {
     const Quaternionf turn = to.rotation * Conjugate(from.rotation);
-    pose.position = to.position + RotateVectorByQuat(turn, pose.position - from.position);
+    const Vector3f way = pose.position - from.position;
+    pose.position = to.position + (isWayTurned ? RotateVectorByQuat(turn, way) : way);
     pose.rotation = turn * pose.rotation;
 }
 
-void Rigidbody2D::GoAlong(const Pose2D& seen)
+void Rigidbody2D::GoAlong(const Pose2D& seen, bool hasScaled)
 {
     MovementState2D& state = m_MovementState;
     Pose2D target = {state.shown.position};
     if (state.targetPosition)
         target.position = {state.targetPosition->x, state.targetPosition->y, state.shown.position.z};
     for (Pose2D* pose : {&state.previous, &state.current, &target})
-        Carry(*pose, state.shown, seen);
+        Carry(*pose, state.shown, seen, !hasScaled); // who looks back by a scale of -1 runs on the same way
     if (state.targetPosition)
         state.targetPosition = ToVector2(target.position);
     if (state.targetAngle)
@@ -388,7 +389,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     else if (hasMovedItself)
         GoTo(pose, hasMoved, hasTurned);
     else
-        GoAlong(pose);
+        GoAlong(pose, hasScaled);
     state.shown = pose;
     const float before = GetAngle();
     float angle = hasTurned ? GetAngle2D(state.current.rotation) : before;

@@ -350,6 +350,32 @@ TEST_F(Joint2DTest, WhatSwingsKeepsItsMeasuresWhileItIsInterpolated)
     EXPECT_NEAR(string.GetSettings().distance, 1, 1e-3F);
 }
 
+/// The way on which interpolated bodies are seen goes on while he looks back.
+TEST_F(Joint2DTest, RunnersDontShakeTheirArmsWhenTheyLookBack)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.015F);
+    Rigidbody2D &runner = MakeBody({}), &arm = MakeBody({0.5F, 0.3F, 0});
+    arm.GetTransform().SetParent(&runner.GetTransform());
+    arm.GetTransform().SetRotation(WithAngle2D(Quaternionf::kIdentity, 0.8F));
+    for (Rigidbody2D* body : {&runner, &arm})
+    {
+        body->SetInterpolation(kInterpolate2D);
+        body->SetGravityScale(0);
+        body->SetVelocity({8, 0});
+    }
+    GetPhysics2DManager()->SyncTransforms();
+    Join<FixedJoint2D>(arm, &runner);
+    for (int i = 0; i < 20; ++i)
+    {
+        RunPhysicsFrame();
+        const float side = i % 4 < 2 ? 1 : -1;
+        const Vector3f shoulder = arm.GetTransform().GetPosition() - runner.GetTransform().GetPosition();
+        EXPECT_LT(Magnitude(shoulder - Vector3f(0.5F * side, 0.3F, 0)), 0.01F);
+        if (i % 2 == 1)
+            runner.GetTransform().SetLocalScale({-side, 1, 1});
+    }
+}
+
 /// Turrets are aimed by an arctangent, which jumps from 180 degrees to -180.
 TEST_F(Joint2DTest, WhatTurretsCarryDoesntWhirlAround)
 {
