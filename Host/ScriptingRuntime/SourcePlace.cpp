@@ -7,7 +7,7 @@
 
 extern "C" const char __ehdr_start[] __attribute__((visibility("hidden")));
 
-extern "C" int __real_dl_iterate_phdr(int (*visit)(dl_phdr_info*, size_t, void*), void* data);
+extern "C" decltype(dl_iterate_phdr) __real_dl_iterate_phdr, __wrap_dl_iterate_phdr;
 
 /// The linker has libbacktrace call this. It would read what the compiler has written down about every library of the
 /// process, and the player's takes seconds.

@@ -16,8 +16,8 @@ static TransformHierarchySystemHandle s_ParentSystem = -1;
 void Tilemap::InitializeClass()
 {
     GetMessageHandler().Register<Tilemap, &Tilemap::GridChanged>(kOnGridDimensionsChanged);
-    s_ParentSystem = TransformHierarchyChangeDispatch::Get().RegisterSystem(
-        "Tilemap::kSystemParentHierarchy", kHierarchyChangeParent,
+    s_ParentSystem = TransformHierarchyChangeDispatch::Get().RegisterSystemForType(
+        "Tilemap::kSystemParentHierarchy", GetClassType(), kHierarchyChangeParent,
         [](const TransformAccess* transforms, uint32_t count)
         {
             for (uint32_t i = 0; i < count; ++i)
@@ -110,14 +110,10 @@ void Tilemap::AddToManager()
 {
     constexpr int32_t kBeforeScripts = -1;
     GetBehaviourManager().AddBehaviour(m_UpdateNode, kBeforeScripts);
-    TransformHierarchyChangeDispatch::Get().SetSystemInterested(GetTransform().GetTransformAccess(), s_ParentSystem,
-                                                                true);
 }
 
 void Tilemap::RemoveFromManager()
 {
-    TransformHierarchyChangeDispatch::Get().SetSystemInterested(GetTransform().GetTransformAccess(), s_ParentSystem,
-                                                                false);
     GetBehaviourManager().RemoveBehaviour(m_UpdateNode);
     m_AnimatedRegions.clear_dealloc();
 }

@@ -99,8 +99,9 @@ private:
     ScriptingObjectPtr m_Outer = nullptr;
 };
 
-/// Returns false if there is no method, or if it has thrown an exception, which is logged.
-bool Invoke(ScriptingInvocation& invocation, const Object& context, const char* failure)
+/// Returns false if there is no method, or if it has thrown an exception, which is logged with the context's ID: the
+/// script may have destroyed the context.
+bool Invoke(ScriptingInvocation& invocation, int32_t context, const char* failure)
 {
     if (!invocation.method)
         return false;
@@ -108,7 +109,7 @@ bool Invoke(ScriptingInvocation& invocation, const Object& context, const char* 
     invocation.logExceptions = false;
     invocation.Invoke(&exception);
     if (exception)
-        LogScriptingException(exception, context.GetInstanceID(), core::Format("%s: ", failure));
+        LogScriptingException(exception, context, core::Format("%s: ", failure));
     return !exception;
 }
 
@@ -154,7 +155,7 @@ bool TilemapScripting::RefreshTile(Tilemap& tilemap, const int3_storage& cell, P
     ScriptingInvocation invocation(tile.object, "RefreshTile");
     invocation.AddStruct(&position);
     invocation.AddObject(bound.Get());
-    return Invoke(invocation, *tile.asset, "Error running RefreshTile for previous Tile");
+    return Invoke(invocation, Object::PointerToID(tile.asset), "Error running RefreshTile for previous Tile");
 }
 
 bool TilemapScripting::FindAllRefreshPositions(Tilemap& tilemap, std::span<const TileAssetChange> changes)
@@ -174,7 +175,7 @@ bool TilemapScripting::FindAllRefreshPositions(Tilemap& tilemap, std::span<const
     invocation.AddIntPtr(oldAssets.data());
     invocation.AddIntPtr(newAssets.data());
     invocation.AddIntPtr(cells.data());
-    return Invoke(invocation, tilemap, "Error running GetAllRefreshPositions for new Tilemap");
+    return Invoke(invocation, tilemap.GetInstanceID(), "Error running GetAllRefreshPositions for new Tilemap");
 }
 
 bool TilemapScripting::GetTileData(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset, TileDataNative& data)
@@ -187,7 +188,7 @@ bool TilemapScripting::GetTileData(Tilemap& tilemap, const int3_storage& cell, P
     invocation.AddStruct(&position);
     invocation.AddObject(bound.Get());
     invocation.AddStruct(&filled);
-    if (!Invoke(invocation, *tile.asset, "Error running GetTileData for new Tile"))
+    if (!Invoke(invocation, Object::PointerToID(tile.asset), "Error running GetTileData for new Tile"))
         return false;
     data = filled;
     return true;
@@ -205,7 +206,7 @@ bool TilemapScripting::GetAllTileData(Tilemap& tilemap, const dynamic_array<int3
     invocation.AddIntPtr(const_cast<PPtr<Object>*>(assets.data()));
     invocation.AddIntPtr(const_cast<int3_storage*>(cells.data()));
     invocation.AddIntPtr(data.data());
-    return Invoke(invocation, tilemap, "Error running GetTileData for new Tile");
+    return Invoke(invocation, tilemap.GetInstanceID(), "Error running GetTileData for new Tile");
 }
 
 bool TilemapScripting::GetTileAnimationData(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset,
@@ -230,7 +231,8 @@ bool TilemapScripting::GetTileAnimationData(Tilemap& tilemap, const int3_storage
     invocation.AddObject(bound.Get());
     invocation.AddStruct(&managed);
     invocation.AddStruct(&hasAnimation);
-    if (!Invoke(invocation, *tile.asset, "Error running GetTileAnimationDataRef for new Tile") || !hasAnimation)
+    if (!Invoke(invocation, Object::PointerToID(tile.asset), "Error running GetTileAnimationDataRef for new Tile") ||
+        !hasAnimation)
         return false;
     animation = {.speed = managed.speed, .timeOffset = managed.timeOffset, .flags = managed.flags};
     for (uint32_t i = 0; i < GetScriptingArrayLength(managed.sprites); ++i)
@@ -251,7 +253,7 @@ void TilemapScripting::StartUp(Tilemap& tilemap, const int3_storage& cell, PPtr<
     invocation.AddObject(bound.Get());
     invocation.AddObject(GetOrCreateScriptingWrapper(instance));
     invocation.AddStruct(&hasStarted);
-    Invoke(invocation, *tile.asset, "Error running StartUp for Tile.");
+    Invoke(invocation, Object::PointerToID(tile.asset), "Error running StartUp for Tile.");
 }
 
 // --- Renderers ---
@@ -316,7 +318,8 @@ bool TilemapScripting::SendSyncTiles(Tilemap& tilemap, const CellSet& cells, boo
     SyncTileCallbackSettings settings;
     ScriptingInvocation getSettings(wrapper, GetClasses().getSyncTileCallbackSettings);
     getSettings.AddStruct(&settings);
-    if (!wrapper || !Invoke(getSettings, tilemap, "Error getting SyncTileCallback status for Tilemap.") ||
+    if (!wrapper ||
+        !Invoke(getSettings, tilemap.GetInstanceID(), "Error getting SyncTileCallback status for Tilemap.") ||
         !(settings.hasSyncTileCallback || settings.hasPositionsChangedCallback))
         return true;
     if (settings.isBufferSyncTile && !deliversNow)
@@ -325,7 +328,7 @@ bool TilemapScripting::SendSyncTiles(Tilemap& tilemap, const CellSet& cells, boo
     {
         ScriptingInvocation invocation(wrapper, GetClasses().doSyncTileCallback);
         invocation.AddArray(CreateSyncTileArray(tilemap, cells));
-        Invoke(invocation, tilemap, "Error doing SyncTileCallback for Tilemap.");
+        Invoke(invocation, tilemap.GetInstanceID(), "Error doing SyncTileCallback for Tilemap.");
     }
     if (settings.hasPositionsChangedCallback && !cells.empty())
     {
@@ -335,7 +338,7 @@ bool TilemapScripting::SendSyncTiles(Tilemap& tilemap, const CellSet& cells, boo
         ScriptingInvocation invocation(wrapper, GetClasses().doPositionsChangedCallback);
         invocation.AddInt(int32_t(positions.size()));
         invocation.AddIntPtr(positions.data());
-        Invoke(invocation, tilemap, "Error doing PositionsChangedCallback for Tilemap.");
+        Invoke(invocation, tilemap.GetInstanceID(), "Error doing PositionsChangedCallback for Tilemap.");
     }
     return true;
 }

@@ -60,10 +60,10 @@ void Write(uint8_t*& out, const T& value)
 Float4 MoveToGrid(Float4 place, float linesPerUnit)
 {
     constexpr float kRounding = 1.0F / (1 << 21); // some units in the last place, from the stored position on
-    constexpr float kWhole = 3 << 22;             // leaves no digits behind the point
-    const Float4 line = (place * linesPerUnit + kWhole - kWhole) * (1 / linesPerUnit);
-    const Float4 distance = line - place, most = place * kRounding;
-    return distance * distance <= most * most ? line : place;
+    constexpr float kWhole = 1 << 23;             // takes the digits behind the point from positive numbers
+    const Float4 size = Abs(place);
+    const Float4 line = (size * linesPerUnit + kWhole - kWhole) * (1 / linesPerUnit);
+    return Abs(line - size) <= size * kRounding ? Float4(Int4(line) | SignBits(place)) : place;
 }
 
 template <bool kNormal, bool kTangent, bool kMakes>
@@ -71,6 +71,7 @@ void Run(uint8_t* out, const Transform& transform, uint32_t count, const BatchVe
 {
     const Float4 x = LoadFloat4(transform.matrix.m_Data), y = LoadFloat4(transform.matrix.m_Data + 4),
                  z = LoadFloat4(transform.matrix.m_Data + 8), w = LoadFloat4(transform.matrix.m_Data + 12);
+    const Float4 origin = {source.gridOrigin[0], source.gridOrigin[1], 0, 0};
     const uint32_t flags = kMakes ? transform.flags : 0;
     const bool hasNormal = kNormal || transform.flags & kBatchSkipsNormal;
     const size_t tangentOffset = sizeof(Vector3f) + (hasNormal ? kNormalSize : 0);
@@ -81,7 +82,8 @@ void Run(uint8_t* out, const Transform& transform, uint32_t count, const BatchVe
     {
         const auto position = Read<Vector3f>(vertex);
         const Float4 moved = x * position.x + y * position.y + z * position.z + w;
-        const Float4 placed = source.gridLinesPerUnit > 0 ? MoveToGrid(moved, source.gridLinesPerUnit) : moved;
+        const Float4 placed =
+            source.gridLinesPerUnit > 0 ? MoveToGrid(moved + origin, source.gridLinesPerUnit) - origin : moved;
         Write(out, Vector3f(placed[0], placed[1], moved[2]));
         if constexpr (kNormal)
             Write(out, transform.normalMatrix.MultiplyVector3(Read<Vector3f>(vertex + sizeof(Vector3f))));

@@ -35,6 +35,7 @@ struct BatchVertexSource
     /// Not 0: corners that lie on this grid in x and y, up to rounding, lie exactly there. Then those of neighbours are
     /// the same, and the background doesn't flash between them.
     float gridLinesPerUnit = 0;
+    float gridOrigin[2] = {0, 0}; ///< added to the vertices on the way to the grid: their shader will do so
 };
 
 uint32_t GetBatchVertexSize(uint32_t flags, uint32_t restSize);

@@ -126,6 +126,7 @@ TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
         manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
         body.GetTransform().SetRotation(EulerToQuaternion({0, 0, 1}));
         change(body);
+        EXPECT_EQ(body.GetTransform().GetPosition().x, body.GetPosition().x) << "in slow motion, no step follows soon";
         Step();
         EXPECT_NEAR(body.GetRotation(), 1 * kRadiansToDegrees, 0.001F) << "a script has just turned it";
         return body.GetPosition().x - body.GetTransform().GetPosition().x;
@@ -551,6 +552,15 @@ TEST_F(Physics2DTest, BodiesAreWhereScriptsHaveLastPutThem)
              transform.GetGameObject().SetActive(true);
          },
          {5, 3}},
+        {"it is off for a moment, once turned",
+         [](Rigidbody2D& body, Transform& transform, Transform&)
+         {
+             body.SetPosition({5, 3});
+             transform.SetRotation(EulerToQuaternion({0, 0, 30 * kDegreesToRadians}));
+             transform.GetGameObject().SetActive(false);
+             transform.GetGameObject().SetActive(true);
+         },
+         {5, 3}},
         {"its transform is placed later",
          [](Rigidbody2D& body, Transform& transform, Transform&) {
              place(body), transform.SetPosition({9, 0, 0});
@@ -713,6 +723,17 @@ TEST_F(Physics2DTest, HiddenBombsComeBackWhereTheyLay)
     bomb.SetBodyType(kDynamicRigidbody);
     bomb.GetGameObject().SetActive(true);
     EXPECT_EQ(bomb.GetPosition().x, place.GetPosition().x);
+
+    // The next one is put into a cannon.
+    bomb.SetBodyType(kKinematicRigidbody);
+    place.SetParent(MakeRunner().GetGameObject().GetTransform());
+    for (int i = 0; i < 10; ++i)
+        RunPhysicsFrame();
+    place.SetParent(nullptr);
+    place.SetPosition({50, 0, 0});
+    bomb.SetBodyType(kDynamicRigidbody);
+    Step();
+    EXPECT_EQ(bomb.GetPosition().x, 50);
 }
 
 TEST_F(Physics2DTest, WheelsCountTheirTurnsWhileScriptsMoveTheirWagon)

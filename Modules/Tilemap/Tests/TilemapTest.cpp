@@ -69,6 +69,24 @@ TEST_F(TilemapTest, AnimatedTilesKeepStepAfterDays)
     }
 }
 
+/// As rooms do that wait in a pool, and layers that are switched off.
+TEST_F(TilemapTest, MapsFindTheirGridWhileTheyRest)
+{
+    auto& map = Add<Tilemap>(MakeGameObject("map", Vector3f::kZero));
+    const auto moveToNewGrid = [&]
+    {
+        const auto& grid = Add<Grid>(MakeGameObject("grid", Vector3f::kZero));
+        map.GetTransform().SetParent(&grid.GetTransform());
+        EXPECT_EQ(map.GetGrid(), &grid);
+    };
+    moveToNewGrid();
+    map.SetEnabled(false);
+    moveToNewGrid();
+    map.SetEnabled(true);
+    map.GetGameObject().SetActive(false);
+    moveToNewGrid();
+}
+
 /// Tiles that use each value, counted anew.
 template <class T, class Index>
 static void ExpectRightCounts(const TileStorage& tiles, const SharedTileValues<T, Index>& values, Index Tile::*index)

@@ -78,7 +78,7 @@ Rectf GUIAlignRectToDevicePixel(const Rectf& rect)
     {
         constexpr float kThickest = 3; // pixels
         const Vector3f unit = s_GUIToClip.GetAxis(axis);
-        return size * std::hypot(unit.x * s_ScreenSize.x, unit.y * s_ScreenSize.y) / 2 < kThickest;
+        return std::abs(size) * std::hypot(unit.x * s_ScreenSize.x, unit.y * s_ScreenSize.y) / 2 < kThickest;
     };
     Rectf aligned = GUIMoveRectToDevicePixel(rect);
     const Vector2f end = GUIAlignToDevicePixel(Vector2f(rect.GetRight(), rect.GetBottom()));

@@ -46,24 +46,24 @@ TEST(BatchVertices, MoveMirrorAndGetWhatTheyLack)
     EXPECT_EQ(Transform(kMakesBoth | kBatchFacesBackward | kBatchFlipsX, 0), (Floats{-1, 2, 3, 0, 0, -1, -1, 0, 0, 1}));
 }
 
-/// As floors of single sprites, 48 pixels wide, at 100 pixels a unit.
+/// As floors of single sprites, 64 pixels wide, at 100 pixels a unit.
 TEST(BatchVertices, NeighboursHaveTheSameCorners)
 {
-    constexpr float kHalf = 0.24F, kCorners[2][3] = {{-kHalf, 0, 0}, {kHalf, 0, 0}};
+    constexpr float kHalf = 0.32F, kCorners[2][3] = {{-kHalf, 0, 0}, {kHalf, 0, 0}};
     for (const float gridLinesPerUnit : {0.0F, 800.0F})
     {
         int gapCount = 0;
         float end = 0;
-        for (int i = 0; i < 2000; ++i)
+        for (int i = -10000; i < 10000; ++i)
         {
             Matrix4x4f matrix;
-            matrix.SetTranslate(Vector3f(float(0.48 * i), 0, 0));
+            matrix.SetTranslate(Vector3f(float(0.64 * i), 0, 0));
             Vector3f out[2];
             TransformBatchVertices(
                 out, matrix, 2,
                 {.positions = kCorners, .positionStride = sizeof(kCorners[0]), .gridLinesPerUnit = gridLinesPerUnit}, 0,
                 {});
-            gapCount += i > 0 && out[0].x != end;
+            gapCount += i > -10000 && out[0].x != end;
             end = out[1].x;
         }
         EXPECT_EQ(gapCount > 0, gridLinesPerUnit == 0);

@@ -100,7 +100,9 @@ struct DrawnSprite
     Matrix4x4f worldMatrix;
 };
 
-void WriteVertices(void* out, const DrawnSprite& sprite, const SpriteVertexLayout& layout)
+/// `shaderMatrix` is what the shader will do to them.
+void WriteVertices(void* out, const DrawnSprite& sprite, const SpriteVertexLayout& layout,
+                   const Matrix4x4f& shaderMatrix = Matrix4x4f::identity)
 {
     const VertexData& vertices = sprite.geometry->vertices;
     const Matrix4x4f& matrix = sprite.worldMatrix;
@@ -114,7 +116,12 @@ void WriteVertices(void* out, const DrawnSprite& sprite, const SpriteVertexLayou
         source.restSize = layout.copiedSize;
     }
     constexpr float kGridLinesPerPixel = 8; // makers also scale them by a half or a quarter
-    source.gridLinesPerUnit = sprite.pixelsPerUnit * kGridLinesPerPixel;
+    if (shaderMatrix.GetAxis(0) == Vector3f::kXAxis && shaderMatrix.GetAxis(1) == Vector3f::kYAxis) // else it rounds
+    {
+        source.gridLinesPerUnit = sprite.pixelsPerUnit * kGridLinesPerPixel;
+        source.gridOrigin[0] = shaderMatrix.Get(0, 3);
+        source.gridOrigin[1] = shaderMatrix.Get(1, 3);
+    }
     uint32_t flags = layout.flags;
     const auto set = [&](bool isSet, uint32_t flag) { flags |= isSet ? flag : 0; };
     set(vertices.HasChannel(kChannelNormal), kBatchSkipsNormal);
@@ -341,7 +348,7 @@ void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels)
         return;
     const DrawnSprite sprite(draw, Matrix4x4f::identity);
     WriteIndices(static_cast<uint16_t*>(chunk.indices), sprite, 0);
-    WriteVertices(chunk.vertices, sprite, layout);
+    WriteVertices(chunk.vertices, sprite, layout, device.GetWorldMatrix());
     vbo.ReleaseChunk(vertexCount, indexCount);
     vbo.DrawChunk(layout.declaration, layout.usesDefaultStream);
 }

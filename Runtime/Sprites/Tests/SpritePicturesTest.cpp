@@ -121,14 +121,16 @@ TEST_F(SpritePicturesTest, NothingShowsOfWhatLiesBesideThemInTheTexture)
 TEST_F(SpritePicturesTest, FloorsOfSpritesHaveNoGaps)
 {
     constexpr float kWidth = 0.48F;
-    Sprite& plank =
-        AddSprite({.texture = &AddTexture(48, std::string(48, 'w')), .rect = Rectf(0, 0, 48, 1), .pixelsToUnits = 100});
+    Sprite* planks[2]; // of two textures: they aren't drawn together
+    for (Sprite*& plank : planks)
+        plank = &AddSprite(
+            {.texture = &AddTexture(48, std::string(48, 'w')), .rect = Rectf(0, 0, 48, 1), .pixelsToUnits = 100});
     camera->SetOrthographicSize(0.0003F);
     for (const SpriteDrawMode mode : {kSpriteDrawSimple, kSpriteDrawTiled})
         for (int i = 0; i < 20; ++i)
         {
             const float x = 300 + kWidth * float(i), y = float(mode);
-            SpriteRenderer& renderer = Show(plank, {x, y});
+            SpriteRenderer& renderer = Show(*planks[i / 3 % 2], {x, y});
             renderer.SetDrawMode(mode);
             if (mode == kSpriteDrawTiled)
                 renderer.SetSize({kWidth, 0.01F});

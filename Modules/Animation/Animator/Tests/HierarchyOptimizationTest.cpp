@@ -185,6 +185,23 @@ TEST_F(HierarchyOptimizationTest, MeshesLearnTheNamesOfTheirBones)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(HierarchyOptimizationTest, ClothesFollowWhoeverWearsThem)
+{
+    GameObject& other = MakePuppet("other");
+    other.GetTransform()->SetPosition(Vector3f(9, 0, 0));
+    Transform* clothes[2];
+    for (GameObject* puppet : {&optimized, &other})
+    {
+        OptimizeTransformHierarchy(*puppet, {});
+        clothes[puppet == &other] = FindRelativeTransformWithPath(*puppet->GetTransform(), "body");
+    }
+    ExpectSamePictures("hand/sword");
+    GetCorners(other);
+    clothes[0]->SetParent(other.GetTransform(), Transform::kKeepLocalPose);
+    clothes[1]->SetParent(optimized.GetTransform(), Transform::kKeepLocalPose);
+    ExpectSamePictures("hand/sword");
+}
+
 TEST_F(HierarchyOptimizationTest, FiguresMayGoWhileTheirTransformsComeBack)
 {
     RunFrame();

@@ -94,7 +94,9 @@ TEST_F(GUITextureTest, ImagesSideBySideTouch)
         for (float x = 0; x < 40; x += 5.5F)
         {
             const Rectf image(x, x, 5.5F, 5.5F), next(x + 5.5F, x + 5.5F, 5.5F, 5.5F);
+            const Rectf mirrored(image.GetRight(), image.GetBottom(), -5.5F, -5.5F);
             EXPECT_NEAR(GUIAlignRectToDevicePixel(image).GetRight(), GUIAlignRectToDevicePixel(next).x, 1e-4F);
+            EXPECT_NEAR(GUIAlignRectToDevicePixel(image).x, GUIAlignRectToDevicePixel(mirrored).GetRight(), 1e-4F);
             sizes.insert(std::lround(GUIMoveRectToDevicePixel(image).width * scale));
             lineWidths.insert(std::lround(GUIAlignRectToDevicePixel(Rectf(x, 0, 1, 9)).width * scale));
         }

@@ -7,18 +7,20 @@
 
 bool SkeletonBones::Bind(const GameObject& gameObject, const Mesh& mesh)
 {
-    if (m_Animator)
+    const AnimationModuleInterface* animation = GetAnimationModuleInterface();
+    Component* const animator = animation ? animation->FindAnimator(gameObject) : nullptr;
+    if (m_Animator && m_Animator == animator)
         return !m_Nodes.empty();
+    Clear(); // clothes may change hands
     const dynamic_array<uint32_t>& names = mesh.GetBoneNameHashes();
     if (names.size() != mesh.GetSharedMeshData().bindPoses.size())
     {
         LogErrorObject(gameObject.GetInstanceID(), "Bones do not match bindpose.");
         return false;
     }
-    const AnimationModuleInterface* animation = GetAnimationModuleInterface();
-    m_Animator = animation ? animation->FindAnimator(gameObject) : nullptr;
-    if (!m_Animator)
+    if (!animator)
         return false;
+    m_Animator = animator;
     m_Animator->AddEvent(&OnAnimatorEvent, this);
     m_Nodes.resize(names.size(), 0);
     if (!animation->GetSkeletonBoneIndices(*m_Animator, names.data(), names.size(), m_Nodes.data()))

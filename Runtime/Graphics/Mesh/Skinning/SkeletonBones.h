@@ -24,8 +24,8 @@ public:
     SkeletonBones(const SkeletonBones&) = delete;
     ~SkeletonBones() { Clear(); }
 
-    /// Returns false when there is no such animator, or when it lacks any of the bones. Asked again, it answers at
-    /// once, until the animator has changed.
+    /// Returns false when there is no such animator, or when it lacks any of the bones. To be asked in each frame: it
+    /// looks for the bones only when the animator is another one, or has changed.
     bool Bind(const GameObject& gameObject, const Mesh& mesh);
     void Clear();
 
