@@ -271,6 +271,19 @@ TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
         EXPECT_NEAR(wagon.GetPosition().x - cart->GetPosition().x, 2, 0.001F);
 }
 
+/// A hand picks up a sword, which a script has turned for it.
+TEST_F(Joint2DTest, HoldsNewThingsAsTheyWereTurned)
+{
+    Rigidbody2D &hand = MakeBody({}), &sword = MakeBody({5, -3, 0});
+    hand.SetBodyType(kKinematicRigidbody);
+    Step();
+    sword.GetTransform().SetPosition({0.5F, 0, 0});
+    sword.GetTransform().SetRotation(WithAngle2D(Quaternionf::kIdentity, 1));
+    Join<FixedJoint2D>(sword, &hand);
+    Step(50);
+    EXPECT_NEAR(sword.GetRotation(), kRadiansToDegrees, 0.5F);
+}
+
 /// Somebody aims, with a rope on his belt.
 TEST_F(Joint2DTest, WhomScriptsTurnGoesOnAsFast)
 {
