@@ -229,9 +229,8 @@ private:
     /// Whether the transform is where it is shown between two steps, and no script has moved that.
     bool IsSeenOnItsWay() const;
     void ShowCurrentPose();
-    /// Called when a script has moved the transform of what the body is on: its way moves, too, and turns, unless that
-    /// was scaled.
-    void GoAlong(const Pose2D& seen, bool hasScaled);
+    /// Called when a script has moved the transform of what the body is on: its way moves, too.
+    void GoAlong(const Pose2D& seen);
     /// Called when a script has moved the body's own transform. The body is there, but an interpolated one that was
     /// only turned, or pushed along one axis, goes on along the other.
     void GoTo(const Pose2D& seen, bool hasMoved, bool hasTurned);

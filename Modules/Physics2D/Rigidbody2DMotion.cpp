@@ -287,14 +287,15 @@ static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to, bool isWay
     pose.rotation = turn * pose.rotation;
 }
 
-void Rigidbody2D::GoAlong(const Pose2D& seen, bool hasScaled)
+void Rigidbody2D::GoAlong(const Pose2D& seen)
 {
+    const bool isWayTurned = m_BodyType == kKinematicRigidbody; // others fly on as fast, and the same way
     MovementState2D& state = m_MovementState;
     Pose2D target = {state.shown.position};
     if (state.targetPosition)
         target.position = {state.targetPosition->x, state.targetPosition->y, state.shown.position.z};
     for (Pose2D* pose : {&state.previous, &state.current, &target})
-        Carry(*pose, state.shown, seen, !hasScaled); // who looks back by a scale of -1 runs on the same way
+        Carry(*pose, state.shown, seen, isWayTurned);
     if (state.targetPosition)
         state.targetPosition = ToVector2(target.position);
     if (state.targetAngle)
@@ -389,7 +390,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     else if (hasMovedItself)
         GoTo(pose, hasMoved, hasTurned);
     else
-        GoAlong(pose, hasScaled);
+        GoAlong(pose);
     state.shown = pose;
     const float before = GetAngle();
     float angle = hasTurned ? GetAngle2D(state.current.rotation) : before;

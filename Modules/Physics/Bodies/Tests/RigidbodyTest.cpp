@@ -780,6 +780,27 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
         }
 }
 
+/// A runner turns round, and what flies along beside him as his child turns with him.
+TEST_F(RigidbodyTest, WhatTurnsWithAnotherFliesOnTheSameWay)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.015F);
+    Rigidbody &runner = MakeBody(), &bird = MakeBody({1, 2, 0});
+    bird.GetTransform().SetParent(&runner.GetTransform());
+    for (Rigidbody* body : {&runner, &bird})
+    {
+        body->SetInterpolation(kInterpolate);
+        body->SetVelocity({8, 0, 0});
+    }
+    for (int i = 0; i < 20; ++i)
+    {
+        RunPhysicsFrame();
+        ExpectNear(bird.GetTransform().GetPosition() - runner.GetTransform().GetPosition(),
+                   {i % 4 < 2 ? 1.0F : -1.0F, 2, 0});
+        if (i % 2 == 1)
+            runner.GetTransform().SetRotation(EulerToQuaternion({0, i % 4 == 1 ? 3.1415927F : 0, 0}));
+    }
+}
+
 TEST_F(RigidbodyTest, DoorsShutWhileTheCarDrives)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);

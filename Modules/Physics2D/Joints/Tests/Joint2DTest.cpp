@@ -363,7 +363,7 @@ TEST_F(Joint2DTest, WhatSwingsKeepsItsMeasuresWhileItIsInterpolated)
     EXPECT_NEAR(string.GetSettings().distance, 1, 1e-3F);
 }
 
-/// The way on which interpolated bodies are seen goes on while he looks back.
+/// The way on which interpolated bodies are seen goes on while he looks back, by a scale of -1 or a turn.
 TEST_F(Joint2DTest, RunnersDontShakeTheirArmsWhenTheyLookBack)
 {
     GetTimeManager().SetCaptureDeltaTime(0.015F);
@@ -376,16 +376,17 @@ TEST_F(Joint2DTest, RunnersDontShakeTheirArmsWhenTheyLookBack)
         body->SetGravityScale(0);
         body->SetVelocity({8, 0});
     }
-    GetPhysics2DManager()->SyncTransforms();
     Join<FixedJoint2D>(arm, &runner);
-    for (int i = 0; i < 20; ++i)
+    for (int i = 0; i < 40; ++i)
     {
         RunPhysicsFrame();
-        const float side = i % 4 < 2 ? 1 : -1;
         const Vector3f shoulder = arm.GetTransform().GetPosition() - runner.GetTransform().GetPosition();
-        EXPECT_LT(Magnitude(shoulder - Vector3f(0.5F * side, 0.3F, 0)), 0.01F);
-        if (i % 2 == 1)
-            runner.GetTransform().SetLocalScale({-side, 1, 1});
+        EXPECT_LT(Magnitude(shoulder - Vector3f(i % 4 < 2 ? 0.5F : -0.5F, 0.3F, 0)), 0.01F);
+        const bool looksBack = i % 4 == 1;
+        if (i % 2 == 1 && i < 20)
+            runner.GetTransform().SetLocalScale({looksBack ? -1.0F : 1.0F, 1, 1});
+        else if (i % 2 == 1)
+            runner.GetTransform().SetRotation(EulerToQuaternion({0, looksBack ? kPi : 0, 0}));
     }
 }
 
