@@ -396,7 +396,10 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
         collider->RecreateShapes();
     m_Body->SetType(GetSolverType());
     if (IsStatic())
+    {
+        ShowCurrentPose();
         ResetPoses();
+    }
     CancelMoves();
     RecalculateContacts();
     UpdateParentBody();
@@ -544,6 +547,7 @@ void Rigidbody2D::SetInterpolation(RigidbodyInterpolation2D interpolation)
         return;
     m_Interpolate = interpolation;
     ReportObjectChanged(this);
+    ShowCurrentPose();
     ResetPoses();
 }
 

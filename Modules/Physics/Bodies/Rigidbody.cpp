@@ -213,6 +213,8 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void Rigidbody::Deactivate(DeactivateOperation operation)
 {
+    if (m_TransformState == kTransformIsBehind && m_InScene && operation != kWillDestroyGameObjectDeactivate)
+        ShowAt(GetSettledPose(), GetPhysicsSystemMask());
     SetBodyNotifications(*this, false);
     m_ParentBody = nullptr;
     if (m_PhysicsScene)
@@ -221,8 +223,6 @@ void Rigidbody::Deactivate(DeactivateOperation operation)
         return; // the bodies and joints below go, too
     if (const InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isAway && FollowsTransform())
         EndWay(); // or else the transform would stay where it is only shown
-    if (m_TransformState == kTransformIsBehind && m_InScene && IsShownAt(GetTransform().GetPosition()))
-        ShowAt(m_Actor->getGlobalPose(), GetPhysicsSystemMask());
     RememberPlaces(m_ConnectedJoints);
     UpdateParentOfDescendants(this);
     Create(false);

@@ -466,8 +466,13 @@ void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 void Rigidbody::SetInterpolation(uint8_t interpolation)
 {
     const InterpolationEntry* entry = GetInterpolationEntry();
-    if (interpolation == kDontInterpolate && entry && entry->isAway && FollowsTransform())
-        EndWay(); // or else the transform would stay where it is only shown
+    if (interpolation == kDontInterpolate && entry && (entry->isAway || GetEntryOnItsWay()))
+    {
+        SyncTransforms(); // what scripts have done to the transform counts from where it is shown
+        EndWay();         // or else it would stay there
+        if (m_TransformState == kTransformIsBehind)
+            m_TransformState = kTransformMoves;
+    }
     m_Interpolate = interpolation;
     UpdateInterpolationRegistration();
 }

@@ -126,6 +126,7 @@ TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
         manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
         body.GetTransform().SetRotation(EulerToQuaternion({0, 0, 1}));
         change(body);
+        EXPECT_EQ(body.GetTransform().GetPosition().x, body.GetPosition().x) << "in slow motion, no step follows soon";
         Step();
         EXPECT_NEAR(body.GetRotation(), 1 * kRadiansToDegrees, 0.001F) << "a script has just turned it";
         return body.GetPosition().x - body.GetTransform().GetPosition().x;

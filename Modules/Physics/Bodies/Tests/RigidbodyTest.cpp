@@ -1043,6 +1043,43 @@ TEST_F(RigidbodyTest, BodiesAreWhereScriptsHaveLastPutThem)
             }
 }
 
+TEST_F(RigidbodyTest, BodiesAreHeldWhereBothBodyAndTransformWerePut)
+{
+    const Vector3f place(5, 3, 0);
+    const Quaternionf turn = EulerToQuaternion({0, 0, 0.5F});
+    for (const bool isFrozen : {false, true}) // or switched off
+        for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate})
+        {
+            SCOPED_TRACE(std::string(isFrozen ? "frozen" : "off") + (interpolation ? ", interpolated" : ""));
+            Rigidbody& body = MakeBody();
+            Transform& transform = body.GetTransform();
+            body.SetInterpolation(interpolation);
+            Step();
+            transform.SetRotation(turn);
+            body.SetPosition(place);
+            if (isFrozen)
+                body.SetConstraints(kFreezePosition);
+            else
+                body.GetGameObject().SetActive(false);
+            Step();
+            EXPECT_EQ(transform.GetPosition(), place);
+            EXPECT_GT(std::abs(Dot(transform.GetRotation(), turn)), 0.99999F);
+        }
+}
+
+TEST_F(RigidbodyTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    Rigidbody& body = MakeBody();
+    body.SetInterpolation(kInterpolate);
+    body.SetVelocity({10, 0, 0});
+    for (int i = 0; i < 10; ++i)
+        RunPhysicsFrame();
+    EXPECT_LT(body.GetTransform().GetPosition().x, body.GetPosition().x - 0.01F);
+    body.SetInterpolation(kDontInterpolate);
+    EXPECT_EQ(body.GetTransform().GetPosition(), body.GetPosition()) << "in slow motion, no step follows soon";
+}
+
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
