@@ -1101,6 +1101,23 @@ TEST_F(RigidbodyTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
     EXPECT_EQ(body.GetTransform().GetPosition(), body.GetPosition()) << "in slow motion, no step follows soon";
 }
 
+/// Those who are kinematic go with it, as they do in a step.
+TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAPlacedShipLosesItsBody)
+{
+    for (const bool isKinematic : {false, true})
+    {
+        Rigidbody &ship = MakeBody(), &sailor = MakeBody();
+        sailor.GetTransform().SetParent(&ship.GetTransform());
+        sailor.SetIsKinematic(isKinematic);
+        Step(2);
+        ship.SetPosition({5, 0, 0});
+        DestroyObjectImmediate(&ship);
+        Step(2);
+        EXPECT_EQ(sailor.GetTransform().GetPosition().x, isKinematic ? 5 : 0);
+        EXPECT_EQ(sailor.GetPosition().x, isKinematic ? 5 : 0);
+    }
+}
+
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
