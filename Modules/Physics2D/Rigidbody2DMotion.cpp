@@ -300,6 +300,7 @@ void Rigidbody2D::GoAlong(const Pose2D& seen)
         state.targetPosition = ToVector2(target.position);
     if (state.targetAngle)
         *state.targetAngle += GetAngle2D(target.rotation);
+    state.isPlaced |= !IsInterpolatedNow(state); // others have a way of their own
 }
 
 void Rigidbody2D::GoTo(const Pose2D& seen, bool hasMoved, bool hasTurned)

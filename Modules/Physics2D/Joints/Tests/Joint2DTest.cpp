@@ -252,15 +252,18 @@ TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
     Rigidbody2D& wagon = MakeBody({});
     wagon.SetInterpolation(kInterpolate2D);
     wagon.SetVelocity({20, 0});
-    Rigidbody2D& spare = MakeBody({0, 9, 0});
+    Rigidbody2D &spare = MakeBody({0, 9, 0}), &held = MakeBody({0, 8, 0});
+    Transform& hand = *MakeGameObject("Hand", {0, 8, 0}).GetTransform();
+    held.GetTransform().SetParent(&hand);
     Step(3);
     GetTimeManager().Update(0);
     GetPhysics2DManager()->InterpolatePoses(*wagon.GetPhysicsScene());
     const Vector3f place = wagon.GetTransform().GetPosition() - Vector3f(2, 0, 0);
     spare.GetTransform().SetPosition(place);
+    hand.SetPosition(place);
     Rigidbody2D& exact = MakeBody({0, 7, 0});
     exact.SetPosition(wagon.GetPosition() - Vector2f(2, 0)); // which is not where one sees it
-    Rigidbody2D* const carts[] = {&MakeBody(place), &spare, &exact};
+    Rigidbody2D* const carts[] = {&MakeBody(place), &spare, &held, &exact};
     for (Rigidbody2D* cart : carts)
     {
         cart->SetVelocity(wagon.GetVelocity());
