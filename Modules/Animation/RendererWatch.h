@@ -7,7 +7,7 @@ class Renderer;
 class Transform;
 
 /// The renderers on a game object and below it, for a component that need only move what is seen. Those that are added
-/// later are found when they come into sight, or when none of the others is seen any more.
+/// later are found when they come into sight or are put there in sight, or when none of the others is seen any more.
 class RendererWatch
 {
 public:

@@ -17,6 +17,7 @@ void ParticleSystem::RefreshRendererInfo()
     m_State.renderer = {.exists = true,
                         .stretches = settings.renderMode == ParticleRenderMode::kStretch,
                         .drawsMeshes = settings.renderMode == ParticleRenderMode::kMesh,
+                        .isFreeform = settings.freeformStretching,
                         .velocityScale = settings.velocityScale,
                         .lengthScale = settings.lengthScale,
                         .pivot = settings.pivot,
@@ -122,12 +123,50 @@ float GetHighest(const dynamic_array<float>& values, size_t count)
         highest = Max(LoadFloat4(&values[i]), highest);
     return std::max({highest[0], highest[1], highest[2], highest[3]});
 }
+
+/// Of particles that the settings allow, and of those that are there.
+float GetLargestSize(const ParticleSystemModules& modules, const ParticleSystemRuntimeState& state,
+                     const ParticleBuffer& particles)
+{
+    const ParticleRendererInfo& renderer = state.renderer;
+    const bool size3D = particles.size3D;
+
+    Vector3f meshExtent = Vector3f::kOne;
+    if (!renderer.meshBounds.IsEmpty())
+        meshExtent = Max(-renderer.meshBounds.m_Min, renderer.meshBounds.m_Max) * 2;
+    if (!size3D)
+        meshExtent.x = std::max({meshExtent.x, meshExtent.y, meshExtent.z});
+
+    const MinMaxCurve* const startSizes[] = {&modules.initial.startSize, &modules.initial.startSizeY,
+                                             &modules.initial.startSizeZ};
+    const MinMaxCurve* const overLife[] = {&modules.size.curve, &modules.size.y, &modules.size.z};
+    const MinMaxCurve* const bySpeed[] = {&modules.sizeBySpeed.curve, &modules.sizeBySpeed.y, &modules.sizeBySpeed.z};
+    // Some have come with other settings, or grow by noise.
+    const ParticleVectors& present = particles.GetSizes();
+    const dynamic_array<float>* const presentSizes[] = {&present.x, &present.y, &present.z};
+    float size = state.maxParticleSize;
+    for (int i = 0; i < (size3D ? 3 : 1); ++i)
+    {
+        float axis = GetHighest(*startSizes[i]);
+        if (modules.size.enabled)
+            axis *= GetHighest(*overLife[modules.size.separateAxes ? i : 0]);
+        if (modules.sizeBySpeed.enabled)
+            axis *= GetHighest(*bySpeed[modules.sizeBySpeed.separateAxes ? i : 0]);
+        axis = std::max(axis, GetHighest(*presentSizes[i], particles.GetCount()));
+        if (renderer.drawsMeshes)
+            axis *= meshExtent[i];
+        size = std::max(size, axis);
+    }
+    return size;
+}
 } // namespace
 
 MinMaxAABB ParticleSystem::CalculateParticleBounds() const
 {
     const ParticleBuffer& particles = m_Data->particles;
     const ParticleRendererInfo& renderer = m_State.renderer;
+    const dynamic_array<float>& lengths = particles.size3D ? particles.GetSizes().y : particles.GetSizes().x;
+    const float lengthScale = renderer.lengthScale * GetScaleOfSizes();
     Box4 box;
     for (size_t i = 0; i < particles.GetCount(); i += 4)
     {
@@ -140,9 +179,12 @@ MinMaxAABB ParticleSystem::CalculateParticleBounds() const
         const Float4 vy = load(particles.velocity.y) + load(particles.animatedVelocity.y);
         const Float4 vz = load(particles.velocity.z) + load(particles.animatedVelocity.z);
         const Float4 squared = vx * vx + vy * vy + vz * vz;
-        const Float4 length = renderer.lengthScale * load(particles.startSize.x) * ReciprocalSquareRoot(squared);
-        const Float4 tail = renderer.velocityScale + (squared > 1e-30F ? length : Splat(0));
+        const Float4 length = lengthScale * load(lengths) * ReciprocalSquareRoot(squared);
+        const Float4 speed = particles.hasSpeedModifier ? load(particles.speedModifier) : Splat(1);
+        const Float4 tail = renderer.velocityScale * speed + (squared > 1e-30F ? length : Splat(0));
         box.Add(x - vx * tail, y - vy * tail, z - vz * tail);
+        if (renderer.isFreeform)
+            box.Add(x + vx * tail, y + vy * tail, z + vz * tail);
     }
     return box.Get();
 }
@@ -184,7 +226,7 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
             speed += Magnitude(Max(-withinSecond.m_Min, withinSecond.m_Max));
         }
         const float tail = std::abs(m_State.renderer.velocityScale) * speed +
-                           GetHighest(initial.size3D ? initial.startSizeY : initial.startSize) *
+                           GetLargestSize(modules, m_State, m_Data->particles) * GetScaleOfSizes() *
                                std::abs(m_State.renderer.lengthScale);
         box.m_Min = box.m_Min - Vector3f::kOne * tail;
         box.m_Max = box.m_Max + Vector3f::kOne * tail;
@@ -212,47 +254,19 @@ float ParticleSystem::GetSizeMargin() const
 {
     const ParticleSystemModules& modules = m_Data->modules;
     const ParticleRendererInfo& renderer = m_State.renderer;
-    const ParticleBuffer& particles = m_Data->particles;
-    const bool size3D = particles.size3D;
-
-    Vector3f meshExtent = Vector3f::kOne;
-    if (!renderer.meshBounds.IsEmpty())
-        meshExtent = Max(-renderer.meshBounds.m_Min, renderer.meshBounds.m_Max) * 2;
-    if (!size3D)
-        meshExtent.x = std::max({meshExtent.x, meshExtent.y, meshExtent.z});
-
-    const MinMaxCurve* const startSizes[] = {&modules.initial.startSize, &modules.initial.startSizeY,
-                                             &modules.initial.startSizeZ};
-    const MinMaxCurve* const overLife[] = {&modules.size.curve, &modules.size.y, &modules.size.z};
-    const MinMaxCurve* const bySpeed[] = {&modules.sizeBySpeed.curve, &modules.sizeBySpeed.y, &modules.sizeBySpeed.z};
-    // Some have come with other settings, or grow by noise.
-    const ParticleVectors& present = particles.GetSizes();
-    const dynamic_array<float>* const presentSizes[] = {&present.x, &present.y, &present.z};
-    float size = m_State.maxParticleSize;
-    for (int i = 0; i < (size3D ? 3 : 1); ++i)
-    {
-        float axis = GetHighest(*startSizes[i]);
-        if (modules.size.enabled)
-            axis *= GetHighest(*overLife[modules.size.separateAxes ? i : 0]);
-        if (modules.sizeBySpeed.enabled)
-            axis *= GetHighest(*bySpeed[modules.sizeBySpeed.separateAxes ? i : 0]);
-        axis = std::max(axis, GetHighest(*presentSizes[i], particles.GetCount()));
-        if (renderer.drawsMeshes)
-            axis *= meshExtent[i];
-        size = std::max(size, axis);
-    }
+    float size = GetLargestSize(modules, m_State, m_Data->particles);
     const TrailModule& trail = modules.trail;
     const float trailWidth = trail.enabled ? GetHighest(trail.widthOverTrail) * (trail.sizeAffectsWidth ? size : 1) : 0;
     size *= GetScaleOfSizes();
     const Vector3f pivot = renderer.pivot;
-    const float pivotMargin = Magnitude(pivot) * size;
+    const float pivotMargin = Magnitude(pivot) * size * (renderer.stretches ? 2 : 1);
 
     if (modules.lights.enabled)
     {
         const SharedLightData* const light = modules.lights.templateLight.Get();
         size *= std::max(1.0F, (light ? light->GetRange() : 1) * modules.lights.rangeCurve.GetScalar());
     }
-    size *= 0.71F; // half the diagonal
+    size *= renderer.drawsMeshes ? 0.87F : 0.71F; // half the diagonal of a cube, or of a square
     const dynamic_array<ParticleSpriteInfo>& sprites = modules.uv.spriteRenderInfo;
     if (modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites && sprites.size() > 1)
     {
@@ -261,5 +275,5 @@ float ParticleSystem::GetSizeMargin() const
             largest = std::max({largest, sprite.sizeScale.x, sprite.sizeScale.y});
         size *= largest;
     }
-    return std::max(pivotMargin + size, trailWidth * GetScaleOfSizes() * 0.5F);
+    return std::max(pivotMargin + size, trailWidth * GetScaleOfSizes() * 1.5F); // so far do the spikes of bends reach
 }

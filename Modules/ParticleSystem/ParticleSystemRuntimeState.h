@@ -58,6 +58,7 @@ struct ParticleRendererInfo
     bool exists = false;
     bool stretches = false; ///< particles along their way
     bool drawsMeshes = false;
+    bool isFreeform = false; ///< what is stretched reaches ahead, too
     float velocityScale = 0;
     float lengthScale = 0;
     Vector3f pivot = Vector3f::kZero;

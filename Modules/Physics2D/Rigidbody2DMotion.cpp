@@ -279,21 +279,23 @@ void Rigidbody2D::FinishMoves()
 // --- From and to the transform ---
 
 /// Takes the pose along with something else.
-static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to)
+static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to, bool isWayTurned = true)
 {
     const Quaternionf turn = to.rotation * Conjugate(from.rotation);
-    pose.position = to.position + RotateVectorByQuat(turn, pose.position - from.position);
+    const Vector3f way = pose.position - from.position;
+    pose.position = to.position + (isWayTurned ? RotateVectorByQuat(turn, way) : way);
     pose.rotation = turn * pose.rotation;
 }
 
 void Rigidbody2D::GoAlong(const Pose2D& seen)
 {
+    const bool isWayTurned = m_BodyType == kKinematicRigidbody; // others fly on as fast, and the same way
     MovementState2D& state = m_MovementState;
     Pose2D target = {state.shown.position};
     if (state.targetPosition)
         target.position = {state.targetPosition->x, state.targetPosition->y, state.shown.position.z};
     for (Pose2D* pose : {&state.previous, &state.current, &target})
-        Carry(*pose, state.shown, seen);
+        Carry(*pose, state.shown, seen, isWayTurned);
     if (state.targetPosition)
         state.targetPosition = ToVector2(target.position);
     if (state.targetAngle)

@@ -71,7 +71,7 @@ void Run(uint8_t* out, const Transform& transform, uint32_t count, const BatchVe
 {
     const Float4 x = LoadFloat4(transform.matrix.m_Data), y = LoadFloat4(transform.matrix.m_Data + 4),
                  z = LoadFloat4(transform.matrix.m_Data + 8), w = LoadFloat4(transform.matrix.m_Data + 12);
-    const Float4 origin = {source.gridOrigin[0], source.gridOrigin[1], 0, 0};
+    const Float4 origin = {source.gridOrigin.x, source.gridOrigin.y, source.gridOrigin.z, 0};
     const uint32_t flags = kMakes ? transform.flags : 0;
     const bool hasNormal = kNormal || transform.flags & kBatchSkipsNormal;
     const size_t tangentOffset = sizeof(Vector3f) + (hasNormal ? kNormalSize : 0);
@@ -84,7 +84,7 @@ void Run(uint8_t* out, const Transform& transform, uint32_t count, const BatchVe
         const Float4 moved = x * position.x + y * position.y + z * position.z + w;
         const Float4 placed =
             source.gridLinesPerUnit > 0 ? MoveToGrid(moved + origin, source.gridLinesPerUnit) - origin : moved;
-        Write(out, Vector3f(placed[0], placed[1], moved[2]));
+        Write(out, Vector3f(placed[0], placed[1], placed[2]));
         if constexpr (kNormal)
             Write(out, transform.normalMatrix.MultiplyVector3(Read<Vector3f>(vertex + sizeof(Vector3f))));
         else if (flags & kBatchMakesNormal)

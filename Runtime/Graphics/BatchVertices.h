@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/Vector3f.h"
 
 #include <cstddef>
 
@@ -32,10 +33,10 @@ struct BatchVertexSource
     const void* rest = nullptr; ///< may be null
     size_t restStride = 0;
     uint32_t restSize = 0; ///< of a vertex, a multiple of 4
-    /// Not 0: corners that lie on this grid in x and y, up to rounding, lie exactly there. Then those of neighbours are
-    /// the same, and the background doesn't flash between them.
+    /// Not 0: corners that lie on this grid, up to rounding, lie exactly there. Then those of neighbours are the same,
+    /// and the background doesn't flash between them.
     float gridLinesPerUnit = 0;
-    float gridOrigin[2] = {0, 0}; ///< added to the vertices on the way to the grid: their shader will do so
+    Vector3f gridOrigin = Vector3f::kZero; ///< added to the vertices on the way to the grid: their shader will do so
 };
 
 uint32_t GetBatchVertexSize(uint32_t flags, uint32_t restSize);

@@ -12,6 +12,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -23,9 +24,21 @@ static void RebindAllAnimators()
         animator->Rebind(false);
 }
 
+/// Clothes that are seen already may be put on a figure that was not.
+static void OnRendererHasOtherParents(Object* object, int32_t, MessageArgument&)
+{
+    auto& renderer = static_cast<Renderer&>(*object);
+    const AnimationModuleInterface* const animation = GetAnimationModuleInterface();
+    if (!animation || !renderer.IsVisibleInScene())
+        return;
+    animation->OnRendererBecameVisible(renderer);
+    renderer.InvokeEvent(kObjectBecameVisible);
+}
+
 void Animator::InitializeClass()
 {
     MessageHandler& handler = GetMessageHandler();
+    handler.RegisterMessageCallback(Renderer::GetClassType(), kOnTransformParentChanged, &OnRendererHasOtherParents);
     handler.Register<Animator, &Animator::OnControllerChanged>(kOnDidModifyAnimatorController);
     handler.Register<Animator, &Animator::OnOverrideClipsChanged>(kOnDidModifyOverrideClip);
     handler.Register<Animator, &Animator::OnClipChanged>(kOnDidModifyMotion);

@@ -245,6 +245,92 @@ TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
     EXPECT_EQ(window.GetPixel(80, 20), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
+/// Else it would vanish at the picture's edge.
+TEST_F(ParticleDrawingTest, BoundsHoldAllThatIsDrawn)
+{
+    using Settings = ParticleRendererSettings;
+    Mesh& diagonal = *Mesh::Create(); // of a cube
+    const Vector3f corners[] = {{-0.5F, -0.5F, -0.5F}, {0.5F, 0.5F, 0.5F}, {0.5F, -0.5F, 0.5F}};
+    const uint32_t indices[] = {0, 1, 2};
+    diagonal.SetVertices(corners, 3);
+    diagonal.SetIndices(indices, 3, 0, kPrimitiveTriangles);
+    diagonal.RecalculateBounds();
+
+    const auto expectWithin =
+        [&](const char* what, ParticleRenderMode mode, std::vector<ParticleRecord> particles, const auto& change)
+    {
+        ParticleSystem& system = AddSystem({}, mode);
+        change(system, *system.FindRenderer());
+        system.SetParticles(particles, 0);
+        system.Simulate(ParticleSystem::kSimulateFixedSteps, 0.02F);
+        const AABB bounds = system.FindRenderer()->GetWorldAABB();
+        Mesh& mesh = *Mesh::Create();
+        system.FindRenderer()->BakeMesh(mesh, *camera, true, mode == ParticleRenderMode::kNone);
+        ASSERT_GT(mesh.GetVertexCount(), 0) << what;
+        const AABB& drawn = mesh.GetLocalBounds();
+        for (int axis = 0; axis < 3; ++axis)
+        {
+            EXPECT_GE(drawn.GetMin()[axis], bounds.GetMin()[axis] - 0.001F) << what << axis;
+            EXPECT_LE(drawn.GetMax()[axis], bounds.GetMax()[axis] + 0.001F) << what << axis;
+        }
+    };
+
+    ParticleRecord debris = MakeParticle({0, 0, 0}, kRed);
+    debris.axisOfRotation = {1, 0, -1};
+    for (const float angle : {0.955F, -0.955F}) // on its corner
+    {
+        debris.rotation.z = angle;
+        expectWithin("cube", ParticleRenderMode::kMesh, {debris},
+                     [&](ParticleSystem& system, ParticleSystemRenderer&) { SetMeshes(system, {&diagonal}); });
+    }
+
+    ParticleRecord spark = MakeParticle({0, 0, 0}, kRed);
+    spark.velocity = {5, 0, 0};
+    const auto expectStreakWithin = [&](const char* what, const auto& change)
+    { expectWithin(what, ParticleRenderMode::kStretch, {spark}, change); };
+    expectStreakWithin("grown",
+                       [](ParticleSystem& system, ParticleSystemRenderer&)
+                       {
+                           system.GetModules().size.enabled = true;
+                           system.GetModules().size.curve.Reset(MinMaxCurve::kConstant, 4);
+                       });
+    expectStreakWithin("in the world",
+                       [](ParticleSystem& system, ParticleSystemRenderer&)
+                       {
+                           system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+                           system.GetTransform().SetLocalScale({4, 4, 4});
+                       });
+    expectStreakWithin("faster",
+                       [](ParticleSystem& system, ParticleSystemRenderer& renderer)
+                       {
+                           system.GetModules().velocity.enabled = true;
+                           system.GetModules().velocity.speedModifier.Reset(MinMaxCurve::kConstant, 4);
+                           renderer.SetSetting(&Settings::velocityScale, 1.0F);
+                       });
+    expectStreakWithin("pivot",
+                       [](ParticleSystem&, ParticleSystemRenderer& renderer) {
+                           renderer.SetSetting(&Settings::pivot, {0, 1, 0});
+                       });
+    expectStreakWithin("freeform",
+                       [](ParticleSystem&, ParticleSystemRenderer& renderer)
+                       {
+                           renderer.SetSetting(&Settings::freeformStretching, true);
+                           renderer.SetSetting(&Settings::lengthScale, 6.0F);
+                       });
+
+    std::vector<ParticleRecord> joints = {MakeParticle({-3, 0.6F, 0}, kRed), MakeParticle({0, 0, 0}, kRed),
+                                          MakeParticle({-3, -0.6F, 0}, kRed)};
+    for (int i = 0; i < 3; ++i)
+        joints[size_t(i)].remainingLifetime = 1 + float(i);
+    expectWithin("spike", ParticleRenderMode::kNone, joints,
+                 [this](ParticleSystem& system, ParticleSystemRenderer& renderer)
+                 {
+                     system.GetModules().trail.enabled = true;
+                     system.GetModules().trail.mode = TrailModule::Mode::kRibbon;
+                     renderer.SetTrailMaterial(PPtr<Material>(material));
+                 });
+}
+
 TEST_F(ParticleDrawingTest, ParticlesStayInSightFarFromAWideEmitter)
 {
     ParticleSystem& system = AddSystem({MakeParticle({0, 7, 0}, kRed)}, ParticleRenderMode::kBillboard);

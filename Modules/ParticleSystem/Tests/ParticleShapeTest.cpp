@@ -216,6 +216,11 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldTheTailsOfRain)
         modules.velocity.z.Reset(MinMaxCurve::kConstant, -8);
         Restart(system);
         EXPECT_GT(system.GetState().bounds.m_Max.z, 8) << isFallingByModule;
+
+        modules.size.enabled = true; // they are twice as long as wide
+        modules.size.curve.Reset(MinMaxCurve::kConstant, 10);
+        Restart(system);
+        EXPECT_GT(system.GetState().bounds.m_Max.z, 8 + 20) << isFallingByModule;
     }
 }
 

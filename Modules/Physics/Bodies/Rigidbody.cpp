@@ -440,6 +440,8 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
 
 void Rigidbody::UpdateParentBody(const Rigidbody* excluded)
 {
+    if (excluded && m_ParentBody == excluded)
+        FollowBodyAbove(); // for the last time
     m_ParentBody = nullptr;
     const Transform* transform = GetGameObject().GetTransform();
     for (transform = transform->GetParent(); transform && !m_ParentBody; transform = transform->GetParent())

@@ -335,21 +335,24 @@ bool Rigidbody::CarryOnItsWay()
     return true;
 }
 
-/// Moves the body's way, when what it is on moves.
+/// Moves the body's way, when what it is on moves. A dynamic body flies on as fast, and the same way, though it turns.
 void Rigidbody::Carry(const PxTransform& move)
 {
     SyncBatchQueries();
+    const PxVec3 seen = GetKnownPose().p, way = move.transform(seen) - seen;
+    const auto carry = [&](const PxTransform& pose)
+    { return (m_IsKinematic ? move * pose : PxTransform(pose.p + way, move.q * pose.q)).getNormalized(); };
     if (InterpolationEntry* entry = GetInterpolationEntry())
     {
-        const PxTransform last = move * ToPx(entry->position, entry->rotation);
+        const PxTransform last = carry(ToPx(entry->position, entry->rotation));
         entry->position = FromPx(last.p);
         entry->rotation = FromPx(last.q);
     }
     PxTransform target;
     const bool hasTarget = m_IsKinematic && m_Actor->getKinematicTarget(target);
-    m_Actor->setGlobalPose((move * m_Actor->getGlobalPose()).getNormalized());
+    m_Actor->setGlobalPose(carry(m_Actor->getGlobalPose()));
     if (hasTarget)
-        m_Actor->setKinematicTarget((move * target).getNormalized());
+        m_Actor->setKinematicTarget(carry(target));
 }
 
 void Rigidbody::FollowBodyAbove()

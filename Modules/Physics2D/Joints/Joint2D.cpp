@@ -64,6 +64,27 @@ static Transform2D GetSeenPose(const PhysicsBody2D& body)
     return ToTransform2D(shown.position, shown.rotation);
 }
 
+static bool IsSame(const Vector2f& now, const Vector2f& last)
+{
+    constexpr float kSmallestMove = 1e-3F;
+    return Magnitude(now - last) < kSmallestMove;
+}
+
+static bool IsSame(const Rotation2D& now, const Rotation2D& last)
+{
+    constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
+    return now.c * last.c + now.s * last.s > 1 - kSmallestTurn;
+}
+
+/// Whether a script has moved the body's transform, and the body doesn't know yet.
+static bool IsTransformAhead(const PhysicsBody2D& body)
+{
+    if (!body.rigidbody || body.rigidbody->GetMovementState().isAhead)
+        return false;
+    const Transform2D now = GetPose2D(body.rigidbody), last = GetSeenPose(body);
+    return !IsSame(now.position, last.position) || !IsSame(now.rotation, last.rotation);
+}
+
 template <class TransferFunction>
 void Joint2D::TransferPlace(TransferFunction& transfer)
 {
@@ -203,6 +224,8 @@ void Joint2D::TryToBuild()
             "Cannot create the 2D joint on '%s' because it connects to a Rigidbody2D in a different "
             "physics scene. This is not supported.\n",
             GetName());
+    if (!m_HasLastPlace && (IsTransformAhead(*own) || IsTransformAhead(*connected)))
+        GetPhysics2DManager()->SyncTransforms(); // a new joint holds things as a script has just placed them
     if (Rigidbody2D* other = HasConnectedBody() ? m_ConnectedRigidBody : nullptr)
     {
         attached->CatchUpWith(*other);
@@ -244,20 +267,15 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
     m_HasLastPlace &= !haveBodiesChanged;
 }
 
-static bool IsSame(const Vector2f& now, const Vector2f& last)
-{
-    constexpr float kSmallestMove = 1e-3F;
-    return Magnitude(now - last) < kSmallestMove;
-}
-
 /// Whether the two bodies still lie to each other as they did, though both may have grown or been mirrored.
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
-    constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
     const Transform2D place = GetRelativeTransform(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
-    const float sine = growth.x * growth.y < 0 ? -m_LastPlace.rotation.s : m_LastPlace.rotation.s;
-    const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * sine;
-    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.position)) && cosine > 1 - kSmallestTurn;
+    Rotation2D last = m_LastPlace.rotation;
+    if (growth.x * growth.y < 0)
+        last.s = -last.s;
+    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.position)) &&
+           IsSame(place.rotation, last);
 }
 
 Vector2f Joint2D::GetGrowth(const JointBodies2D& bodies) const

@@ -10,6 +10,8 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Sprites/Sprite.h"
 
+#include <cstdlib>
+
 REGISTER_NATIVE_CLASS(TilemapCollider2D, "Tilemap", {.initialize = &TilemapCollider2D::InitializeClass})
 
 void TilemapCollider2D::InitializeClass()
@@ -246,6 +248,20 @@ static int3_storage GetSquare(const int3_storage& cell)
     return {cell.x >> kSquareBits, cell.y >> kSquareBits, 0};
 }
 
+/// Puts corners that should be one point into one place: they are rounded, the more the farther out they lie. What that
+/// leaves between tiles would be gaps and slivers, and closing those takes most of the time.
+static void SnapCorners(IntPath2D& path)
+{
+    constexpr int64_t kNear = 32 * int64_t(kIntsPerUnit), kStep = 100, kFarStep = 1000;
+    const auto snap = [](int64_t place)
+    {
+        const int64_t step = std::abs(place) < kNear ? kStep : kFarStep;
+        return (place + (place < 0 ? -step : step) / 2) / step * step;
+    };
+    for (IntPoint2D& corner : path)
+        corner = {snap(corner.X), snap(corner.Y)};
+}
+
 /// A square whose outline is merged again. Jobs look at nothing else, except for the outlines themselves.
 struct TilemapCollider2D::SquareWork
 {
@@ -254,7 +270,10 @@ struct TilemapCollider2D::SquareWork
         IntPathList2D placed(kMemTempJobAlloc);
         for (const auto& [outline, placement] : tiles)
             for (IntPath2D& path : ToIntPaths(outlines.Get(outline), placement, Vector2f::kZero))
+            {
+                SnapCorners(path);
                 placed.push_back(std::move(path));
+            }
         const IntPathList2D* const lists[] = {&placed};
         paths = UniteIntPaths(lists, kFillNonZero);
     }

@@ -46,27 +46,34 @@ TEST(BatchVertices, MoveMirrorAndGetWhatTheyLack)
     EXPECT_EQ(Transform(kMakesBoth | kBatchFacesBackward | kBatchFlipsX, 0), (Floats{-1, 2, 3, 0, 0, -1, -1, 0, 0, 1}));
 }
 
-/// As floors of single sprites, 64 pixels wide, at 100 pixels a unit.
+/// As floors of single sprites, 64 pixels wide, at 100 pixels a unit, upright or on the ground.
 TEST(BatchVertices, NeighboursHaveTheSameCorners)
 {
-    constexpr float kHalf = 0.32F, kCorners[2][3] = {{-kHalf, 0, 0}, {kHalf, 0, 0}};
+    constexpr int kMost = 10000;
+    constexpr float kHalf = 0.32F;
     for (const float gridLinesPerUnit : {0.0F, 800.0F})
-    {
-        int gapCount = 0;
-        float end = 0;
-        for (int i = -10000; i < 10000; ++i)
+        for (int axis = 0; axis < 3; ++axis)
         {
-            Matrix4x4f matrix;
-            matrix.SetTranslate(Vector3f(float(0.64 * i), 0, 0));
-            Vector3f out[2];
-            TransformBatchVertices(
-                out, matrix, 2,
-                {.positions = kCorners, .positionStride = sizeof(kCorners[0]), .gridLinesPerUnit = gridLinesPerUnit}, 0,
-                {});
-            gapCount += i > -10000 && out[0].x != end;
-            end = out[1].x;
+            Vector3f corners[2] = {Vector3f::kZero, Vector3f::kZero};
+            corners[0][axis] = -kHalf;
+            corners[1][axis] = kHalf;
+            int gapCount = 0;
+            float end = 0;
+            for (int i = -kMost; i < kMost; ++i)
+            {
+                Vector3f place = Vector3f::kZero;
+                place[axis] = float(0.64 * i);
+                Matrix4x4f matrix;
+                matrix.SetTranslate(place);
+                Vector3f out[2];
+                TransformBatchVertices(
+                    out, matrix, 2,
+                    {.positions = corners, .positionStride = sizeof(corners[0]), .gridLinesPerUnit = gridLinesPerUnit},
+                    0, {});
+                gapCount += i > -kMost && out[0][axis] != end;
+                end = out[1][axis];
+            }
+            EXPECT_EQ(gapCount > 0, gridLinesPerUnit == 0) << axis;
         }
-        EXPECT_EQ(gapCount > 0, gridLinesPerUnit == 0);
-    }
 }
 } // namespace

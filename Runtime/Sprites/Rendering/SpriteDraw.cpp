@@ -119,8 +119,7 @@ void WriteVertices(void* out, const DrawnSprite& sprite, const SpriteVertexLayou
     if (shaderMatrix.GetAxis(0) == Vector3f::kXAxis && shaderMatrix.GetAxis(1) == Vector3f::kYAxis) // else it rounds
     {
         source.gridLinesPerUnit = sprite.pixelsPerUnit * kGridLinesPerPixel;
-        source.gridOrigin[0] = shaderMatrix.Get(0, 3);
-        source.gridOrigin[1] = shaderMatrix.Get(1, 3);
+        source.gridOrigin = shaderMatrix.GetPosition();
     }
     uint32_t flags = layout.flags;
     const auto set = [&](bool isSet, uint32_t flag) { flags |= isSet ? flag : 0; };

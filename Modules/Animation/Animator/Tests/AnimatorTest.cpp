@@ -507,6 +507,18 @@ TEST_F(AnimatorTest, MovesInTheFirstClothesThatItGets)
     EXPECT_THAT(GetWay(1), Are({0.2F}));
 }
 
+TEST_F(AnimatorTest, MovesInClothesThatAreSeenAlready)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    puppet.SetCullingMode(kAnimatorCullsCompletely);
+    GameObject& rack = MakeGameObject("rack", Vector3f::kZero);
+    Add<MeshRenderer>(MakeChild(rack, "coat").GetGameObject()).BecameVisible();
+    EXPECT_THAT(GetWay(1), Are({0}));
+    rack.GetTransform()->SetParent(root.GetTransform());
+    EXPECT_THAT(GetWay(1), Are({0.2F}));
+}
+
 TEST_F(AnimatorTest, MovesWhatItGetsBeforeItsFirstFrame)
 {
     for (const AnimatorCullingMode mode : {kAnimatorAlwaysAnimates, kAnimatorCullsTransforms, kAnimatorCullsCompletely})

@@ -780,6 +780,27 @@ TEST_F(RigidbodyTest, WhatIsThrownOutOfACarFliesOffBesideIt)
         }
 }
 
+/// A runner turns round, and what flies along beside him as his child turns with him.
+TEST_F(RigidbodyTest, WhatTurnsWithAnotherFliesOnTheSameWay)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.015F);
+    Rigidbody &runner = MakeBody(), &bird = MakeBody({1, 2, 0});
+    bird.GetTransform().SetParent(&runner.GetTransform());
+    for (Rigidbody* body : {&runner, &bird})
+    {
+        body->SetInterpolation(kInterpolate);
+        body->SetVelocity({8, 0, 0});
+    }
+    for (int i = 0; i < 20; ++i)
+    {
+        RunPhysicsFrame();
+        ExpectNear(bird.GetTransform().GetPosition() - runner.GetTransform().GetPosition(),
+                   {i % 4 < 2 ? 1.0F : -1.0F, 2, 0});
+        if (i % 2 == 1)
+            runner.GetTransform().SetRotation(EulerToQuaternion({0, i % 4 == 1 ? 3.1415927F : 0, 0}));
+    }
+}
+
 TEST_F(RigidbodyTest, DoorsShutWhileTheCarDrives)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
@@ -1078,6 +1099,23 @@ TEST_F(RigidbodyTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
     EXPECT_LT(body.GetTransform().GetPosition().x, body.GetPosition().x - 0.01F);
     body.SetInterpolation(kDontInterpolate);
     EXPECT_EQ(body.GetTransform().GetPosition(), body.GetPosition()) << "in slow motion, no step follows soon";
+}
+
+/// Those who are kinematic go with it, as they do in a step.
+TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAPlacedShipLosesItsBody)
+{
+    for (const bool isKinematic : {false, true})
+    {
+        Rigidbody &ship = MakeBody(), &sailor = MakeBody();
+        sailor.GetTransform().SetParent(&ship.GetTransform());
+        sailor.SetIsKinematic(isKinematic);
+        Step(2);
+        ship.SetPosition({5, 0, 0});
+        DestroyObjectImmediate(&ship);
+        Step(2);
+        EXPECT_EQ(sailor.GetTransform().GetPosition().x, isKinematic ? 5 : 0);
+        EXPECT_EQ(sailor.GetPosition().x, isKinematic ? 5 : 0);
+    }
 }
 
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)

@@ -274,6 +274,19 @@ TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
         EXPECT_NEAR(wagon.GetPosition().x - cart->GetPosition().x, 2, 0.001F);
 }
 
+/// A hand picks up a sword, which a script has turned for it.
+TEST_F(Joint2DTest, HoldsNewThingsAsTheyWereTurned)
+{
+    Rigidbody2D &hand = MakeBody({}), &sword = MakeBody({5, -3, 0});
+    hand.SetBodyType(kKinematicRigidbody);
+    Step();
+    sword.GetTransform().SetPosition({0.5F, 0, 0});
+    sword.GetTransform().SetRotation(WithAngle2D(Quaternionf::kIdentity, 1));
+    Join<FixedJoint2D>(sword, &hand);
+    Step(50);
+    EXPECT_NEAR(sword.GetRotation(), kRadiansToDegrees, 0.5F);
+}
+
 /// Somebody aims, with a rope on his belt.
 TEST_F(Joint2DTest, WhomScriptsTurnGoesOnAsFast)
 {
@@ -351,6 +364,33 @@ TEST_F(Joint2DTest, WhatSwingsKeepsItsMeasuresWhileItIsInterpolated)
         car.GetGameObject().SetActive(true);
     }
     EXPECT_NEAR(string.GetSettings().distance, 1, 1e-3F);
+}
+
+/// The way on which interpolated bodies are seen goes on while he looks back, by a scale of -1 or a turn.
+TEST_F(Joint2DTest, RunnersDontShakeTheirArmsWhenTheyLookBack)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.015F);
+    Rigidbody2D &runner = MakeBody({}), &arm = MakeBody({0.5F, 0.3F, 0});
+    arm.GetTransform().SetParent(&runner.GetTransform());
+    arm.GetTransform().SetRotation(WithAngle2D(Quaternionf::kIdentity, 0.8F));
+    for (Rigidbody2D* body : {&runner, &arm})
+    {
+        body->SetInterpolation(kInterpolate2D);
+        body->SetGravityScale(0);
+        body->SetVelocity({8, 0});
+    }
+    Join<FixedJoint2D>(arm, &runner);
+    for (int i = 0; i < 40; ++i)
+    {
+        RunPhysicsFrame();
+        const Vector3f shoulder = arm.GetTransform().GetPosition() - runner.GetTransform().GetPosition();
+        EXPECT_LT(Magnitude(shoulder - Vector3f(i % 4 < 2 ? 0.5F : -0.5F, 0.3F, 0)), 0.01F);
+        const bool looksBack = i % 4 == 1;
+        if (i % 2 == 1 && i < 20)
+            runner.GetTransform().SetLocalScale({looksBack ? -1.0F : 1.0F, 1, 1});
+        else if (i % 2 == 1)
+            runner.GetTransform().SetRotation(EulerToQuaternion({0, looksBack ? kPi : 0, 0}));
+    }
 }
 
 /// Turrets are aimed by an arctangent, which jumps from 180 degrees to -180.

@@ -202,6 +202,25 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
     }
 }
 
+/// Places such as 0.16 * 70 are rounded, so the corners of neighbours differ a little.
+TEST_F(TilemapCollider2DTest, MergedTilesOfOddSizesLeaveNoGaps)
+{
+    Add<Rigidbody2D>(map->GetGameObject()).SetBodyType(kStaticRigidbody);
+    auto& composite = Add<CompositeCollider2D>(map->GetGameObject());
+    composite.SetOffsetDistance(0); // closes no gaps by itself
+    collider->SetUsedByComposite(true);
+    for (int x = -40; x < 40; ++x)
+        for (int y = 60; y < 80; ++y)
+            SetTile(x, y, "brick");
+    for (const float size : {0.16F, 0.24F, 0.7F, 1.28F})
+    {
+        const_cast<Grid*>(map->GetGrid())->SetCellSize({size, size, 1});
+        collider->ProcessTilemapChanges();
+        ASSERT_EQ(composite.GetPaths().size(), 1u) << size;
+        EXPECT_EQ(composite.GetPaths()[0].size(), 4u) << size;
+    }
+}
+
 TEST_F(TilemapCollider2DTest, ShapesFollowTheGrid)
 {
     SetTile(0, 0, "brick");
