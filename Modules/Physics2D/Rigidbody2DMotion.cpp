@@ -289,8 +289,9 @@ static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to, bool isWay
 
 void Rigidbody2D::GoAlong(const Pose2D& seen)
 {
-    const bool isWayTurned = m_BodyType == kKinematicRigidbody; // others fly on as fast, and the same way
     MovementState2D& state = m_MovementState;
+    // Dynamic ones that are shown on their way fly on as fast, and the same way.
+    const bool isWayTurned = m_BodyType == kKinematicRigidbody || !IsInterpolatedNow(state);
     Pose2D target = {state.shown.position};
     if (state.targetPosition)
         target.position = {state.targetPosition->x, state.targetPosition->y, state.shown.position.z};

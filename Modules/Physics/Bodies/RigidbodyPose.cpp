@@ -335,14 +335,17 @@ bool Rigidbody::CarryOnItsWay()
     return true;
 }
 
-/// Moves the body's way, when what it is on moves. A dynamic body flies on as fast, and the same way, though it turns.
+/// Moves the body's way, when what it is on moves. A dynamic body that is shown on its way flies on as fast, and the
+/// same way, though it turns.
 void Rigidbody::Carry(const PxTransform& move)
 {
     SyncBatchQueries();
     const PxVec3 seen = GetKnownPose().p, way = move.transform(seen) - seen;
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    const bool isWayTurned = m_IsKinematic || !(entry && entry->isShown);
     const auto carry = [&](const PxTransform& pose)
-    { return (m_IsKinematic ? move * pose : PxTransform(pose.p + way, move.q * pose.q)).getNormalized(); };
-    if (InterpolationEntry* entry = GetInterpolationEntry())
+    { return (isWayTurned ? move * pose : PxTransform(pose.p + way, move.q * pose.q)).getNormalized(); };
+    if (entry)
     {
         const PxTransform last = carry(ToPx(entry->position, entry->rotation));
         entry->position = FromPx(last.p);

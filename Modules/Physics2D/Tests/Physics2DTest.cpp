@@ -640,6 +640,25 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
         EXPECT_NEAR(crate->GetTransform().GetLocalPosition().x, 0, 0.001F);
 }
 
+TEST_F(Physics2DTest, WhoIsPutOnAShipTurnsWithIt)
+{
+    for (const RigidbodyType2D type : {kDynamicRigidbody, kKinematicRigidbody})
+        for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
+        {
+            Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
+            auto& sailor = Add<Rigidbody2D>(MakeGameObject("Sailor", {}));
+            sailor.GetTransform().SetParent(&ship);
+            sailor.SetBodyType(type);
+            sailor.SetGravityScale(0);
+            sailor.SetInterpolation(interpolation);
+            Step(2);
+            sailor.SetPosition({5, 3});
+            ship.SetRotation(EulerToQuaternion({0, 0, kPi / 2}));
+            Step(2);
+            EXPECT_LT(Magnitude(sailor.GetPosition() - Vector2f(-3, 5)), 0.001F) << type << interpolation;
+        }
+}
+
 /// Those who are kinematic go with it, as they do in a step.
 TEST_F(Physics2DTest, SailorsAreWhereTheyAreSeenWhenAPlacedShipLosesItsBody)
 {

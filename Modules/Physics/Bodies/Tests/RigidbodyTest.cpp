@@ -11,6 +11,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
@@ -1099,6 +1100,24 @@ TEST_F(RigidbodyTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
     EXPECT_LT(body.GetTransform().GetPosition().x, body.GetPosition().x - 0.01F);
     body.SetInterpolation(kDontInterpolate);
     EXPECT_EQ(body.GetTransform().GetPosition(), body.GetPosition()) << "in slow motion, no step follows soon";
+}
+
+TEST_F(RigidbodyTest, WhoIsPutOnAShipTurnsWithIt)
+{
+    for (const bool isKinematic : {false, true})
+        for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate})
+        {
+            Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
+            Rigidbody& sailor = MakeBody();
+            sailor.GetTransform().SetParent(&ship);
+            sailor.SetIsKinematic(isKinematic);
+            sailor.SetInterpolation(interpolation);
+            Step(2);
+            sailor.SetPosition({5, 3, 0});
+            ship.SetRotation(EulerToQuaternion({0, 0, kPi / 2}));
+            Step(2);
+            EXPECT_LT(Magnitude(sailor.GetPosition() - Vector3f(-3, 5, 0)), 0.001F) << isKinematic << interpolation;
+        }
 }
 
 /// Those who are kinematic go with it, as they do in a step.
