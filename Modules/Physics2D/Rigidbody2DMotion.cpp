@@ -292,15 +292,17 @@ void Rigidbody2D::GoAlong(const Pose2D& seen)
     MovementState2D& state = m_MovementState;
     // Dynamic ones that are shown on their way fly on as fast, and the same way.
     const bool isWayTurned = m_BodyType == kKinematicRigidbody || !IsInterpolatedNow(state);
-    Pose2D target = {state.shown.position};
-    if (state.targetPosition)
-        target.position = {state.targetPosition->x, state.targetPosition->y, state.shown.position.z};
-    for (Pose2D* pose : {&state.previous, &state.current, &target})
+    const Quaternionf turn = seen.rotation * Conjugate(state.shown.rotation);
+    const Vector2f before = ToVector2(state.current.position);
+    for (Pose2D* pose : {&state.previous, &state.current})
         Carry(*pose, state.shown, seen, isWayTurned);
     if (state.targetPosition)
-        state.targetPosition = ToVector2(target.position);
+    {
+        const Vector2f way = *state.targetPosition - before;
+        state.targetPosition = ToVector2(state.current.position + RotateVectorByQuat(turn, {way.x, way.y, 0}));
+    }
     if (state.targetAngle)
-        *state.targetAngle += GetAngle2D(target.rotation);
+        *state.targetAngle += GetAngle2D(turn);
     state.isPlaced |= !IsInterpolatedNow(state); // others have a way of their own
 }
 

@@ -643,8 +643,9 @@ TEST_F(Physics2DTest, TrucksCarryWhatTheyPickUpWhereOneSawIt)
 TEST_F(Physics2DTest, WhoIsPutOnAShipTurnsWithIt)
 {
     for (const RigidbodyType2D type : {kDynamicRigidbody, kKinematicRigidbody})
-        for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
+        for (const int way : {0, 1, 2, 3})
         {
+            const RigidbodyInterpolation2D interpolation = way % 2 == 0 ? kDontInterpolate2D : kInterpolate2D;
             Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
             auto& sailor = Add<Rigidbody2D>(MakeGameObject("Sailor", {}));
             sailor.GetTransform().SetParent(&ship);
@@ -652,10 +653,10 @@ TEST_F(Physics2DTest, WhoIsPutOnAShipTurnsWithIt)
             sailor.SetGravityScale(0);
             sailor.SetInterpolation(interpolation);
             Step(2);
-            sailor.SetPosition({5, 3});
+            way < 2 ? sailor.SetPosition({5, 3}) : sailor.MovePosition({5, 3});
             ship.SetRotation(EulerToQuaternion({0, 0, kPi / 2}));
             Step(2);
-            EXPECT_LT(Magnitude(sailor.GetPosition() - Vector2f(-3, 5)), 0.001F) << type << interpolation;
+            EXPECT_LT(Magnitude(sailor.GetPosition() - Vector2f(-3, 5)), 0.001F) << type << way;
         }
 }
 
