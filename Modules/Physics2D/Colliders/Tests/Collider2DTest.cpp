@@ -354,31 +354,38 @@ TEST_F(Collider2DTest, CompositesMergeWhenSomebodyLooks)
 /// Levels change in one place at a time. Nobody feels it elsewhere.
 TEST_F(Collider2DTest, CompositesKeepWhatHasNotChanged)
 {
-    GameObject& quay = MakeGameObject("Quay", {});
-    Add<Rigidbody2D>(quay).SetBodyType(kStaticRigidbody);
-    auto& composite = Add<CompositeCollider2D>(quay);
-    for (const float x : {0.0F, 3.0F, 6.0F})
-        Add<BoxCollider2D>(MakeChild(quay, {x, 0, 0})).SetUsedByComposite(true);
-    for (const Path2D& path : composite.GetPaths())
-        for (const Vector2f& corner : path)
-            EXPECT_FLOAT_EQ(std::abs(corner.y), 0.5F);
-
-    GameObject& crate = MakeGameObject("Crate", {0, 1.1F, 0});
-    Add<BoxCollider2D>(crate);
-    auto& body = Add<Rigidbody2D>(crate);
-    Step(100);
-    ASSERT_TRUE(body.IsSleeping());
-    const auto digAt = [&](uint32_t stone)
+    for (const CompositeGeometryType geometry : {kCompositeOutlines, kCompositePolygons})
     {
-        DestroyObjectImmediate(&quay.GetTransform()->GetChild(stone).GetGameObject());
-        Step(20);
-    };
-    digAt(2);
-    EXPECT_TRUE(body.IsSleeping());
-    EXPECT_EQ(CountShapes(composite), 2);
-    digAt(0);
-    EXPECT_LT(body.GetPosition().y, 0.5F);
-    EXPECT_EQ(CountShapes(composite), 1);
+        SCOPED_TRACE(geometry);
+        GameObject& quay = MakeGameObject("Quay", {});
+        Add<Rigidbody2D>(quay).SetBodyType(kStaticRigidbody);
+        auto& composite = Add<CompositeCollider2D>(quay);
+        composite.SetGeometryType(geometry);
+        for (const float x : {0.0F, 3.0F, 6.0F})
+            Add<BoxCollider2D>(MakeChild(quay, {x, 0, 0})).SetUsedByComposite(true);
+        for (const Path2D& path : composite.GetPaths())
+            for (const Vector2f& corner : path)
+                EXPECT_FLOAT_EQ(std::abs(corner.y), 0.5F);
+
+        GameObject& crate = MakeGameObject("Crate", {0, 1.1F, 0});
+        Add<BoxCollider2D>(crate);
+        auto& body = Add<Rigidbody2D>(crate);
+        Step(100);
+        ASSERT_TRUE(body.IsSleeping());
+        const auto digAt = [&](uint32_t stone)
+        {
+            DestroyObjectImmediate(&quay.GetTransform()->GetChild(stone).GetGameObject());
+            Step(20);
+        };
+        digAt(2);
+        EXPECT_TRUE(body.IsSleeping());
+        EXPECT_EQ(CountShapes(composite), 2);
+        digAt(0);
+        EXPECT_LT(body.GetPosition().y, 0.5F);
+        EXPECT_EQ(CountShapes(composite), 1);
+        DestroyObjectImmediate(&quay);
+        DestroyObjectImmediate(&crate);
+    }
 }
 
 /// Whatever has happened to a level, it must have the shapes that a copy of it gets.
