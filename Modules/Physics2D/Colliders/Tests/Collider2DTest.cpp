@@ -301,7 +301,6 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
     EXPECT_EQ(CountShapes(*boxes[0]), 1);
 }
 
-/// A level may lose many parts in one frame: it merges the others once, but nobody sees the old shapes.
 TEST(CompositePaths2DTest, LostPathsLeaveOthersTheirOutline)
 {
     const IntPathList2D near = {{{0, 0}, {9, 0}, {9, 9}}}, lost = {{{0, 0}, {int64_t(1) << 62, 0}, {9, 9}}};
@@ -309,6 +308,20 @@ TEST(CompositePaths2DTest, LostPathsLeaveOthersTheirOutline)
     EXPECT_EQ(UniteIntPaths(lists, kFillNonZero).size(), 1);
 }
 
+/// Only where there may be gaps or slivers, outlines are drawn anew.
+TEST(CompositePaths2DTest, SlantedPathsKeepTheirCorners)
+{
+    const PathList2D slope = {{{0, 0}, {4, 2}, {3, 2.5F}, {-1, 0.5F}}};
+    IntPathList2D paths = ToIntPaths(slope, Matrix4x4f::identity, Vector2f::kZero);
+    SimplifyIntPaths(paths, kCompositeOffsetDistance, kCompositeVertexDistance);
+    PathList2D simplified;
+    ToPaths(paths, Vector2f::kZero, simplified);
+    ASSERT_EQ(simplified.size(), 1u);
+    for (const Vector2f& corner : slope[0])
+        EXPECT_TRUE(contains(simplified[0], corner)) << corner.x;
+}
+
+/// A level may lose many parts in one frame: it merges the others once, but nobody sees the old shapes.
 TEST_F(Collider2DTest, CompositesMergeWhenSomebodyLooks)
 {
     GameObject& quay = MakeGameObject("Quay", {});
