@@ -5,6 +5,7 @@
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Physics2D/Solver/Collision/ChainShape2D.h"
+#include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -15,6 +16,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <span>
 
 REGISTER_NATIVE_CLASS(CompositeCollider2D, "Physics2D")
 
@@ -246,7 +248,7 @@ void CompositeCollider2D::MergeSoon()
     if (contains(s_ToMerge, PPtr<CompositeCollider2D>(this)))
         return;
     s_ToMerge.push_back(this);
-    m_KeepsShapes = m_GeometryType == kCompositeOutlines && !GetShapes().empty();
+    m_KeepsShapes = !GetShapes().empty();
 }
 
 void CompositeCollider2D::MergeNow()
@@ -256,37 +258,44 @@ void CompositeCollider2D::MergeNow()
     PreparedShapes2D shapes(GetPhysicsScene()->GetWorld()->GetBlockAllocator());
     if (!PrepareShapes(shapes, GetShapeSpace()))
         return Super::RecreateShapes();
-    ReplaceOutlines(shapes);
+    ReplaceChangedShapes(shapes);
 }
 
-/// Replaces the outlines that have changed. All others keep their shapes: large levels change in one place at a time,
-/// and bodies that sleep elsewhere should sleep on.
-void CompositeCollider2D::ReplaceOutlines(PreparedShapes2D& outlines)
+static std::span<const Vector2f> GetVertices(const Shape2D& shape)
+{
+    if (shape.type == Shape2D::kChain)
+        return static_cast<const ChainShape2D&>(shape).vertices;
+    const auto& polygon = static_cast<const PolygonShape2D&>(shape);
+    return {polygon.vertices, size_t(polygon.count)};
+}
+
+/// Replaces the shapes that have changed. All others stay: large levels change in one place at a time, and bodies that
+/// sleep elsewhere should sleep on.
+void CompositeCollider2D::ReplaceChangedShapes(PreparedShapes2D& shapes)
 {
     const auto isBefore = [](const Vector2f& a, const Vector2f& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; };
     const auto areBefore = [&](const Shape2D* a, const Shape2D* b)
     {
-        const auto &first = static_cast<const ChainShape2D*>(a)->vertices,
-                   &second = static_cast<const ChainShape2D*>(b)->vertices;
+        const auto first = GetVertices(*a), second = GetVertices(*b);
         return std::lexicographical_compare(first.begin(), first.end(), second.begin(), second.end(), isBefore);
     };
     std::multimap<const Shape2D*, size_t, decltype(areBefore)> gone(areBefore);
     for (size_t i = 0; i < GetShapes().size(); ++i)
         gone.emplace(GetShapes()[i]->shape, i);
-    outlines.EraseIf(
-        [&](const Shape2D& outline)
+    shapes.EraseIf(
+        [&](const Shape2D& shape)
         {
-            const auto same = gone.find(&outline);
+            const auto same = gone.find(&shape);
             if (same == gone.end())
                 return false;
             gone.erase(same);
             return true;
         });
     dynamic_array<size_t> removed(kMemTempAlloc);
-    for (const auto& [outline, index] : gone)
+    for (const auto& [shape, index] : gone)
         removed.push_back(index);
     std::sort(removed.begin(), removed.end());
-    ReplaceShapes(removed, outlines);
+    ReplaceShapes(removed, shapes);
 }
 
 /// Whether the paths may be merged later. Dynamic bodies need their mass, and so the merged shapes, at once.

@@ -108,7 +108,7 @@ private:
     bool CanMergeLater() const;
     void MergeSoon();
     void MergeNow();
-    void ReplaceOutlines(PreparedShapes2D& outlines);
+    void ReplaceChangedShapes(PreparedShapes2D& shapes);
     void MergeColliders();
     void PrepareOutlines(PreparedShapes2D& shapes) const;
 
@@ -125,7 +125,7 @@ private:
     int32_t m_AwaitedCount = 0;
     mutable size_t m_LastFound = 0; // the last search ended here: colliders are asked for in their order
     bool m_IsDirty = false;         // the paths are not those of the colliders
-    bool m_KeepsShapes = false;     // keeps the shapes of outlines that haven't changed
+    bool m_KeepsShapes = false;     // keeps the shapes that haven't changed
     bool m_IsGenerating = false;
     bool m_IsLeaving = false; // colliders must do without it
 };

@@ -172,7 +172,23 @@ struct IntBox
 /// The side of a path that begins at a point.
 struct PathSide
 {
+    bool IsCloseTo(const ClipperLib::IntPoint& place, double distance) const
+    {
+        const double sideX = double(to.X - from.X), sideY = double(to.Y - from.Y);
+        const double x = double(place.X - from.X), y = double(place.Y - from.Y);
+        const double length = std::hypot(sideX, sideY), along = sideX * x + sideY * y;
+        return std::abs(sideX * y - sideY * x) <= distance * length && along >= -distance * length &&
+               along <= (length + distance) * length;
+    }
+    /// Sides don't cross, so one of them ends where they are closest.
+    bool IsCloseTo(const PathSide& other, double distance) const
+    {
+        return IsCloseTo(other.from, distance) || IsCloseTo(other.to, distance) || other.IsCloseTo(from, distance) ||
+               other.IsCloseTo(to, distance);
+    }
+
     IntBox box;
+    ClipperLib::IntPoint from, to;
     size_t path;
     size_t point;
 };
@@ -215,7 +231,10 @@ private:
         dynamic_array<PathSide> sides(kMemTempJobAlloc);
         for (size_t i = 0; i < m_Paths.size(); ++i)
             for (size_t j = 0; j < m_Paths[i].size(); ++j)
-                sides.push_back({GetBox(m_Paths[i][j], m_Paths[i][(j + 1) % m_Paths[i].size()]), i, j});
+            {
+                const ClipperLib::IntPoint &from = m_Paths[i][j], &to = m_Paths[i][(j + 1) % m_Paths[i].size()];
+                sides.push_back({GetBox(from, to), from, to, i, j});
+            }
         std::sort(sides.begin(), sides.end(),
                   [](const PathSide& a, const PathSide& b) { return a.box.left < b.box.left; });
         for (size_t i = 0; i < sides.size(); ++i)
@@ -224,7 +243,8 @@ private:
             const IntBox around = {box.left - distance, box.bottom - distance, box.right + distance,
                                    box.top + distance};
             for (size_t j = i + 1; j < sides.size() && sides[j].box.left <= around.right; ++j)
-                if (around.Overlaps(sides[j].box) && !AreNeighbours(sides[i], sides[j]))
+                if (around.Overlaps(sides[j].box) && !AreNeighbours(sides[i], sides[j]) &&
+                    sides[i].IsCloseTo(sides[j], double(distance)))
                     m_IsCrowded[sides[i].path] = m_IsCrowded[sides[j].path] = true;
         }
     }

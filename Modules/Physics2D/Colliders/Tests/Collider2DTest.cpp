@@ -301,7 +301,6 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
     EXPECT_EQ(CountShapes(*boxes[0]), 1);
 }
 
-/// A level may lose many parts in one frame: it merges the others once, but nobody sees the old shapes.
 TEST(CompositePaths2DTest, LostPathsLeaveOthersTheirOutline)
 {
     const IntPathList2D near = {{{0, 0}, {9, 0}, {9, 9}}}, lost = {{{0, 0}, {int64_t(1) << 62, 0}, {9, 9}}};
@@ -309,6 +308,20 @@ TEST(CompositePaths2DTest, LostPathsLeaveOthersTheirOutline)
     EXPECT_EQ(UniteIntPaths(lists, kFillNonZero).size(), 1);
 }
 
+/// Only where there may be gaps or slivers, outlines are drawn anew.
+TEST(CompositePaths2DTest, SlantedPathsKeepTheirCorners)
+{
+    const PathList2D slope = {{{0, 0}, {4, 2}, {3, 2.5F}, {-1, 0.5F}}};
+    IntPathList2D paths = ToIntPaths(slope, Matrix4x4f::identity, Vector2f::kZero);
+    SimplifyIntPaths(paths, kCompositeOffsetDistance, kCompositeVertexDistance);
+    PathList2D simplified;
+    ToPaths(paths, Vector2f::kZero, simplified);
+    ASSERT_EQ(simplified.size(), 1u);
+    for (const Vector2f& corner : slope[0])
+        EXPECT_TRUE(contains(simplified[0], corner)) << corner.x;
+}
+
+/// A level may lose many parts in one frame: it merges the others once, but nobody sees the old shapes.
 TEST_F(Collider2DTest, CompositesMergeWhenSomebodyLooks)
 {
     GameObject& quay = MakeGameObject("Quay", {});
@@ -354,31 +367,38 @@ TEST_F(Collider2DTest, CompositesMergeWhenSomebodyLooks)
 /// Levels change in one place at a time. Nobody feels it elsewhere.
 TEST_F(Collider2DTest, CompositesKeepWhatHasNotChanged)
 {
-    GameObject& quay = MakeGameObject("Quay", {});
-    Add<Rigidbody2D>(quay).SetBodyType(kStaticRigidbody);
-    auto& composite = Add<CompositeCollider2D>(quay);
-    for (const float x : {0.0F, 3.0F, 6.0F})
-        Add<BoxCollider2D>(MakeChild(quay, {x, 0, 0})).SetUsedByComposite(true);
-    for (const Path2D& path : composite.GetPaths())
-        for (const Vector2f& corner : path)
-            EXPECT_FLOAT_EQ(std::abs(corner.y), 0.5F);
-
-    GameObject& crate = MakeGameObject("Crate", {0, 1.1F, 0});
-    Add<BoxCollider2D>(crate);
-    auto& body = Add<Rigidbody2D>(crate);
-    Step(100);
-    ASSERT_TRUE(body.IsSleeping());
-    const auto digAt = [&](uint32_t stone)
+    for (const CompositeGeometryType geometry : {kCompositeOutlines, kCompositePolygons})
     {
-        DestroyObjectImmediate(&quay.GetTransform()->GetChild(stone).GetGameObject());
-        Step(20);
-    };
-    digAt(2);
-    EXPECT_TRUE(body.IsSleeping());
-    EXPECT_EQ(CountShapes(composite), 2);
-    digAt(0);
-    EXPECT_LT(body.GetPosition().y, 0.5F);
-    EXPECT_EQ(CountShapes(composite), 1);
+        SCOPED_TRACE(geometry);
+        GameObject& quay = MakeGameObject("Quay", {});
+        Add<Rigidbody2D>(quay).SetBodyType(kStaticRigidbody);
+        auto& composite = Add<CompositeCollider2D>(quay);
+        composite.SetGeometryType(geometry);
+        for (const float x : {0.0F, 3.0F, 6.0F})
+            Add<BoxCollider2D>(MakeChild(quay, {x, 0, 0})).SetUsedByComposite(true);
+        for (const Path2D& path : composite.GetPaths())
+            for (const Vector2f& corner : path)
+                EXPECT_FLOAT_EQ(std::abs(corner.y), 0.5F);
+
+        GameObject& crate = MakeGameObject("Crate", {0, 1.1F, 0});
+        Add<BoxCollider2D>(crate);
+        auto& body = Add<Rigidbody2D>(crate);
+        Step(100);
+        ASSERT_TRUE(body.IsSleeping());
+        const auto digAt = [&](uint32_t stone)
+        {
+            DestroyObjectImmediate(&quay.GetTransform()->GetChild(stone).GetGameObject());
+            Step(20);
+        };
+        digAt(2);
+        EXPECT_TRUE(body.IsSleeping());
+        EXPECT_EQ(CountShapes(composite), 2);
+        digAt(0);
+        EXPECT_LT(body.GetPosition().y, 0.5F);
+        EXPECT_EQ(CountShapes(composite), 1);
+        DestroyObjectImmediate(&quay);
+        DestroyObjectImmediate(&crate);
+    }
 }
 
 /// Whatever has happened to a level, it must have the shapes that a copy of it gets.
