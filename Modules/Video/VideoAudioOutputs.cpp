@@ -124,11 +124,9 @@ void VideoAudioOutputs::UpdateTrack(Track& track, const DirectSound& direct, boo
     }
     else
     {
+        // While the source is off, the sound goes by unheard, and stays in step.
         const AudioSource* source = track.source;
         track.isActive = track.isActive && source;
-        // While the source is off, the sound goes by unheard, and stays in step.
-        if (track.isActive && !source->IsAddedToManager())
-            channel->SetMute(true);
         track.provider->SetConsumerEnabled(track.isActive && isPlaying);
     }
     if (track.isActive)

@@ -353,11 +353,15 @@ void AudioSource::SetTimeSamples(uint32_t frame)
 
 void AudioSource::RegisterSampleProviderChannel(const SoundChannel& channel)
 {
-    if (!channel || !SetupGroups())
+    if (!channel)
+        return;
+    m_ProviderChannels.push_back(channel);
+    if (!IsAddedToManager())
+        return channel->SetMute(true); // until the source is switched on
+    if (!SetupGroups())
         return;
     Connect(channel);
     GetAudioManager().AddPlayingSource(m_PlayingNode);
-    m_ProviderChannels.push_back(channel);
 }
 
 void AudioSource::UnregisterSampleProviderChannel(const SoundChannel& channel)

@@ -90,6 +90,39 @@ TEST_F(SoundDecoderTest, ProvidersEndWithTheirClips)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// Films and scripts may begin before their loudspeaker is switched on.
+TEST_F(SoundDecoderTest, ProvidersWaitForTheirSource)
+{
+    AudioClip& clip = MakeClip(1000, kRate, kDecompressOnLoad);
+    clip.EnsureLoaded();
+    PlayFrames(5);
+    AudioSource& source = AddSource();
+    const auto hear = [&]
+    {
+        PlayFrames(5);
+        return MeasureStereo(PlayFrames(10), 1000).first;
+    };
+    for (const bool isWhole : {false, true})
+    {
+        SCOPED_TRACE(isWhole);
+        const auto turn = [&](bool on) { isWhole ? source.GetGameObject().SetActive(on) : source.SetEnabled(on); };
+        turn(false);
+        const SharedObjectRef<AudioSampleProvider> provider = CreateProvider(clip, {.loops = true});
+        const auto channel =
+            AudioSampleProviderChannel::Create(provider->GetID(), AudioSampleProviderChannel::kPositioned);
+        source.RegisterSampleProviderChannel(channel->GetChannel());
+        EXPECT_EQ(hear(), 0);
+        turn(true);
+        EXPECT_GT(hear(), 0.1F);
+        turn(false);
+        EXPECT_EQ(hear(), 0);
+        turn(true);
+        EXPECT_GT(hear(), 0.1F);
+        source.UnregisterSampleProviderChannel(channel->GetChannel());
+        AudioSampleProvider::Remove(provider->GetID());
+    }
+}
+
 /// The jobs that fill them may still run.
 TEST_F(SoundDecoderTest, ProvidersMayGoAtAnyTime)
 {
