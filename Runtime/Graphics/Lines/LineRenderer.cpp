@@ -11,7 +11,6 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
-#include <cmath>
 
 template <class TransferFunction>
 void LineRenderer::Transfer(TransferFunction& transfer)
@@ -152,15 +151,6 @@ void LineRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeReco
     }
 }
 
-/// How far a joint without corner vertices reaches beyond its point, in half widths: the edges of a line that turns
-/// sharply meet far outside.
-static Vector3f GetSpike(const Vector3f& wayIn, const Vector3f& wayOut)
-{
-    constexpr float kLongest = 3;
-    const Vector3f in = NormalizeSafe(wayIn), out = NormalizeSafe(wayOut);
-    return NormalizeSafe(in - out) / std::max(Magnitude(in + out) / 2, 1 / kLongest);
-}
-
 void LineRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transformType,
                                 const RendererUpdateRecord& record)
 {
@@ -168,29 +158,17 @@ void LineRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transfor
         m_Data.localBounds = AABB::kZero;
     if (m_Positions.empty() || m_Data.flags.hasOwnLocalBounds)
         return UpdateRendererTransform(*this, localToWorld, transformType, record);
+    constexpr float kRounding = 1.0001F;
     MinMaxAABB box;
-    // The transform doesn't scale the width of lines that face the camera.
-    Vector3f scale = Vector3f::kOne;
-    if (!m_UseWorldSpace && m_Parameters->alignment == kLineAlignView)
-        scale = {Magnitude(localToWorld.GetAxis(0)), Magnitude(localToWorld.GetAxis(1)),
-                 Magnitude(localToWorld.GetAxis(2))};
-    const size_t count = m_Positions.size();
-    for (size_t i = 0; i < count; ++i)
+    float length = 0;
+    const Vector3f* last = &m_Positions.front();
+    for (const Vector3f& position : m_Positions)
     {
-        const Vector3f& point = m_Positions[i];
-        box.Encapsulate(point);
-        const bool isJoint = m_Loop ? count > 2 : i > 0 && i + 1 < count;
-        if (!isJoint || m_Parameters->numCornerVertices > 0)
-            continue;
-        const Vector3f spike = GetSpike(Scale(point - m_Positions[(i + count - 1) % count], scale),
-                                        Scale(m_Positions[(i + 1) % count] - point, scale));
-        Vector3f end = point; // without the half width that the bounds get on all sides
-        for (int axis = 0; axis < 3; ++axis)
-        {
-            const float beyond = std::max(std::abs(spike[axis]) - 1, 0.0F) * m_Parameters->GetMaximumWidth() / 2;
-            end[axis] += scale[axis] > 0 ? std::copysign(beyond / scale[axis], spike[axis]) : 0;
-        }
-        box.Encapsulate(end);
+        box.Encapsulate(position);
+        length += Magnitude(position - *last);
+        last = &position;
     }
-    StripRenderer::UpdateBounds(box.ToAABB(), !m_UseWorldSpace, localToWorld, transformType, record);
+    const bool hasCorners =
+        m_Positions.size() > 2 && (m_Loop || length > Magnitude(*last - m_Positions.front()) * kRounding);
+    StripRenderer::UpdateBounds(box.ToAABB(), hasCorners, !m_UseWorldSpace, localToWorld, transformType, record);
 }

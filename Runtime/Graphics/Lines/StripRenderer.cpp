@@ -93,12 +93,17 @@ void StripRenderer::UpdateMaskProperty()
 
 // --- Place ---
 
-void StripRenderer::UpdateBounds(const AABB& points, bool isLocal, const Matrix4x4f& localToWorld,
+void StripRenderer::UpdateBounds(const AABB& points, bool hasCorners, bool isLocal, const Matrix4x4f& localToWorld,
                                  uint8_t transformType, const RendererUpdateRecord& record)
 {
+    // In half widths. The edges meet far outside of sharp corners, and seen from its side, each bend looks like one.
+    // Round ones turn around such a place, two half widths from it.
+    constexpr float kCornerReach = 3, kRoundCornerReach = 3.61F;
     const float scales[] = {Magnitude(localToWorld.GetAxis(0)), Magnitude(localToWorld.GetAxis(1)),
                             Magnitude(localToWorld.GetAxis(2))};
     float reach = m_Parameters->GetMaximumWidth() * 0.5F;
+    if (hasCorners)
+        reach *= m_Parameters->numCornerVertices > 0 ? kRoundCornerReach : kCornerReach;
     if (m_Parameters->alignment != kLineAlignView) // then it is as wide as the transform makes it
         reach *= std::max({scales[0], scales[1], scales[2]});
     AABB bounds = isLocal ? TransformAABB(points, localToWorld) : points;

@@ -58,9 +58,9 @@ protected:
     /// `isSeen` is true for a frame, and false for a mesh.
     virtual void GetPoints(Points& points, bool isSeen) = 0;
 
-    /// `points` is the box around them.
-    void UpdateBounds(const AABB& points, bool isLocal, const Matrix4x4f& localToWorld, uint8_t transformType,
-                      const RendererUpdateRecord& record);
+    /// `points` is the box around them. `hasCorners` is true if the strip may turn anywhere.
+    void UpdateBounds(const AABB& points, bool hasCorners, bool isLocal, const Matrix4x4f& localToWorld,
+                      uint8_t transformType, const RendererUpdateRecord& record);
 
     /// For RendererTypeRecord::willRender.
     static void ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info);

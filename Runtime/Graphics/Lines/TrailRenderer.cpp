@@ -317,5 +317,5 @@ void TrailRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transfo
         return UpdateRendererTransform(*this, localToWorld, transformType, record);
     MinMaxAABB box = m_PointBox;
     box.Encapsulate(localToWorld.GetPosition());
-    StripRenderer::UpdateBounds(box.ToAABB(), false, localToWorld, transformType, record);
+    StripRenderer::UpdateBounds(box.ToAABB(), GetCount() > 1, false, localToWorld, transformType, record);
 }

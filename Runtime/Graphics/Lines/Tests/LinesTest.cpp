@@ -105,27 +105,44 @@ TEST_F(LinesTest, PositionsOutsideAreRefused)
 }
 
 /// Otherwise, they vanish at the border of the screen.
-TEST_F(LinesTest, SharpCornersLieWithinTheBounds)
+TEST_F(LinesTest, CornersLieWithinTheBounds)
 {
     Mesh& mesh = *Mesh::Create();
     Camera& camera = *FindGameObject("Eye").GetComponent<Camera>();
-    for (const bool isLoop : {false, true})
-        for (const float scale : {1.0F, 0.5F})
+    const auto expectWithin = [&](StripRenderer& strip)
+    {
+        for (const int32_t roundness : {0, 4})
         {
-            auto& line = AddStrip<LineRenderer>();
-            line.SetUseWorldSpace(false);
-            line.GetTransform().SetLocalScale({scale, 1, 1});
-            line.SetPositionCount(4);
-            line.SetPositions(std::vector<Vector3f>{{-3, -1, 0}, {2, 0, 0}, {-3, 1.4F, 0}, {-3, 4, 0}});
-            line.SetLoop(isLoop);
-            line.BakeMesh(mesh, camera, true);
-            const AABB seen = mesh.GetLocalBounds(), bounds = line.GetWorldAABB();
+            strip.ChangeParameters().numCornerVertices = roundness;
+            strip.BakeMesh(mesh, camera, true);
+            const AABB seen = mesh.GetLocalBounds(), bounds = strip.GetWorldAABB();
             for (int axis = 0; axis < 2; ++axis)
             {
-                EXPECT_LT(bounds.GetMin()[axis], seen.GetMin()[axis] + 0.01F) << isLoop << ' ' << scale;
-                EXPECT_GT(bounds.GetMax()[axis], seen.GetMax()[axis] - 0.01F) << isLoop << ' ' << scale;
+                EXPECT_LT(bounds.GetMin()[axis], seen.GetMin()[axis] + 0.01F) << roundness << ' ' << axis;
+                EXPECT_GT(bounds.GetMax()[axis], seen.GetMax()[axis] - 0.01F) << roundness << ' ' << axis;
             }
         }
+    };
+    for (const float depth : {0.0F, 5.0F}) // a bend that leads away looks sharp, too
+    {
+        SCOPED_TRACE(depth);
+        const std::vector<Vector3f> points = {{-3, -1, -depth}, {2, 0, 0}, {-3, 1.4F, depth}, {-3, 4, 0}};
+        for (const bool isLoop : {false, true})
+            for (const float scale : {1.0F, 0.5F})
+            {
+                auto& line = AddStrip<LineRenderer>();
+                line.SetUseWorldSpace(false);
+                line.GetTransform().SetLocalScale({scale, 1, 1});
+                line.SetPositionCount(4);
+                line.SetPositions(points);
+                line.SetLoop(isLoop);
+                expectWithin(line);
+            }
+        auto& trail = AddStrip<TrailRenderer>();
+        trail.GetPositionCount();
+        trail.AddPositions(points);
+        expectWithin(trail);
+    }
 }
 
 TEST_F(LinesTest, ClearedTrailsBeginWhereTheyAre)
