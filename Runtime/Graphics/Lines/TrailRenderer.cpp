@@ -317,5 +317,10 @@ void TrailRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transfo
         return UpdateRendererTransform(*this, localToWorld, transformType, record);
     MinMaxAABB box = m_PointBox;
     box.Encapsulate(localToWorld.GetPosition());
+    if (GetCount() > 1 && m_Parameters->numCornerVertices == 0) // where it turns back, a spike reaches that far beyond
+    {
+        const Vector3f spike = Vector3f::kOne * m_Parameters->GetMaximumWidth();
+        box = MinMaxAABB(box.m_Min - spike, box.m_Max + spike);
+    }
     StripRenderer::UpdateBounds(box.ToAABB(), false, localToWorld, transformType, record);
 }

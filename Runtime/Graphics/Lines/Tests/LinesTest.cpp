@@ -126,6 +126,12 @@ TEST_F(LinesTest, SharpCornersLieWithinTheBounds)
                 EXPECT_GT(bounds.GetMax()[axis], seen.GetMax()[axis] - 0.01F) << isLoop << ' ' << scale;
             }
         }
+
+    auto& trail = AddStrip<TrailRenderer>(); // of a sword that swings back
+    trail.AddPositions(std::vector<Vector3f>{{-3, 1, 0}, {0, 0.5F, 0}, {-3, 0, 0}});
+    trail.BakeMesh(mesh, camera, true);
+    EXPECT_GT(mesh.GetLocalBounds().GetMax().x, 1);
+    EXPECT_GT(trail.GetWorldAABB().GetMax().x, mesh.GetLocalBounds().GetMax().x - 0.01F);
 }
 
 TEST_F(LinesTest, ClearedTrailsBeginWhereTheyAre)
