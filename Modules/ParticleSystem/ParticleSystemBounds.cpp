@@ -266,14 +266,11 @@ float ParticleSystem::GetSizeMargin() const
         const SharedLightData* const light = modules.lights.templateLight.Get();
         size *= std::max(1.0F, (light ? light->GetRange() : 1) * modules.lights.rangeCurve.GetScalar());
     }
-    size *= renderer.drawsMeshes ? 0.87F : 0.71F; // half the diagonal of a cube, or of a square
-    const dynamic_array<ParticleSpriteInfo>& sprites = modules.uv.spriteRenderInfo;
-    if (modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites && sprites.size() > 1)
-    {
-        float largest = 1;
-        for (const ParticleSpriteInfo& sprite : sprites)
-            largest = std::max({largest, sprite.sizeScale.x, sprite.sizeScale.y});
-        size *= largest;
-    }
+    float reach = renderer.drawsMeshes ? 0.87F : 0.71F; // half the diagonal of a cube, or of a square
+    if (modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites)
+        for (const ParticleSpriteInfo& sprite : modules.uv.spriteRenderInfo)
+            reach = std::max(reach, std::hypot((0.5F + std::abs(sprite.pivotOffset.x)) * sprite.sizeScale.x,
+                                               (0.5F + std::abs(sprite.pivotOffset.y)) * sprite.sizeScale.y));
+    size *= reach;
     return std::max(pivotMargin + size, trailWidth * GetScaleOfSizes() * 1.5F); // so far do the spikes of bends reach
 }

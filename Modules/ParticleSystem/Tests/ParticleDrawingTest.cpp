@@ -2,6 +2,7 @@
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -12,6 +13,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
@@ -317,6 +319,20 @@ TEST_F(ParticleDrawingTest, BoundsHoldAllThatIsDrawn)
                            renderer.SetSetting(&Settings::freeformStretching, true);
                            renderer.SetSetting(&Settings::lengthScale, 6.0F);
                        });
+
+    auto* const texture = MakeObject<Texture2D>();
+    texture->InitTexture(2, 8, kTextureFormatRGBA32);
+    auto* const flame = CreateEngineObject<Sprite>();
+    flame->Initialize({.texture = texture, .rect = Rectf(0, 0, 2, 8), .pivot = {0.5F, 0}});
+    expectWithin("flame", ParticleRenderMode::kBillboard, {spark},
+                 [&](ParticleSystem& system, ParticleSystemRenderer&)
+                 {
+                     UVModule& sheet = system.GetModules().uv;
+                     sheet.enabled = true;
+                     sheet.mode = UVModule::Mode::kSprites;
+                     sheet.sprites[0].sprite = PPtr<Object>(flame);
+                     sheet.UpdateSpriteRenderInfo();
+                 });
 
     std::vector<ParticleRecord> joints = {MakeParticle({-3, 0.6F, 0}, kRed), MakeParticle({0, 0, 0}, kRed),
                                           MakeParticle({-3, -0.6F, 0}, kRed)};

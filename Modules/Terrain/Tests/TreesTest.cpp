@@ -154,6 +154,27 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+/// Where the camera looks down on a forest, the tops of trees come into sight at the lower border.
+TEST_F(TreesTest, PicturesFarAwayAreSeenToTheirTops)
+{
+    Plant({&MakePrefab(MakeBark(shader))});
+    Look({64, 45, 0}, {0.6F, 0, 0});
+    const Matrix4x4f whole = camera.GetWorldToClipMatrix();
+    for (const float below : {0.15F, 0.2F, 0.25F})
+    {
+        Matrix4x4f upperPart = Matrix4x4f::identity;
+        upperPart.Get(1, 3) = -below;
+        camera.ResetProjectionMatrix();
+        camera.SetProjectionMatrix(upperPart * camera.GetProjectionMatrix());
+        camera.ResetCullingMatrix();
+        RenderFrame();
+        const Picture seen = window.GetPicture();
+        camera.SetCullingMatrix(whole);
+        RenderFrame();
+        EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0) << below;
+    }
+}
+
 /// This also holds for trees that turn into pictures.
 TEST_F(TreesTest, StandStillFromTheFirstPictureOn)
 {

@@ -89,9 +89,15 @@ struct TreeBillboards::Culling
     float squaredBillboardStart;
     float squaredMeshDistance;
     float squaredTreeDistance;
+    Vector3f lean;
     InSight& found;
 
-    bool IsInView(const AABB& box) const { return IntersectAABBPlaneBounds(box, planes, 6); }
+    bool IsInView(const AABB& trees) const
+    {
+        const Vector3f shift = lean * trees.GetExtent().y;
+        return IntersectAABBPlaneBounds(AABB(trees.GetCenter() + shift, trees.GetExtent() + Max(shift, -shift)), planes,
+                                        6);
+    }
 };
 
 static float Square(float x)
@@ -109,6 +115,7 @@ void TreeBillboards::Cull(const SceneCullingParameters& parameters, const Ranges
                        .squaredBillboardStart = Square(std::max(ranges.billboardStart, 0.0F)),
                        .squaredMeshDistance = Square(ranges.meshEnd),
                        .squaredTreeDistance = Square(ranges.treeEnd),
+                       .lean = ranges.lean,
                        .found = found};
     ExtractProjectionPlanes(parameters.cullingMatrix, culling.planes);
     for (Node& node : m_Nodes)
@@ -214,7 +221,8 @@ void TreeBillboards::BuildMesh(Mesh& mesh, std::span<const uint32_t> trees, cons
             offsets.push_back({isRight ? reach : -reach, isTop ? top : bottom});
         }
         const Vector3f center = place.position + Vector3f(0, (bottom + top) * 0.5F, 0);
-        bounds.Encapsulate(MinMaxAABB(AABB(center, {reach, height * prototype.meshHeight * 0.5F, reach})));
+        const float treeHeight = std::abs(height) * prototype.meshHeight, side = reach + treeHeight; // it may lean
+        bounds.Encapsulate(MinMaxAABB(AABB(center, {side, treeHeight * 0.5F, side})));
         order.push_back(uint32_t(order.size()));
     }
     mesh.SuspendNotifications();

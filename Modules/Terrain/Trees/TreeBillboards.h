@@ -39,6 +39,7 @@ public:
         float billboardStart;
         float meshEnd;
         float treeEnd;
+        Vector3f lean; ///< how far the tops of pictures lie beside their trunks, as parts of their height
     };
     void Cull(const SceneCullingParameters& parameters, const Ranges& ranges, const TreeImposter& imposter,
               const TerrainData& data, InSight& found);

@@ -80,6 +80,13 @@ static Vector3f GetForward(const Matrix4x4f& worldToClip)
     return NormalizeSafe({worldToClip.Get(2, 0), worldToClip.Get(2, 1), worldToClip.Get(2, 2)}, Vector3f::kZAxis);
 }
 
+/// Pictures face the camera: where it looks down, their tops lie farther away than their trunks.
+static Vector3f GetLeanOfPictures(const Vector3f& forward)
+{
+    const Vector3f up = NormalizeSafe(Vector3f::kYAxis - forward * forward.y, Vector3f::kZero);
+    return {up.x, 0, up.z};
+}
+
 void TreeRenderer::Render(const TreeView& view)
 {
     m_LODTrees.Prepare(view);
@@ -150,17 +157,19 @@ void TreeRenderer::DrawBillboards(const TreeView& view, const TreeLight& light)
 {
     const TerrainData& data = *PPtr<TerrainData>(m_DataID);
     const TreeFade fade(view.treeDistance, view.billboardDistance, view.crossFadeLength);
+    const Vector3f forward = GetForward(view.parameters.cullingMatrix);
     TreeBillboards::InSight trees;
     m_Billboards.Cull(view.parameters,
                       {.billboardStart = m_StandsUpright ? fade.start - fade.length : fade.GetEnd(),
                        .meshEnd = fade.GetEnd(),
-                       .treeEnd = view.treeDistance},
+                       .treeEnd = view.treeDistance,
+                       .lean = m_StandsUpright ? Vector3f::kZero : GetLeanOfPictures(forward)},
                       m_Imposter, data, trees);
     DrawNearTrees(view, fade, trees.meshes);
     if ((trees.billboards.empty() && trees.groups.empty()) || !GetBillboardMaterial())
         return;
 
-    m_Imposter.Update(GetForward(view.parameters.cullingMatrix), light, data);
+    m_Imposter.Update(forward, light, data);
     SetTexture(*m_BillboardMaterial, s_MainTex, m_Imposter.GetTexture());
     if (m_StandsUpright)
     {
