@@ -74,7 +74,7 @@ private:
 
 /// Takes over the reference that the caller has, such as the first one of a new object:
 ///
-///     const auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull, receivers));
+///     const auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull));
 template <class T>
 SharedObjectRef<T> Adopt(T* object)
 {

@@ -139,7 +139,6 @@ TEST_F(LinesTest, CornersLieWithinTheBounds)
                 expectWithin(line);
             }
         auto& trail = AddStrip<TrailRenderer>();
-        trail.GetPositionCount();
         trail.AddPositions(points);
         expectWithin(trail);
     }
