@@ -432,9 +432,12 @@ constexpr Happening kHappenings[] = {
          ChangeSettings<AreaEffector2D>(m.effector, [&](auto& settings) { settings.forceAngle = m.Number(0, 359); });
          ChangeSettings<AreaEffector2D>(m.effector, [&](auto& settings) { settings.useGlobalAngle = m.Toss(); });
          ChangeSettings<BuoyancyEffector2D>(m.effector, [&](auto& settings) { settings.density = m.Number(0, 3); });
-         ChangeSettings<BuoyancyEffector2D>(m.effector, [&](auto& settings) { settings.surfaceLevel = m.Number(-1, 1); });
-         ChangeSettings<PointEffector2D>(m.effector, [&](auto& settings) { settings.forceMagnitude = m.Number(-9, 9); });
-         ChangeSettings<PointEffector2D>(m.effector, [&](auto& settings) { settings.forceMode = EffectorForceMode2D(m.Choose(3)); });
+         ChangeSettings<BuoyancyEffector2D>(m.effector,
+                                            [&](auto& settings) { settings.surfaceLevel = m.Number(-1, 1); });
+         ChangeSettings<PointEffector2D>(m.effector,
+                                         [&](auto& settings) { settings.forceMagnitude = m.Number(-9, 9); });
+         ChangeSettings<PointEffector2D>(m.effector, [&](auto& settings)
+                                         { settings.forceMode = EffectorForceMode2D(m.Choose(3)); });
      }},
 
     {Happening::kJoint, "has its joint on or off", [](Moment& m) { m.joint->SetEnabled(!m.joint->GetEnabled()); }},
@@ -565,8 +568,8 @@ std::string FindMoved(const Poses& before, const Poses& after, float tolerance)
     return "";
 }
 
-/// Steps until nobody moves, except for those that fall for ever. Returns false when somebody still moves who might
-/// push others.
+/// Steps until nobody moves, except for those that fall for ever. Returns false when somebody still moves, or is about
+/// to, who might push others.
 bool ComeToRest(Level& level)
 {
     ContactDiary::s_Answer = nullptr;
@@ -597,7 +600,9 @@ bool ComeToRest(Level& level)
     for (const Rigidbody2D* body : level.FindAll<Rigidbody2D>())
         if (body->GetBody() && body->GetBody()->IsMoving() && body->GetSimulated() && body->GetPosition().y > -20)
             return false;
-    return true;
+    constexpr float kStep = 0.02F, kHeaviest = 300; // newtons; who pulls harder is jammed, and may slip at any time
+    return std::ranges::none_of(level.FindAll<Joint2D>(), [](const Joint2D* joint)
+                                { return Magnitude(joint->GetReactionForce(kStep)) > kHeaviest; });
 }
 
 /// The way that falls within a second exceed. Shorter ones may be those of a crate that was wedged in, and slips.
