@@ -39,6 +39,14 @@ struct SpriteShapeTest : testing::Test, SpriteScene
                           .pixelsToUnits = pixelsToUnits,
                           .border = border});
     }
+    /// The mesh lies in the data.
+    static SharedMeshData& BuildMesh(SpriteShapeBuilder& builder, SpriteRenderData& data)
+    {
+        builder.Build();
+        SharedMeshData& mesh = data.UnshareMeshData();
+        builder.WriteMesh(mesh);
+        return mesh;
+    }
     SpriteShapeRenderer& Show(SpriteShapeBuilder&& builder)
     {
         SpriteShapeRenderer& renderer = Add<SpriteShapeRenderer>(MakeGameObject("shape", Vector3f::kZero));
@@ -219,10 +227,8 @@ TEST_F(SpriteShapeTest, StripsReachTheEndsOfTheirLines)
     {
         const ShapeBuildPoint line[] = {At(0, 0), At(length, 0)};
         SpriteShapeBuilder builder({}, line, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
-        builder.Build();
         SpriteRenderData data;
-        SharedMeshData& mesh = data.UnshareMeshData();
-        builder.WriteMesh(mesh);
+        SharedMeshData& mesh = BuildMesh(builder, data);
         const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
         float end = 0;
         for (uint32_t i = 0; i < mesh.vertices.GetVertexCount(); ++i)
@@ -262,10 +268,8 @@ TEST_F(SpriteShapeTest, BevelsStayInTheirCorners)
         settings.bevelAngleLimit = bevelFraction > 0 ? 120 : 0;
         settings.bevelFraction = bevelFraction;
         SpriteShapeBuilder builder(settings, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {});
-        builder.Build();
         SpriteRenderData data;
-        SharedMeshData& mesh = data.UnshareMeshData();
-        builder.WriteMesh(mesh);
+        SharedMeshData& mesh = BuildMesh(builder, data);
         const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
         float reach = 0;
         for (uint32_t i = 0; i < mesh.vertices.GetVertexCount(); ++i)
@@ -297,10 +301,8 @@ TEST_F(SpriteShapeTest, StripsHaveNoGaps)
                  {{{.isClosed = true}, pond, upperAndLower, banks, {}}, 8}};
     for (auto& [builder, quadSize] : cases)
     {
-        builder.Build();
         SpriteRenderData data;
-        SharedMeshData& mesh = data.UnshareMeshData();
-        builder.WriteMesh(mesh);
+        SharedMeshData& mesh = BuildMesh(builder, data);
         const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
         const uint32_t count = mesh.vertices.GetVertexCount();
         for (uint32_t quad = 0; quad < count; quad += quadSize)
@@ -351,10 +353,8 @@ TEST_F(SpriteShapeTest, TheInsideEndsBelowTheStrips)
         ShapeSpriteInfo edge = m_RoadSprite;
         edge.pivotY = pivotY;
         SpriteShapeBuilder builder(m_Closed, square, {&m_AllAround, 1}, {&edge, 1}, {});
-        builder.Build();
         SpriteRenderData data;
-        SharedMeshData& mesh = data.UnshareMeshData();
-        builder.WriteMesh(mesh);
+        SharedMeshData& mesh = BuildMesh(builder, data);
         const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
         float end = 0;
         for (uint32_t i = 0; i < mesh.subMeshes[0].vertexCount; ++i)
@@ -403,10 +403,8 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
                 settings.isClosed = isClosed;
                 settings.useSpriteBorders = settings.stretchTiles = !isClosed;
                 SpriteShapeBuilder builder(settings, points, {&m_AllAround, 1}, {sprite, 1}, {});
-                builder.Build();
                 SpriteRenderData data;
-                SharedMeshData& mesh = data.UnshareMeshData();
-                builder.WriteMesh(mesh);
+                SharedMeshData& mesh = BuildMesh(builder, data);
                 const uint32_t vertexCount = mesh.vertices.GetVertexCount();
                 EXPECT_LE(vertexCount, 65536);
                 const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
