@@ -56,23 +56,45 @@ static void SetupSplitPlanes(ShadowCullData& view, std::span<const ShadowSplit> 
     record.planeCount = PrepareOptimizedPlanes(planes, count, record.planes);
 }
 
+/// A plane through which a light's shadows leave the view. Distances to it are measured along the light.
+struct ShadowExit
+{
+    Plane plane;
+    float wayPerRadius; ///< until all of a sphere's shadow has left
+};
+
+static dynamic_array<ShadowExit> FindShadowExits(const ShadowCullData& view, const Vector3f& direction)
+{
+    constexpr float kParallel = 1e-6F, kTiny = 0.0001F;
+    dynamic_array<ShadowExit> exits(kMemTempAlloc);
+    for (const auto& [normal, distance] : view.shadowViewPlanes)
+    {
+        const float sine = -Dot(normal, direction);
+        if (!(sine > kParallel))
+            continue;
+        const float tangent = sine / std::sqrt(std::max(1 - sine * sine, 0.0F)) + kTiny;
+        exits.push_back({{normal / sine, distance / sine}, 1 / tangent});
+    }
+    return exits;
+}
+
 /// Where the shadow of a sphere leaves the view.
 static Vector3f FindShadowEnd(const Vector3f& center, float radius, const Vector3f& direction,
-                              const ShadowCullData& view)
+                              const dynamic_array<ShadowExit>& exits)
 {
-    constexpr float kTiny = 0.0001F;
-    float distance;
-    const int plane = IntersectRayPlanesNearest({center, direction}, view.shadowViewPlanes, 6, distance);
-    if (plane < 0)
-        return center;
-    const float sine = std::abs(view.shadowViewPlanes[plane].GetDistance(center)) / (distance + kTiny);
-    const float tangent = sine / std::sqrt(std::max(1 - sine * sine, 0.0F)) + kTiny;
-    return center + direction * (distance + radius / tangent);
+    float nearest = __builtin_inff(), way = 0;
+    for (const auto& [plane, wayPerRadius] : exits)
+        if (const float distance = plane.GetDistance(center); distance > 0 && distance < nearest)
+        {
+            nearest = distance;
+            way = distance + radius * wayPerRadius;
+        }
+    return center + direction * way;
 }
 
 /// Finds the spheres that the shadow of a sphere around the caster falls into, until it leaves the view.
 static uint8_t ComputeSphereMask(const AABB& caster, std::span<const SplitRecord> records,
-                                 const Matrix4x4f& lightToWorld, const ShadowCullData& view)
+                                 const Matrix4x4f& lightToWorld, const dynamic_array<ShadowExit>& exits)
 {
     const Vector3f center = caster.GetCenter();
     const float radius = Magnitude(caster.GetExtent());
@@ -90,7 +112,7 @@ static uint8_t ComputeSphereMask(const AABB& caster, std::span<const SplitRecord
         const auto isInside = [&](const Vector3f& point)
         { return SqrMagnitude(point - record.sphere.center) < room * room; };
         if (&record != &records.back() && room > 0 && isInside(center) &&
-            isInside(FindShadowEnd(center, radius, lightToWorld.GetAxis(2), view)))
+            isInside(FindShadowEnd(center, radius, lightToWorld.GetAxis(2), exits)))
             break; // the shadow lies within this sphere, and later splits aren't looked at there
     }
     return mask;
@@ -116,9 +138,10 @@ void ComputeCasterCascadeMasks(uint8_t* masks, std::span<const AABB> casters, st
             SetupSplitPlanes(view, splits, i, lightToWorld.GetAxis(2), record);
     }
     const uint8_t all = uint8_t((1 << splits.size()) - 1);
+    const dynamic_array<ShadowExit> exits = FindShadowExits(view, lightToWorld.GetAxis(2));
     for (size_t i = 0; i < casters.size(); ++i)
     {
-        masks[i] = usesSpheres ? ComputeSphereMask(casters[i], {records, recordCount}, lightToWorld, view) : all;
+        masks[i] = usesSpheres ? ComputeSphereMask(casters[i], {records, recordCount}, lightToWorld, exits) : all;
         for (size_t k = 0; k < recordCount; ++k)
             if ((masks[i] & records[k].bit) &&
                 !IntersectAABBPlaneBoundsOptimized(casters[i], records[k].planes, records[k].planeCount))
