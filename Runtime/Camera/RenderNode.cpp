@@ -40,6 +40,7 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uin
     capabilities = 0;
     geometryFlags = 0;
     rendererID = 0;
+    sceneHandle = -1;
     renderer = &source;
 }
 

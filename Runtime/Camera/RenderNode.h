@@ -148,9 +148,11 @@ struct alignas(64) RenderNode : RendererData
     uint16_t anchorProbe = kNoProbe;      ///< the only reflection probe that counts; none: the bounds choose
     AABB probeAnchorBounds = AABB::kZero; ///< by which reflection probes are chosen
     LightProbeSample lightProbe;
-    int32_t rendererID = 0; ///< instance ID; 0: no component
+    int32_t rendererID = 0;   ///< instance ID; 0: no component
+    int32_t sceneHandle = -1; ///< of its node in the RendererScene; -1: none
     const BaseRenderer* renderer = nullptr;
 };
+static_assert(sizeof(RenderNode) == 6 * 64); // nodes are written by the thousand
 
 /// Whether jobs may make the node of the renderer: all of its materials are loaded and built. The caller holds the
 /// object registry.

@@ -133,7 +133,7 @@ void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, c
     const ProfilerMarker::AutoSample sample(s_DrawInstanced);
     const InstancingLayout& layout = *batch.instancing;
     ApplyPlaceOfInstances(device, layout, queue.GetNode(batch.items[0].node));
-    InstanceList instances = {&queue.GetNode(0), batch.items, batch.instanceVectors, layout.GetVectorsPerInstance()};
+    InstanceList instances = {&queue, batch.items, batch.instanceVectors, layout.GetVectorsPerInstance()};
     instances.previousMatrixFrame = batch.previousMatrixFrame;
     instances.materials = batch.materials;
     const auto fill = [&](uint32_t first, uint32_t count, uint8_t* const* blocks)

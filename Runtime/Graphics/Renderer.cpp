@@ -512,6 +512,7 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
         node.staticBatchFirstSubMesh = node.staticBatchSubMeshCount = 0;
     node.lodMask = lodMask;
     node.rendererID = GetInstanceID();
+    node.sceneHandle = m_SceneHandle;
     const ProbeVolumeContext& volumes = GetLightProbeProxyVolumeList().GetContext();
     node.SetupLightingData(m_ProbeAnchor.GetInstanceID(), m_LightProbeHint, volumes.GetRendererVolumeIndex(*this),
                            lightProbes);

@@ -57,6 +57,16 @@ static void AddMaterialPasses(const RenderNodeQueue& nodes, uint32_t nodeIndex, 
         add(&chosen.GetPass(number), int32_t(number));
 }
 
+void AddPassesOfNode(const RenderNodeQueue& nodes, uint32_t nodeIndex, const ReplacementShader& replacement,
+                     NodePassKind kind, dynamic_array<NodePass>& passes)
+{
+    const RenderNode& node = nodes.GetNode(nodeIndex);
+    if (kind == kPassesForDepth && node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
+        return;
+    for (uint32_t material = 0; material < node.materialCount; ++material)
+        AddMaterialPasses(nodes, nodeIndex, material, replacement, kind, passes);
+}
+
 void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replacement, NodePassKind kind,
                    dynamic_array<NodePass>& passes)
 {
@@ -66,11 +76,7 @@ void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replac
     {
         if (i + kPrefetchDistance < nodes.GetNodeCount())
             nodes.GetNode(i + kPrefetchDistance).PrefetchForLoops();
-        const RenderNode& node = nodes.GetNode(i);
-        if (kind == kPassesForDepth && node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
-            continue;
-        for (uint32_t material = 0; material < node.materialCount; ++material)
-            AddMaterialPasses(nodes, i, material, replacement, kind, passes);
+        AddPassesOfNode(nodes, i, replacement, kind, passes);
     }
 }
 

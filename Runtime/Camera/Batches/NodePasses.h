@@ -42,6 +42,9 @@ enum NodePassKind
 };
 void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replacement, NodePassKind kind,
                    dynamic_array<NodePass>& passes);
+/// Adds the passes of one node alone.
+void AddPassesOfNode(const RenderNodeQueue& nodes, uint32_t nodeIndex, const ReplacementShader& replacement,
+                     NodePassKind kind, dynamic_array<NodePass>& passes);
 /// Returns whether any of the renderer's materials has a pass for shadows. A renderer without one needs no geometry for
 /// shadows. Main thread only.
 bool HasPassForShadows(const BaseRenderer& renderer, const ReplacementShader& replacement);

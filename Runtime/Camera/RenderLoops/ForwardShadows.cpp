@@ -100,7 +100,7 @@ void ForwardShadows::FindMap(LightShadow& shadow)
         shadow.needsCollecting = IsCollected(*shadow.light);
     }
     else
-        shadow.prepared = ShadowMap::FindCasters(*shadow.light, *m_Cull);
+        shadow.prepared = ShadowMap::FindCasters(*shadow.light, *m_Cull, *m_Context.m_Scene);
 }
 
 void ForwardShadows::Prepare()

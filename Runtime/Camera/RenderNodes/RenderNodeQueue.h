@@ -22,10 +22,18 @@ public:
     RenderNodeQueue(const RenderNodeQueue&) = delete;
     ~RenderNodeQueue() { Clear(); }
 
-    const RenderNode& GetNode(uint32_t index) const { return m_Nodes[index]; }
+    const RenderNode& GetNode(uint32_t index) const
+    {
+        return index & kSharedNode ? m_Shared->m_Nodes[index & ~kSharedNode] : m_Nodes[index];
+    }
     RenderNode& GetNode(uint32_t index) { return m_Nodes[index]; }
     uint32_t GetNodeCount() const { return m_RendererNodeCount + m_ProjectorNodeCount; }
     uint32_t GetRendererNodeCount() const { return m_RendererNodeCount; }
+
+    /// Lets the nodes of another queue be drawn together with those of this one. Their indices have this bit, and they
+    /// don't count here. The other queue must stay.
+    static constexpr uint32_t kSharedNode = 0x80000000;
+    void ShareNodes(const RenderNodeQueue& other) { m_Shared = &other; }
 
     // Draws without a cull add their nodes one by one.
 
@@ -60,6 +68,7 @@ private:
     };
 
     dynamic_array<RenderNode> m_Nodes; // during an extraction, as many as there may be in the end
+    const RenderNodeQueue* m_Shared = nullptr;
     PageAllocator m_Pages;
     dynamic_array<const SharedObject*> m_References;
     uint32_t m_RendererNodeCount = 0;

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Instancing/InstanceWriters.h"
 
 #include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/FlatMatrix.h"
@@ -278,7 +279,7 @@ public:
     }
 
 private:
-    const RenderNode& GetNode(uint32_t i) const { return m_Instances.nodes[m_Items[i].node]; }
+    const RenderNode& GetNode(uint32_t i) const { return m_Instances.nodes->GetNode(m_Items[i].node); }
     RenderNodeProperties GetProperties(uint32_t i) const
     {
         return GetNode(i).GetPropertiesWithHashes(m_Items[i].subMesh);

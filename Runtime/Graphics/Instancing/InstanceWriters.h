@@ -21,7 +21,7 @@ class InstanceProbeRecord;
 /// Instances that are render nodes.
 struct InstanceList
 {
-    const RenderNode* nodes; ///< to which the items refer
+    const RenderNodeQueue* nodes; ///< to which the items refer
     const RenderItem* items;
     const Vector4f* vectors = nullptr; ///< so many for each item as the layout says
     InstancingLayout::VectorsPerInstance vectorsPerInstance = {};

@@ -1,6 +1,7 @@
 #include "Runtime/Lighting/Shadows/ShadowMap.h"
 
 #include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -80,7 +81,45 @@ static int32_t GetCascadeCount(const LightState& light, const ShadowCullData& vi
                : 1;
 }
 
-SharedObjectRef<ShadowMap> ShadowMap::FindCasters(const ActiveLight& light, const CullResults& cull)
+/// Meshes look the same from everywhere. Others may turn to whoever looks at them.
+static bool IsMesh(const SceneNode& node)
+{
+    return node.type == kRendererMesh || node.type == kRendererSkinnedMesh;
+}
+
+void ShadowMap::ShareNodes(const CullResults& cull, const dynamic_array<IndexList>& casters, SharedRendererScene& scene)
+{
+    const dynamic_array<SceneNodeList>& lists = cull.parameters.sceneNodeLists;
+    const auto getHandle = [&](size_t list, uint32_t index) // the scene has its static nodes first
+    { return index + (list == kDynamicNodes ? lists[kStaticNodes].count : 0); };
+    if (m_Light->m_Type == kLightDirectional) // lamps have few casters
+    {
+        m_Scene = SharedObjectRef<SharedRendererScene>(&scene);
+        m_SharedCount = scene.renderNodes.GetRendererNodeCount();
+        m_Nodes.ShareNodes(scene.renderNodes);
+        m_Sharing.resize(lists[kStaticNodes].count + lists[kDynamicNodes].count, kUnseen);
+        for (const size_t list : {kStaticNodes, kDynamicNodes})
+            for (uint32_t i = 0; i < cull.visibleLists.lists[list].size; ++i)
+                m_Sharing[getHandle(list, cull.visibleLists.lists[list].indices[i])] = kSeen;
+    }
+    for (size_t list = 0; list < casters.size(); ++list)
+    {
+        IndexList& others = m_OtherCasters.emplace_back();
+        others.Allocate(casters[list].size);
+        for (uint32_t i = 0; i < casters[list].size; ++i)
+        {
+            const uint32_t index = casters[list].indices[i];
+            uint8_t* const sharing = m_Scene && list <= kDynamicNodes ? &m_Sharing[getHandle(list, index)] : nullptr;
+            if (sharing && *sharing == kSeen && IsMesh(lists[list].nodes[index]))
+                *sharing = kShared;
+            else
+                others.indices[others.size++] = index;
+        }
+    }
+}
+
+SharedObjectRef<ShadowMap> ShadowMap::FindCasters(const ActiveLight& light, const CullResults& cull,
+                                                  SharedRendererScene& scene)
 {
     const ProfilerMarker::AutoSample sample(s_PrepareShadowMap);
     if (light.shadowIndex == ActiveLight::kNoShadow || !cull.shadowCullData)
@@ -91,11 +130,11 @@ SharedObjectRef<ShadowMap> ShadowMap::FindCasters(const ActiveLight& light, cons
                                 {cull.replacementShader, cull.replacementTag});
 
     auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull));
+    map->ShareNodes(cull, shadowed.casterLists, scene);
     JobBatchDispatcher dispatcher;
     map->m_Extraction = BeginRenderQueueExtraction(
-        map->m_Nodes,
-        {shadowed.casterLists, cull.parameters.sceneNodeLists, cull.lodData, shadowed.batchRendererGroups}, 0,
-        dispatcher);
+        map->m_Nodes, {map->m_OtherCasters, cull.parameters.sceneNodeLists, cull.lodData, shadowed.batchRendererGroups},
+        0, dispatcher);
     return map;
 }
 
@@ -103,7 +142,8 @@ bool ShadowMap::Prepare(const MinMaxAABB& receivers)
 {
     const ProfilerMarker::AutoSample sample(s_PrepareShadowMap);
     JobBatchDispatcher dispatcher;
-    const bool hasNodes = EndRenderQueueExtraction(std::exchange(m_Extraction, nullptr), dispatcher);
+    const bool hasNodes = EndRenderQueueExtraction(std::exchange(m_Extraction, nullptr), dispatcher) ||
+                          std::ranges::find(m_Sharing, kShared) != m_Sharing.end();
     if (receivers.IsEmpty() || !(hasNodes || m_TerrainCasters.size > 0))
         return false;
     m_Receivers = receivers;
@@ -167,6 +207,12 @@ static Matrix4x4f GetClipToTexture(const RectInt& viewport, float width, float h
 void ShadowMap::FindPasses()
 {
     const ProfilerMarker::AutoSample sample(s_PrepareJob);
+    m_Passes.clear();
+    m_Passes.reserve(m_SharedCount);
+    for (uint32_t i = 0; i < m_SharedCount; ++i)
+        if (const int32_t handle = m_Scene->renderNodes.GetNode(i).sceneHandle;
+            handle >= 0 && m_Sharing[handle] == kShared)
+            AddPassesOfNode(m_Nodes, i | RenderNodeQueue::kSharedNode, m_Replacement, kPassesForShadows, m_Passes);
     AddNodePasses(m_Nodes, m_Replacement, kPassesForShadows, m_Passes);
     SortNodePasses(m_Nodes, m_View.cameraWorldToClip, m_Passes);
 }
@@ -174,8 +220,11 @@ void ShadowMap::FindPasses()
 void ShadowMap::FindParts()
 {
     const ProfilerMarker::AutoSample sample(s_PrepareJob);
-    m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), 0xFF);
+    m_PartsOfNodes.resize(m_SharedCount + m_Nodes.GetNodeCount(), 0xFF);
     dynamic_array<AABB> casters(kMemTempAlloc);
+    casters.reserve(m_PartsOfNodes.size());
+    for (uint32_t i = 0; i < m_SharedCount; ++i)
+        casters.push_back(m_Scene->renderNodes.GetNode(i).worldBounds);
     for (uint32_t i = 0; i < m_Nodes.GetNodeCount(); ++i)
         casters.push_back(m_Nodes.GetNode(i).worldBounds);
     if (m_Light->m_Type == kLightDirectional)

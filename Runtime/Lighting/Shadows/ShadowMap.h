@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Runtime/Camera/Batches/NodePasses.h"
+#include "Runtime/Camera/Culling/IndexList.h"
 #include "Runtime/Camera/TemporaryTargetMap.h"
 #include "Runtime/GfxDevice/GraphicsFormat.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Shadows/ShadowCascades.h"
 
+class SharedRendererScene;
 class TerrainCulling;
 struct CullResults;
 struct RenderQueueExtractionContext;
@@ -29,7 +31,7 @@ ShadowProjection GetPointShadowProjection(const LightState& light, int face, flo
 /// The depths that a light sees: whatever lies behind them is in shadow. Made for one camera in one frame, in three
 /// steps. In between, jobs find out what throws shadows, and into which part of the map:
 ///
-///     const SharedObjectRef<ShadowMap> map = ShadowMap::FindCasters(light, cull);
+///     const SharedObjectRef<ShadowMap> map = ShadowMap::FindCasters(light, cull, scene);
 ///     ...                                                    // null: there are no shadows
 ///     if (map->Prepare(receivers))
 ///     {
@@ -44,8 +46,10 @@ class ShadowMap final : public SharedObject
 public:
     static constexpr int kMaximumParts = 6;
 
-    /// The cull must stay until Render has returned. Prepare each map before you look for the casters of the next.
-    static SharedObjectRef<ShadowMap> FindCasters(const ActiveLight& light, const CullResults& cull);
+    /// The cull must stay until Render has returned; the scene is what was made of it. Prepare each map before you look
+    /// for the casters of the next.
+    static SharedObjectRef<ShadowMap> FindCasters(const ActiveLight& light, const CullResults& cull,
+                                                  SharedRendererScene& scene);
     /// `receivers` is the box around all that shadows fall on. Always call it: it ends the first step. Returns false
     /// when there are no shadows.
     bool Prepare(const MinMaxAABB& receivers);
@@ -63,6 +67,14 @@ private:
     friend struct ShadowCasterJob;
 
     ~ShadowMap() override;
+
+    /// The nodes that the camera has for what it sees serve for a sun's shadows, too.
+    void ShareNodes(const CullResults& cull, const dynamic_array<IndexList>& casters, SharedRendererScene& scene);
+    /// Where m_PartsOfNodes has the node.
+    size_t GetPlace(uint32_t node) const
+    {
+        return node & RenderNodeQueue::kSharedNode ? node & ~RenderNodeQueue::kSharedNode : m_SharedCount + node;
+    }
 
     // These run on jobs, the first two at once.
     void FindPasses();
@@ -88,13 +100,23 @@ private:
     int32_t m_Width, m_Height;
     const int32_t m_CascadeCount;
 
+    enum Sharing : uint8_t
+    {
+        kUnseen,
+        kSeen,
+        kShared // seen, and throws a shadow
+    };
+    SharedObjectRef<SharedRendererScene> m_Scene;       // whose nodes are shared; or null
+    uint32_t m_SharedCount = 0;                         // of all its nodes
+    dynamic_array<uint8_t> m_Sharing{kMemTempJobAlloc}; // of each renderer, by its handle
+    dynamic_array<IndexList> m_OtherCasters{kMemTempJobAlloc};
     RenderNodeQueue m_Nodes{kMemTempJobAlloc};
     RenderQueueExtractionContext* m_Extraction = nullptr; // of these nodes, between the first two steps
     JobFence m_Prepared;
 
     // These are ready after the fence
     dynamic_array<NodePass> m_Passes{kMemTempJobAlloc};
-    // A bit for each part into which the node throws a shadow
+    // A bit for each part into which the node throws a shadow. Those of the scene come first
     dynamic_array<uint8_t> m_PartsOfNodes{kMemTempJobAlloc};
     int m_PartCount = 1;
     ShadowProjection m_Parts[kMaximumParts];

@@ -61,7 +61,7 @@ struct ShadowCasterJob final : NodePassJob
             for (uint32_t i = first; i < end; ++i)
             {
                 const NodePass& pass = map.m_Passes[i];
-                if ((map.m_PartsOfNodes[pass.node] >> part & 1) == 0)
+                if ((map.m_PartsOfNodes[map.GetPlace(pass.node)] >> part & 1) == 0)
                     continue;
                 ++count;
                 const RenderNode& node = map.m_Nodes.GetNode(pass.node);
@@ -220,13 +220,11 @@ void ShadowMap::AddTerrains()
             planes[4] = planes[5]; // what stands before the near one throws shadows, too
             terrains->AddShadowCasters(*m_Terrains, m_TerrainCasters, planes, m_Nodes);
         }
-        m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), uint8_t(1 << part));
+        m_PartsOfNodes.resize(m_SharedCount + m_Nodes.GetNodeCount(), uint8_t(1 << part));
     }
     if (m_Nodes.GetNodeCount() == count)
         return;
-    m_Passes.clear();
-    AddNodePasses(m_Nodes, m_Replacement, kPassesForShadows, m_Passes);
-    SortNodePasses(m_Nodes, m_View.cameraWorldToClip, m_Passes);
+    FindPasses();
 }
 
 RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)

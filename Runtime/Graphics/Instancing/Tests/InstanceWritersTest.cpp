@@ -226,13 +226,12 @@ TEST_F(InstanceWritersTest, RenderNodesHaveTheirOwnProperties)
         RenderNodeQueue queue(kMemRenderer);
         RenderNodeMemory memory(queue);
         std::deque<SpriteDraw> sprites(kCount);
-        std::vector<RenderNode> nodes(kCount);
         std::vector<RenderItem> items;
         std::vector<Vector4f> vectors;
         const bool areSprites = round % 2 == 1;
         for (uint32_t i = 0; i < kCount; ++i)
         {
-            RenderNode& node = nodes[i];
+            RenderNode& node = queue.AddNode();
             node.worldMatrix = RandomMatrix();
             node.previousWorldMatrix = RandomMatrix();
             node.previousMatrixFrame = kFrame + uint32_t(Random(0, 1));
@@ -261,11 +260,11 @@ TEST_F(InstanceWritersTest, RenderNodesHaveTheirOwnProperties)
             for (uint32_t k = 0; k < places.count; ++k)
                 vectors.push_back(RandomVector());
         }
-        const InstanceList instances = {nodes.data(), items.data(), vectors.data(),
-                                        places,       kFrame,       uint32_t(Random(0, 0xFFFFF))};
+        const InstanceList instances = {&queue, items.data(), vectors.data(),
+                                        places, kFrame,       uint32_t(Random(0, 0xFFFFF))};
         const auto model = [&](const Layout::Entry& entry, uint32_t instance) -> std::optional<Numbers>
         {
-            const RenderNode& node = nodes[items[instance].node];
+            const RenderNode& node = queue.GetNode(items[instance].node);
             const SpriteDraw& sprite = sprites[items[instance].node];
             const Vector4f* own = &vectors[instance * places.count];
             const uint32_t builtin = entry.builtinIndex;
@@ -467,9 +466,10 @@ TEST_F(InstanceWritersTest, SaysWhatItCannotWrite)
     uint8_t block[size] = {};
     uint8_t* const blocks[] = {block, nullptr};
     const ShaderPropertySheet material(kMemTempAlloc);
-    const RenderNode node;
+    RenderNodeQueue queue(kMemRenderer);
+    queue.AddNode();
     const RenderItem item = {0, 0};
-    FillInstanceProperties(layout, blocks, 0, 1, material, {&node, &item});
+    FillInstanceProperties(layout, blocks, 0, 1, material, {&queue, &item});
     EXPECT_EQ(std::string(reinterpret_cast<char*>(block), size), std::string(size, 0));
     EXPECT_EQ(log.TakeText(),
               "Instancing: Ignore property '_Five' because the data type is not supported. Values are undefined.\n"

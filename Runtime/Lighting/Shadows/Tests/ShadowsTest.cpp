@@ -410,6 +410,26 @@ TEST_F(ShadowsTest, LinesThrowTheSameShadowWhereverTheyAreSeenFrom)
         EXPECT_NEAR(each, light[0], light[0] / 200);
 }
 
+TEST_F(ShadowsTest, ThingsInAndOutOfSightThrowShadowsTogether)
+{
+    GetQualitySettings().SetShadowDistance(12);
+    GetQualitySettings().SetShadowCascades(4); // they are in different ones
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    const Material& paint = *Material::CreateMaterial(*m_Shader, 0);
+    MeshRenderer &seen = AddCube({-1, 1, 4.5F}, 1, paint), &unseen = AddCube({-1.5F, 4, -2}, 0.5F, paint);
+    AddGround();
+    const int both = SumLight();
+    seen.SetShadowCastingMode(kShadowCastingOff);
+    const int ofUnseen = SumLight();
+    unseen.SetShadowCastingMode(kShadowCastingOff);
+    const int none = SumLight();
+    seen.SetShadowCastingMode(kShadowCastingOn);
+    const int ofSeen = SumLight();
+    EXPECT_GT(none, ofUnseen * 1.002);
+    EXPECT_GT(none, ofSeen * 1.002);
+    EXPECT_NEAR(none - both, (none - ofUnseen) + (none - ofSeen), both / 1000);
+}
+
 /// The light of several lamps adds up, and so do their shadows.
 TEST_F(ShadowsTest, LinesTurnToEachLamp)
 {
