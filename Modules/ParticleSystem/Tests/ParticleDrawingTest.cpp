@@ -377,19 +377,31 @@ TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 
 TEST_F(ParticleDrawingTest, NearTrailsHideFarParticles)
 {
-    const auto addRibbon = [this](const Vector3f& from, const Vector3f& to, ColorRGBA32 color)
+    Sprite& sprite = *CreateEngineObject<Sprite>();
+    sprite.Initialize(
+        {.texture = &MakeTexture({.name = "White", .width = 1, .height = 1, .pixels = "\xFF\xFF\xFF\xFF"}),
+         .rect = Rectf(0, 0, 1, 1)});
+    const auto addRibbon = [&](const Vector3f& from, const Vector3f& to, ColorRGBA32 color, bool hasSprite)
     {
         std::vector<ParticleRecord> joints = {MakeParticle(from, color), MakeParticle(to, color)};
         joints[1].remainingLifetime = 4;
         ParticleSystem& system = AddSystem(joints, ParticleRenderMode::kBillboard);
+        UVModule& sheet = system.GetModules().uv;
+        sheet.enabled = hasSprite;
+        sheet.mode = UVModule::Mode::kSprites;
+        sheet.sprites[0].sprite = PPtr<Object>(&sprite);
+        sheet.UpdateSpriteRenderInfo();
         system.GetModules().trail.enabled = true;
         system.GetModules().trail.mode = TrailModule::Mode::kRibbon;
         system.FindRenderer()->SetTrailMaterial(PPtr<Material>(material));
     };
-    addRibbon({0, 0, 3}, {0, 3, 3}, kRed);
-    addRibbon({-3, 0, 0}, {3, 0, 0}, kGreen);
+    addRibbon({0, 0, 3}, {0, 3, 3}, kRed, false);
+    addRibbon({-3, 0, 0}, {3, 0, 0}, kGreen, false);
+    addRibbon({0, -4, -1}, {0, -2, -1}, kRed, true);
+    addRibbon({-3, -4, -4}, {3, -4, -4}, kGreen, true);
     RenderFrame();
     EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{0, 255, 0, 255}));
+    EXPECT_EQ(window.GetPixel(80, 16), (OffscreenDevice::Pixel{0, 255, 0, 255}));
 }
 
 TEST_F(ParticleDrawingTest, AFountainOfSparks)
