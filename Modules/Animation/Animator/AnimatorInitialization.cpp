@@ -62,7 +62,7 @@ void Animator::Rebind(bool writeDefaultValues)
         WriteDefaultValues();
         ClearInternalControllerPlayable();
     }
-    if (isBound && !m_IsWritingProperties)
+    if (isBound)
     {
         ClearControllerDataSet();
         m_LastBindings = nullptr; // what it shows becomes the default

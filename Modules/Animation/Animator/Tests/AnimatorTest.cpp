@@ -1521,6 +1521,43 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
         }
 }
 
+TEST_F(AnimatorTest, GoesOnWhenAScriptThatItSwitchesOnChangesIt)
+{
+    AnimatorController& other = MakeController(MakeClip("fly", "arm", 10, 12), MakeClip("land", "arm", 20, 20));
+    const std::pair<std::function<void(Animator&)>, float> deeds[] = {
+        {[](Animator& animator) { animator.Rebind(true); }, 0},
+        {[&](Animator& animator) { animator.SetRuntimeAnimatorController(&other); }, 10},
+        {[](Animator& animator) { AddComponentByName(animator.GetGameObject(), "RectTransform"); }, 0},
+    };
+    for (const auto& [deed, place] : deeds)
+    {
+        GameObject& doll = MakeGameObject("doll", Vector3f::kZero);
+        const Transform& hand = MakeChild(doll, "arm");
+        GameObject& lamp = MakeChild(doll, "lamp").GetGameObject();
+        lamp.SetActive(false);
+        AddScript(lamp, "Game.AnimatorTracer");
+        AnimationClip& wave = MakeClip("wave", "arm", 0, 2);
+        AnimationCurve lit;
+        lit.AddKey({0, 0});
+        lit.AddKey({0.25F, 1});
+        wave.AddFloatCurve(lit, "lamp", &GameObject::GetClassType(), "m_IsActive", {});
+        wave.GenerateMuscleClip();
+        auto& animator = Add<Animator>(doll);
+        int callCount = 0;
+        s_OnCall = [&](const std::string&)
+        {
+            if (callCount++ == 0)
+                deed(animator);
+        };
+        animator.SetRuntimeAnimatorController(&MakeController(wave, MakeClip("stretch", "arm", 10, 10)));
+        for (int i = 0; i < 12; ++i)
+            RunFrame();
+        s_OnCall = nullptr;
+        EXPECT_GT(callCount, 0);
+        EXPECT_GT(hand.GetLocalPosition().x, place + 1);
+    }
+}
+
 struct AnimatorCallsTest : AnimatorTest, testing::WithParamInterface<const char*>
 {
 };
