@@ -1,11 +1,13 @@
 #include "Modules/Animation/Animator/AnimatorUpdate.h"
 
 #include "Modules/Animation/Animator/Animator.h"
+#include "Modules/Animation/Animator/PropertyWriting.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/HierarchyWrites.h"
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
 #include "Modules/Animation/SyncPhysics.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobBlocks.h"
@@ -192,18 +194,6 @@ void AnimatorUpdate::ForEachValid(Function function)
         if (job.IsValid())
             function(job);
 }
-
-/// While scripts run that must not destroy anything at once.
-class DestructionBan
-{
-public:
-    DestructionBan() : m_Before(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction)) {}
-    ~DestructionBan() { SetExecutionRestrictions(m_Before); }
-    DestructionBan(const DestructionBan&) = delete;
-
-private:
-    const uint32_t m_Before;
-};
 
 // --- The first pass ---
 
@@ -520,17 +510,12 @@ void AnimatorUpdate::WriteProperties(const Job& job)
     Animator& animator = *job.animator;
     if (!animator.GetGameObject().IsActive())
         return;
-    animator.m_IsWritingProperties = true;
-    const AnimatorBindings& bindings = animator.m_Rig->GetBindings();
-    const ValueArray& values = animator.m_Rig->avatar.output->values;
-    bindings.WriteFloats(values);
-    if (!animator.m_MustClear)
-        bindings.WriteObjects(values);
-    if (!animator.m_MustClear)
-        bindings.WriteInts(values);
-    animator.m_IsWritingProperties = false;
-    if (animator.m_MustClear)
-        return animator.ClearInternalState();
+    {
+        const Animator::PropertyWriting writing(animator);
+        animator.m_Rig->GetBindings().WriteProperties(animator.m_Rig->avatar.output->values);
+    }
+    if (!animator.IsInitialized())
+        return;
 
     AvatarMemory& memory = animator.m_Rig->avatar.memory;
     const float deltaTime = animator.m_Rig->avatar.input.deltaTime;
