@@ -17,11 +17,13 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <array>
 #include <cmath>
@@ -440,6 +442,20 @@ TEST_F(ParticleDrawingTest, AFountainOfSparks)
     EXPECT_NEAR(float(system.GetParticles().GetCount()), 500, 5);
     RenderFrame();
     EXPECT_TRUE(window.Shows("SparksFall"));
+}
+
+/// The build has them keep their vertices, though scripts may not read these.
+TEST_F(ParticleDrawingTest, MeshesAreSeenThatScriptsMayNotRead)
+{
+    GameData::StoredObject stored = GameData::Mesh(GameData::CubeMesh());
+    stored["m_IsReadable"] = false;
+    stored["m_KeepVertices"] = true;
+    auto* const cube = CreateEngineObject<Mesh>();
+    ReadStored(*cube, stored);
+    cube->AwakeFromLoad(kAwakeFromFile);
+    SetMeshes(AddSystem({MakeParticle({0, 0, 0}, kRed)}, ParticleRenderMode::kMesh), {cube});
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 80)[0], 255);
 }
 
 TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
