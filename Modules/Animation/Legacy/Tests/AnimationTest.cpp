@@ -190,6 +190,20 @@ TEST_F(AnimationTest, ClipsThatWereFadedInEndWithTheirLastPose)
         }
 }
 
+TEST_F(AnimationTest, WhatAScriptSwitchesOnAfterACrossFadePlays)
+{
+    puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
+    puppet.AddClip(MakeClip("wave", "", "m_LocalPosition.y", 0, 2), "wave");
+    puppet.CrossFade("walk", 0.3F, kStopSameLayer);
+    Advance(0.1F);
+    AnimationState& wave = *puppet.GetState("wave");
+    wave.SetEnabled(true);
+    wave.SetWeight(1);
+    Advance(0.5F);
+    Advance(0.1F);
+    EXPECT_NEAR(root.GetTransform()->GetLocalPosition().y, 0.7F, 0.001F); // half of each
+}
+
 TEST_F(AnimationTest, OneEndlessWeightOrTimeLeavesTheOthersAlone)
 {
     puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
