@@ -279,6 +279,24 @@ TEST_F(ParticleShapeTest, ParticlesStartOnWhatIsSkewed)
     }
 }
 
+/// Scripts may not read the skins of a finished game, but these keep their vertices.
+TEST_F(ParticleShapeTest, ParticlesStartOnFigures)
+{
+    const Vector3f corner = {1, 2, 0};
+    const uint32_t indices[] = {0, 0, 0};
+    const BoneWeights4 weights = {{1}, {0}};
+    Mesh& skin = *Mesh::Create();
+    skin.SetVertices(&corner, 1);
+    skin.SetIndices(indices, 3, 0, kPrimitiveTriangles);
+    skin.SetBoneWeights4(&weights, 1);
+    skin.UploadMeshData(true);
+    ParticleSystem& system = MakeShape(ParticleShapeType::kMesh);
+    system.GetModules().shape.mesh = PPtr<Mesh>(&skin);
+    Emit(system, 1);
+    ASSERT_EQ(system.GetParticles().GetCount(), 1);
+    EXPECT_EQ(system.GetParticles().position.Get(0), corner);
+}
+
 TEST_F(ParticleShapeTest, ParticlesStartOnMeshes)
 {
     // Two triangles, one of them three times as large.
