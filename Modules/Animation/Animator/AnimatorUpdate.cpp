@@ -47,8 +47,9 @@ private:
         int32_t instanceID;
         uint32_t version;
         AnimationPassInput input;
-        int32_t layerCount = 0; ///< the most of any controller
-        bool mustWait = false;  ///< another animator has what it plays
+        int32_t layerCount = 0;       ///< the most of any controller
+        bool hasOtherSources = false; ///< than controllers
+        bool mustWait = false;        ///< another animator has what it plays
         bool needsIK = false;
     };
     /// Sets a flag of the animator, and clears it in the end, unless the animator has been destroyed by then.
@@ -394,8 +395,8 @@ void AnimatorUpdate::RunSecondPass()
     {
         job.animator->PrepareJobs();
         job.animator->m_Rig->RefreshAccess();
-        const bool hasOtherSources = job.animator->m_ControllerPlayables.size() < job.animator->m_Outputs.size();
-        job.input.needsGoals = hasOtherSources || job.animator->m_TargetMatch.IsRunning();
+        job.hasOtherSources = job.animator->m_ControllerPlayables.size() < job.animator->m_Outputs.size();
+        job.input.needsGoals = job.hasOtherSources || job.animator->m_TargetMatch.IsRunning();
         job.animator->ForEachController(
             [&](const AnimatorControllerPlayable& playable)
             {
@@ -432,8 +433,7 @@ void AnimatorUpdate::EvaluatePose(Job& job)
     rig.ProcessAnimation(animator.m_Sources, input);
     if (!avatar.constant.IsHuman())
         return;
-    const bool hasSingleLayer =
-        job.layerCount == 1 && animator.m_ControllerPlayables.size() >= animator.m_Outputs.size();
+    const bool hasSingleLayer = job.layerCount == 1 && !job.hasOtherSources;
     avatar.EvaluateHumanPose(avatar.input.layersAffectMassCenter || hasSingleLayer);
     avatar.EvaluateIK(true);
     avatar.ApplyHumanPose();

@@ -69,6 +69,7 @@ struct AnimatorTest : testing::Test, AnimatorSystem
             .stateMachines =
                 {{.states = {{.name = "Wave", .motions = {firstClip}, .transitions = {toStretch}},
                              {.name = "Stretch", .motions = {secondClip}, .writesDefaults = writesDefaults}}}},
+            .layers = {{.asksForGoals = true}},
             .clips = {{wave.GetInstanceID()}, {stretch.GetInstanceID()}}};
         if (hasScript)
         {
@@ -1500,10 +1501,12 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
         [](Animator& animator) { animator.ClearInternalControllerPlayable(); },
         [](Animator& animator) { AddComponentByName(animator.GetGameObject(), "RectTransform"); },
     };
-    for (const char* moment : {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep"})
+    for (const char* moment : {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep",
+                               "OnAnimatorIK"})
         for (const auto& deed : deeds)
         {
-            GameObject& doll = MakeGameObject("doll", Vector3f::kZero);
+            const bool isHuman = moment == std::string("OnAnimatorIK");
+            GameObject& doll = isHuman ? AddPerson().GetGameObject() : MakeGameObject("doll", Vector3f::kZero);
             MakeChild(doll, "arm");
             AddScript(doll, "Game.AnimatorTracer");
             AddScript(doll, "Game.MoveTracer");
@@ -1512,7 +1515,7 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
             event.time = 0.15F;
             event.functionName = "OnStep";
             wave.AddEvent(event);
-            auto& animator = Add<Animator>(doll);
+            auto& animator = isHuman ? *doll.GetComponent<Animator>() : Add<Animator>(doll);
             const int32_t id = animator.GetInstanceID();
             bool isDone = false;
             s_OnCall = [&](const std::string& message)
