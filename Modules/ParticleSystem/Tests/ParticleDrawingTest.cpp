@@ -105,6 +105,16 @@ struct ParticleDrawingTest : testing::Test, RenderingSystem
     Material* material;
 };
 
+/// What comes behind it draws on job threads.
+struct GraphicsJobs
+{
+    GraphicsJobs() { setenv("OFFSCREEN_THREADS", std::to_string(kGfxThreadingModeLegacyJobs).c_str(), true); }
+    ~GraphicsJobs() { unsetenv("OFFSCREEN_THREADS"); }
+};
+struct ParticlesOnJobsTest : GraphicsJobs, ParticleDrawingTest
+{
+};
+
 struct OrbitDrawingTest : ParticleDrawingTest
 {
     OrbitDrawingTest() : ParticleDrawingTest(640, 480) {}
@@ -404,6 +414,29 @@ TEST_F(ParticleDrawingTest, NearTrailsHideFarParticles)
     RenderFrame();
     EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{0, 255, 0, 255}));
     EXPECT_EQ(window.GetPixel(80, 16), (OffscreenDevice::Pixel{0, 255, 0, 255}));
+}
+
+TEST_F(ParticlesOnJobsTest, ParticlesLieOverTheirTrails)
+{
+    constexpr int kDrawsPerJob = 128;
+    ASSERT_GT(GetGfxDevice()->GetGraphicsJobWorkerCount(), 1U);
+    AddSystem({MakeParticle({0, 0, 100}, kRed)}, ParticleRenderMode::kBillboard); // the others take two draws each
+    for (int i = 0; i < kDrawsPerJob / 2; ++i)
+    {
+        const float distance = 90 - float(i);
+        std::vector<ParticleRecord> joints = {MakeParticle({-1, 0, distance}, kGreen),
+                                              MakeParticle({1, 0, distance}, kGreen)};
+        joints[1].remainingLifetime = 4;
+        ParticleSystem& system = AddSystem(joints, ParticleRenderMode::kBillboard);
+        TrailModule& trail = system.GetModules().trail;
+        trail.enabled = true;
+        trail.mode = TrailModule::Mode::kRibbon;
+        trail.inheritParticleColor = false; // but white
+        system.FindRenderer()->SetTrailMaterial(PPtr<Material>(material));
+    }
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{255, 255, 255, 255}));
+    EXPECT_EQ(window.GetPixel(92, 80), (OffscreenDevice::Pixel{0, 255, 0, 255}));
 }
 
 TEST_F(ParticleDrawingTest, AFountainOfSparks)

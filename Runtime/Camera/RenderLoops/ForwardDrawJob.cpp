@@ -273,14 +273,22 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     ProjectorCursor projectors(loop.m_Context->m_RenderNodes, job.properties);
     if (!loop.m_Options.isOpaque)
         projectors.Skip(kRenderQueueLastOpaque);
-    for (uint32_t i = 0; i < job.first && !projectors.IsAtEnd(); ++i)
+    // The passes of a node stay together: particles lie over their trails only if both are drawn at once.
+    const auto skipRestOfNode = [&passes = loop.m_Passes](uint32_t pass)
+    {
+        while (pass > 0 && pass < passes.size() && passes[pass].node == passes[pass - 1].node)
+            ++pass;
+        return pass;
+    };
+    const uint32_t first = skipRestOfNode(job.first), end = skipRestOfNode(job.end);
+    for (uint32_t i = 0; i < first && !projectors.IsAtEnd(); ++i)
         projectors.Skip(loop.m_Objects[loop.m_Passes[i].object].renderQueue); // other jobs draw these
 
     constexpr uint32_t kPrefetchDistance = 4;
-    for (uint32_t i = job.first; i < job.end; ++i)
+    for (uint32_t i = first; i < end; ++i)
     {
         const ForwardPass& pass = loop.m_Passes[i];
-        if (i + kPrefetchDistance < job.end)
+        if (i + kPrefetchDistance < end)
         {
             const ForwardPass& soon = loop.m_Passes[i + kPrefetchDistance];
             Prefetch<sizeof(RenderObjectData)>(&loop.m_Objects[soon.object]);
