@@ -3,7 +3,9 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <cmath>
 #include <random>
@@ -289,12 +291,22 @@ TEST_F(ParticleShapeTest, ParticlesStartOnFigures)
     skin.SetVertices(&corner, 1);
     skin.SetIndices(indices, 3, 0, kPrimitiveTriangles);
     skin.SetBoneWeights4(&weights, 1);
+    skin.SetBindposes(&Matrix4x4f::identity, 1);
     skin.UploadMeshData(true);
-    ParticleSystem& system = MakeShape(ParticleShapeType::kMesh);
-    system.GetModules().shape.mesh = PPtr<Mesh>(&skin);
-    Emit(system, 1);
-    ASSERT_EQ(system.GetParticles().GetCount(), 1);
-    EXPECT_EQ(system.GetParticles().position.Get(0), corner);
+    SetManagerPtrInContext(kQualitySettings, MakeObject<QualitySettings>()); // how many bones move a vertex
+    GetQualitySettings().Reset();
+    auto& hero = Add<SkinnedMeshRenderer>(MakeGameObject("hero", {0, 0, 0}));
+    hero.SetMesh(PPtr<Mesh>(&skin));
+    hero.SetBones({PPtr<Transform>(&hero.GetTransform())});
+    for (const auto type : {ParticleShapeType::kMesh, ParticleShapeType::kSkinnedMeshRenderer})
+    {
+        ParticleSystem& system = MakeShape(type);
+        system.GetModules().shape.mesh = PPtr<Mesh>(&skin);
+        system.GetModules().shape.skinnedMeshRenderer = PPtr<SkinnedMeshRenderer>(&hero);
+        Emit(system, 1);
+        ASSERT_EQ(system.GetParticles().GetCount(), 1);
+        EXPECT_EQ(system.GetParticles().position.Get(0), corner) << int(type);
+    }
 }
 
 TEST_F(ParticleShapeTest, ParticlesStartOnMeshes)
