@@ -195,7 +195,7 @@ void AnimationState::SetSpeed(float speed)
 void AnimationState::Stop()
 {
     m_IsPendingRemoval |= m_IsEnabled && m_Original;
-    m_IsEnabled = m_IsFading = m_StopsWhenFaded = false;
+    m_IsEnabled = m_IsFading = m_IsFadingOut = m_StopsWhenFaded = false;
     SetTime(0);
 }
 

@@ -263,7 +263,7 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
     const float speed = UpdateSpeed(progress, state, motionDuration);
     const float step = m_Input.deltaTime * speed / motionDuration;
 
-    GotoStateInfo& start = m_Memory.gotoState;
+    const GotoStateInfo& start = m_Memory.gotoState;
     // Scripts scrub through states that stand still. What a transition is late by doesn't move those.
     const bool isScrubbed = speed == 0 && (isResynchronized || player == kCurrentPlayer);
     const float offsetDuration = isScrubbed ? motionDuration : progress.duration;
@@ -273,13 +273,11 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
         progress.time = start.normalizedTime + offset / offsetDuration;
         progress.previousTime = IsCut() ? start.normalizedTime : progress.time - step;
         m_Memory.hasPendingStart = false;
-        start.timeOffset = 0;
     }
     else if (isResynchronized)
     {
         progress.time += start.timeOffset / offsetDuration;
         progress.previousTime = progress.time - step;
-        start.timeOffset = 0;
     }
     else
     {

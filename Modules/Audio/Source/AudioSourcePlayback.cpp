@@ -150,9 +150,8 @@ void AudioSource::PlayOneShot(AudioClip& clip, float volumeScale)
 /// Groups must be there. The channel gets everything that holds now.
 void AudioSource::Connect(const SoundChannel& channel)
 {
-    RebuildDSPChain();
-    channel->SetChannelGroup(m_DryGroup);
     ValidateAndApply();
+    channel->SetChannelGroup(m_DryGroup);
     if (!ApplyToChannel(*channel.Get()) && m_AreEffectsAsleep)
         SetEffectsAsleep(false);
     CopyPluginData();
@@ -376,7 +375,6 @@ void AudioSource::AddPlayableChannel(const SoundChannel& channel)
     {
         if (!SetupGroups())
             return;
-        RebuildDSPChain();
         ValidateAndApply();
         GetAudioManager().AddPlayingSource(m_PlayingNode);
     }

@@ -953,13 +953,14 @@ TEST_F(AnimatorTest, MovesTheWholeObject)
 /// Steps and turns that are states of their own end somewhere within a frame.
 TEST_F(AnimatorTest, GoesAllOfEachStepWhateverTheFrameRate)
 {
-    const int32_t step = MakeClip("step", "", 0, 10).GetInstanceID();
-    for (const float exitTime : {1.0F, 0.65F})
+    AnimationClip& step = MakeClip("step", "", 0, 10);
+    for (const auto& [exitTime, loops] : {std::pair(1.0F, false), {0.65F, false}, {1.0F, true}, {0.65F, true}})
     {
+        const_cast<ClipMuscleConstant&>(*step.GetMuscleClip()).m_LoopTime = loops; // only authors can set it
         GameData::AnimatorControllerDescription description = {
             .stateMachines = {{.states = {{.name = "Left", .motions = {{{.clip = 0}}}},
                                           {.name = "Right", .motions = {{{.clip = 0}}}}}}},
-            .clips = {{step}}};
+            .clips = {{step.GetInstanceID()}}};
         for (uint32_t i : {0, 1})
             description.stateMachines[0].states[i].transitions = {{.destination = 1 - i, .exitTime = exitTime}};
         auto* controller = CreateEngineObject<AnimatorController>();
@@ -971,7 +972,7 @@ TEST_F(AnimatorTest, GoesAllOfEachStepWhateverTheFrameRate)
         for (int frame = 1; frame <= 100; ++frame)
         {
             RunFrame();
-            ASSERT_NEAR(root.GetTransform()->GetPosition().x, 0.7F * float(frame), 0.01F) << exitTime;
+            ASSERT_NEAR(root.GetTransform()->GetPosition().x, 0.7F * float(frame), 0.01F) << exitTime << loops;
         }
     }
 }

@@ -230,6 +230,16 @@ TEST_F(AnimationTest, WhatAScriptSwitchesOnAfterACrossFadePlays)
     Advance(0.5F);
     Advance(0.1F);
     EXPECT_NEAR(root.GetTransform()->GetLocalPosition().y, 0.7F, 0.001F); // half of each
+
+    // Stopped while it fades out at its end, it ends again the next time.
+    puppet.CrossFade("wave", 0.4F, kStopSameLayer);
+    Advance(0.1F);
+    puppet.Stop();
+    wave.SetEnabled(true);
+    wave.SetWeight(1);
+    for (int i = 0; i < 20; ++i)
+        Advance(0.1F);
+    EXPECT_FALSE(puppet.IsPlaying());
 }
 
 TEST_F(AnimationTest, OneEndlessWeightOrTimeLeavesTheOthersAlone)
