@@ -29,6 +29,8 @@ Quaternionf WithAngle2D(const Quaternionf& rotation, float angle)
 {
     constexpr float kTrace = 1e-7F; // what faces exactly away would have no angle otherwise
     const float half = 0.5F * (angle - GetAngle2D(rotation));
+    if (half == 0)
+        return rotation;
     const float w = rotation.z == 0 && rotation.w == 0 ? kTrace : rotation.w;
     return Quaternionf(0, 0, std::sin(half), std::cos(half)) * Quaternionf(rotation.x, rotation.y, rotation.z, w);
 }

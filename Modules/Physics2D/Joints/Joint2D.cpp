@@ -8,6 +8,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
@@ -321,6 +322,17 @@ Vector2f Joint2D::GetConnectedScale() const
 {
     const Rigidbody2D* connected = m_ConnectedRigidBody;
     return connected ? GetScale2D(*connected) : Vector2f::kOne;
+}
+
+Vector2f Joint2D::TurnRound(const Component* component, const Vector2f& point)
+{
+    constexpr float kEdgeOn = -0.01F;
+    const Quaternionf rotation = component ? component->GetTransform().GetRotation() : Quaternionf::kIdentity;
+    if (RotateVectorByQuat(rotation, Vector3f::kZAxis).z > kEdgeOn)
+        return point;
+    const Vector3f right = RotateVectorByQuat(rotation, Vector3f::kXAxis);
+    const Vector2f x = ToDirection(Rotation2D(GetAngle2D(rotation)).ApplyInverse(Vector2f(right.x, right.y)));
+    return Vector2f(x.x * point.x + x.y * point.y, x.y * point.x - x.x * point.y);
 }
 
 // --- Settings ---

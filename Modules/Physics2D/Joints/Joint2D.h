@@ -107,6 +107,9 @@ protected:
     /// The scale of the connected body; 1 for the world.
     Vector2f GetConnectedScale() const;
     Vector2f GetOwnScale() const;
+    /// Finds where a point of a game object, once scaled, is on its body, or the other way round. They differ when
+    /// somebody turns round by a rotation about y: the body only turns about z, and is seen from behind.
+    static Vector2f TurnRound(const Component* component, const Vector2f& point);
 
     PPtr<Rigidbody2D> m_ConnectedRigidBody;
     bool m_EnableCollision = false;
