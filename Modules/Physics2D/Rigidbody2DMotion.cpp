@@ -199,8 +199,7 @@ void Rigidbody2D::SetRotation(float degrees)
 
 void Rigidbody2D::SetRotationFromQuaternion(const Quaternionf& rotation)
 {
-    if (m_Body && std::isfinite(GetAngle2D(rotation)))
-        TurnTo(GetAngle2D(rotation), rotation);
+    SetRotation(GetAngle2D(rotation) * kRadiansToDegrees);
 }
 
 Vector2f Rigidbody2D::GetPoint(const Vector2f& worldPoint) const

@@ -161,6 +161,20 @@ TEST_F(Physics2DTest, WhoFacesExactlyAwayRollsEvenly)
     }
 }
 
+/// Scripts turn the body, which knows of no other axis than z.
+TEST_F(Physics2DTest, WhoFacesLeftGoesOnFacingLeftWhileItIsTurned)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    Rigidbody2D& runner = MakeRunner();
+    runner.GetTransform().SetRotation(EulerToQuaternion({0, kPi, 0}));
+    for (int i = 0; i < 40; ++i)
+    {
+        runner.SetRotationFromQuaternion(EulerToQuaternion({0, 0, 0.005F * float(i)}));
+        RunPhysicsFrame();
+        EXPECT_LT(runner.GetTransform().TransformDirection(Vector3f::kXAxis).x, -0.9F) << i;
+    }
+}
+
 TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
 {
     auto& hammer = Add<Rigidbody2D>(MakeGameObject("Hammer", Vector3f::kZero));
