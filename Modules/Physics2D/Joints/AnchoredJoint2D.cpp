@@ -44,7 +44,7 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::GetStoredAnchors() const
 AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodies)
 {
     Anchors anchors = GetStoredAnchors();
-    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != Vector2f::kZero)
+    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != Vector2f::kZero || HaveTurnedRound(bodies))
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
     const Vector2f seen = TurnRound(static_cast<Rigidbody2D*>(m_ConnectedRigidBody), anchors.connected);
@@ -60,7 +60,7 @@ float AnchoredJoint2D::FindDistance(const Anchors& anchors, const JointBodies2D&
 {
     if (const Vector2f growth = GetGrowth(bodies); growth != Vector2f::kZero)
         return std::abs(growth.x) * last;
-    if (HasOneTurnedRound(bodies))
+    if (HasOneTurnedRound(bodies) || HaveTurnedRound(bodies))
         return last;
     return Magnitude(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
 }

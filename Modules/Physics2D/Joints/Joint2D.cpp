@@ -42,32 +42,51 @@ void Joint2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
 
-static Transform2D ToTransform2D(const Vector3f& position, const Quaternionf& rotation)
-{
-    return {Vector2f(position.x, position.y), Rotation2D(GetAngle2D(rotation))};
-}
-
 /// The pose that the component's transform shows. Clones begin there, wherever the original's body is.
-static Transform2D GetPose2D(const Component* component)
+static Pose2D GetPose(const Component* component)
 {
-    if (!component)
-        return {}; // the world
-    const Transform& transform = component->GetTransform();
-    return ToTransform2D(transform.GetPosition(), transform.GetRotation());
+    Pose2D pose; // that of the world
+    if (component)
+        component->GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
+    return pose;
 }
 
 /// The pose in which one sees the body. An interpolated one is elsewhere, but when it is made anew, it begins there.
-static Transform2D GetSeenPose(const PhysicsBody2D& body)
+static Pose2D GetSeenPose(const PhysicsBody2D& body)
 {
-    if (!body.rigidbody || body.rigidbody->GetMovementState().isAhead)
-        return body.transform;
-    const Pose2D& shown = body.rigidbody->GetMovementState().shown;
-    return ToTransform2D(shown.position, shown.rotation);
+    if (!body.rigidbody)
+        return {};
+    const MovementState2D& state = body.rigidbody->GetMovementState();
+    return state.isAhead ? state.current : state.shown;
 }
+
+static Transform2D ToTransform2D(const Pose2D& pose)
+{
+    return {Vector2f(pose.position.x, pose.position.y), Rotation2D(GetAngle2D(pose.rotation))};
+}
+
+static bool FacesAway(const Quaternionf& rotation)
+{
+    constexpr float kEdgeOn = -0.01F;
+    return RotateVectorByQuat(rotation, Vector3f::kZAxis).z < kEdgeOn;
+}
+
+Joint2D::Place Joint2D::GetPlace(const Pose2D& own, const Pose2D& connected)
+{
+    const Vector3f way(connected.position.x - own.position.x, connected.position.y - own.position.y, 0);
+    return {GetRelativeTransform(ToTransform2D(own), ToTransform2D(connected)),
+            RotateVectorByQuat(Conjugate(own.rotation), way), FacesAway(own.rotation), FacesAway(connected.rotation)};
+}
+
+Joint2D::Place Joint2D::GetPlace(const JointBodies2D& bodies)
+{
+    return GetPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
+}
+
+constexpr float kSmallestMove = 1e-3F;
 
 static bool IsSame(const Vector2f& now, const Vector2f& last)
 {
-    constexpr float kSmallestMove = 1e-3F;
     return Magnitude(now - last) < kSmallestMove;
 }
 
@@ -82,7 +101,7 @@ static bool IsTransformAhead(const PhysicsBody2D& body)
 {
     if (!body.rigidbody || body.rigidbody->GetMovementState().isAhead)
         return false;
-    const Transform2D now = GetPose2D(body.rigidbody), last = GetSeenPose(body);
+    const Transform2D now = ToTransform2D(GetPose(body.rigidbody)), last = ToTransform2D(GetSeenPose(body));
     return !IsSame(now.position, last.position) || !IsSame(now.rotation, last.rotation);
 }
 
@@ -91,13 +110,17 @@ void Joint2D::TransferPlace(TransferFunction& transfer)
 {
     if (TransferFunction::kIsWriting && m_Joint)
     {
-        m_LastPlace = GetRelativeTransform(GetPose2D(this), GetPose2D(static_cast<Rigidbody2D*>(m_ConnectedRigidBody)));
+        m_LastPlace = GetPlace(GetPose(this), GetPose(static_cast<Rigidbody2D*>(m_ConnectedRigidBody)));
         m_HasLastPlace = true;
     }
     m_IsNewClone |= !TransferFunction::kIsWriting;
-    transfer.Transfer(m_LastPlace.position, "position");
-    transfer.Transfer(m_LastPlace.rotation.s, "sine");
-    transfer.Transfer(m_LastPlace.rotation.c, "cosine");
+    transfer.Transfer(m_LastPlace.ofBody.position, "position");
+    transfer.Transfer(m_LastPlace.ofBody.rotation.s, "sine");
+    transfer.Transfer(m_LastPlace.ofBody.rotation.c, "cosine");
+    transfer.Transfer(m_LastPlace.seenWay, "seenWay");
+    transfer.Transfer(m_LastPlace.isOwnAway, "isOwnAway");
+    transfer.Transfer(m_LastPlace.isConnectedAway, "isConnectedAway");
+    transfer.Align();
     transfer.Transfer(m_LastOwnScale, "ownScale");
     transfer.Transfer(m_LastConnectedScale, "connectedScale");
     transfer.Transfer(m_LastConnectedRigidBody, "connectedBody");
@@ -260,9 +283,9 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
     if (m_Joint)
     {
         const bool isOwnBodyFirst = HasConnectedBody();
-        const PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
-        const PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
-        m_LastPlace = GetRelativeTransform(GetSeenPose(own), GetSeenPose(connected));
+        PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
+        PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
+        m_LastPlace = GetPlace({own, connected});
         m_HasLastPlace = true;
         m_PhysicsScene->GetWorld()->DestroyJoint(std::exchange(m_Joint, nullptr));
     }
@@ -272,11 +295,11 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
 /// Whether the two bodies still lie to each other as they did, though both may have grown or been mirrored.
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
-    const Transform2D place = GetRelativeTransform(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
-    Rotation2D last = m_LastPlace.rotation;
+    const Transform2D place = GetPlace(bodies).ofBody;
+    Rotation2D last = m_LastPlace.ofBody.rotation;
     if (growth.x * growth.y < 0)
         last.s = -last.s;
-    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.position)) &&
+    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.ofBody.position)) &&
            IsSame(place.rotation, last);
 }
 
@@ -287,7 +310,19 @@ Vector2f Joint2D::GetGrowth(const JointBodies2D& bodies) const
     const Vector2f growth(own.x * m_LastOwnScale.x < 0 ? -size : size, own.y * m_LastOwnScale.y < 0 ? -size : size);
     const bool haveGrown =
         IsSame(own, Scale(growth, m_LastOwnScale)) && IsSame(GetConnectedScale(), Scale(growth, m_LastConnectedScale));
-    return haveGrown && AreInPlace(bodies, growth) ? growth : Vector2f::kZero;
+    const Place place = GetPlace(bodies);
+    const bool showSameSides =
+        place.isOwnAway == m_LastPlace.isOwnAway && place.isConnectedAway == m_LastPlace.isConnectedAway;
+    return haveGrown && showSameSides && AreInPlace(bodies, growth) ? growth : Vector2f::kZero;
+}
+
+bool Joint2D::HaveTurnedRound(const JointBodies2D& bodies) const
+{
+    const Place place = GetPlace(bodies);
+    const Vector3f move = place.seenWay - m_LastPlace.seenWay;
+    return m_HasLastPlace && place.isOwnAway != m_LastPlace.isOwnAway &&
+           place.isConnectedAway != m_LastPlace.isConnectedAway && IsSame(GetOwnScale(), m_LastOwnScale) &&
+           IsSame(GetConnectedScale(), m_LastConnectedScale) && Magnitude(move) < kSmallestMove;
 }
 
 bool Joint2D::HasOneTurnedRound(const JointBodies2D& bodies) const
@@ -326,9 +361,8 @@ Vector2f Joint2D::GetConnectedScale() const
 
 Vector2f Joint2D::TurnRound(const Component* component, const Vector2f& point)
 {
-    constexpr float kEdgeOn = -0.01F;
     const Quaternionf rotation = component ? component->GetTransform().GetRotation() : Quaternionf::kIdentity;
-    if (RotateVectorByQuat(rotation, Vector3f::kZAxis).z > kEdgeOn)
+    if (!FacesAway(rotation))
         return point;
     const Vector3f right = RotateVectorByQuat(rotation, Vector3f::kXAxis);
     const Vector2f x = ToDirection(Rotation2D(GetAngle2D(rotation)).ApplyInverse(Vector2f(right.x, right.y)));

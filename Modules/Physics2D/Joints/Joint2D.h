@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Physics2D/MovementState2D.h"
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 #include "Modules/Physics2D/Solver/PhysicsJoint2D.h"
 #include "Modules/Physics2D/WithSettings2D.h"
@@ -95,6 +96,9 @@ protected:
     /// Whether one of the bodies was mirrored where it stands, like somebody who turns round. No length changes by
     /// that.
     bool HasOneTurnedRound(const JointBodies2D& bodies) const;
+    /// Whether both have turned round together by a rotation about another axis than z. Points and lengths stay as one
+    /// sees them then.
+    bool HaveTurnedRound(const JointBodies2D& bodies) const;
     /// Makes the joint determine again what it finds out by itself, after a change of what that depends on.
     void FindOutAnew(bool haveBodiesChanged = false);
 
@@ -115,6 +119,17 @@ protected:
     bool m_EnableCollision = false;
 
 private:
+    /// How the bodies lie to each other.
+    struct Place
+    {
+        Transform2D ofBody;                 // the connected body, as the own one has it
+        Vector3f seenWay = Vector3f::kZero; // to the connected body, as the own transform has it
+        bool isOwnAway = false;             // one sees it from behind
+        bool isConnectedAway = false;
+    };
+    static Place GetPlace(const Pose2D& own, const Pose2D& connected);
+    static Place GetPlace(const JointBodies2D& bodies);
+
     template <class TransferFunction>
     void TransferPlace(TransferFunction& transfer);
     bool AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const;
@@ -127,7 +142,7 @@ private:
     JointBreakAction2D m_BreakAction = kJointIsDestroyed2D;
 
     PhysicsJoint2D* m_Joint = nullptr;
-    Transform2D m_LastPlace; // the connected body's place, as the own body saw it when the joint went
+    Place m_LastPlace; // when the joint went
     bool m_HasLastPlace = false;
     bool m_IsNewClone = false; // until its first joint is built
     Vector2f m_LastOwnScale;   // as it was when the joint was built
