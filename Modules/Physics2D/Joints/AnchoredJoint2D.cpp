@@ -37,22 +37,20 @@ void AnchoredJoint2D::Reset()
 
 AnchoredJoint2D::Anchors AnchoredJoint2D::GetStoredAnchors() const
 {
-    return {TurnRound(this, Scale(m_Anchor, GetOwnScale())),
-            TurnRound(static_cast<Rigidbody2D*>(m_ConnectedRigidBody), Scale(m_ConnectedAnchor, GetConnectedScale()))};
+    return {Scale(m_Anchor, GetOwnScale()), Scale(m_ConnectedAnchor, GetConnectedScale())};
 }
 
 AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodies)
 {
     Anchors anchors = GetStoredAnchors();
-    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != Vector2f::kZero || HaveTurnedRound(bodies))
+    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != Vector2f::kZero)
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
-    const Vector2f seen = TurnRound(static_cast<Rigidbody2D*>(m_ConnectedRigidBody), anchors.connected);
     const Vector2f scale = GetConnectedScale(); // where the scale is 0, the anchor keeps its old value
     if (scale.x != 0)
-        m_ConnectedAnchor.x = seen.x / scale.x;
+        m_ConnectedAnchor.x = anchors.connected.x / scale.x;
     if (scale.y != 0)
-        m_ConnectedAnchor.y = seen.y / scale.y;
+        m_ConnectedAnchor.y = anchors.connected.y / scale.y;
     return anchors;
 }
 
@@ -60,7 +58,7 @@ float AnchoredJoint2D::FindDistance(const Anchors& anchors, const JointBodies2D&
 {
     if (const Vector2f growth = GetGrowth(bodies); growth != Vector2f::kZero)
         return std::abs(growth.x) * last;
-    if (HasOneTurnedRound(bodies) || HaveTurnedRound(bodies))
+    if (HasOneTurnedRound(bodies) || HaveTurnedTogether(bodies))
         return last;
     return Magnitude(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
 }

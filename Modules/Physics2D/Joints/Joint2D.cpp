@@ -65,25 +65,21 @@ static Transform2D ToTransform2D(const Pose2D& pose)
     return {Vector2f(pose.position.x, pose.position.y), Rotation2D(GetAngle2D(pose.rotation))};
 }
 
-static bool FacesAway(const Quaternionf& rotation)
+static Transform2D GetPlace(const Pose2D& own, const Pose2D& connected)
 {
-    constexpr float kEdgeOn = -0.01F;
-    return RotateVectorByQuat(rotation, Vector3f::kZAxis).z < kEdgeOn;
+    return GetRelativeTransform(ToTransform2D(own), ToTransform2D(connected));
 }
 
-Joint2D::Place Joint2D::GetPlace(const Pose2D& own, const Pose2D& connected)
+/// The place of the connected body as the own transform has it, which may be turned about any axis.
+static Pose2D GetSeenPlace(const Pose2D& own, const Pose2D& connected)
 {
     const Vector3f way(connected.position.x - own.position.x, connected.position.y - own.position.y, 0);
-    return {GetRelativeTransform(ToTransform2D(own), ToTransform2D(connected)),
-            RotateVectorByQuat(Conjugate(own.rotation), way), FacesAway(own.rotation), FacesAway(connected.rotation)};
-}
-
-Joint2D::Place Joint2D::GetPlace(const JointBodies2D& bodies)
-{
-    return GetPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
+    const Quaternionf toOwn = Conjugate(own.rotation);
+    return {RotateVectorByQuat(toOwn, way), toOwn * connected.rotation};
 }
 
 constexpr float kSmallestMove = 1e-3F;
+constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
 
 static bool IsSame(const Vector2f& now, const Vector2f& last)
 {
@@ -92,7 +88,6 @@ static bool IsSame(const Vector2f& now, const Vector2f& last)
 
 static bool IsSame(const Rotation2D& now, const Rotation2D& last)
 {
-    constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
     return now.c * last.c + now.s * last.s > 1 - kSmallestTurn;
 }
 
@@ -110,17 +105,17 @@ void Joint2D::TransferPlace(TransferFunction& transfer)
 {
     if (TransferFunction::kIsWriting && m_Joint)
     {
-        m_LastPlace = GetPlace(GetPose(this), GetPose(static_cast<Rigidbody2D*>(m_ConnectedRigidBody)));
+        const Pose2D own = GetPose(this), connected = GetPose(static_cast<Rigidbody2D*>(m_ConnectedRigidBody));
+        m_LastPlace = GetPlace(own, connected);
+        m_LastSeenPlace = GetSeenPlace(own, connected);
         m_HasLastPlace = true;
     }
     m_IsNewClone |= !TransferFunction::kIsWriting;
-    transfer.Transfer(m_LastPlace.ofBody.position, "position");
-    transfer.Transfer(m_LastPlace.ofBody.rotation.s, "sine");
-    transfer.Transfer(m_LastPlace.ofBody.rotation.c, "cosine");
-    transfer.Transfer(m_LastPlace.seenWay, "seenWay");
-    transfer.Transfer(m_LastPlace.isOwnAway, "isOwnAway");
-    transfer.Transfer(m_LastPlace.isConnectedAway, "isConnectedAway");
-    transfer.Align();
+    transfer.Transfer(m_LastPlace.position, "position");
+    transfer.Transfer(m_LastPlace.rotation.s, "sine");
+    transfer.Transfer(m_LastPlace.rotation.c, "cosine");
+    transfer.Transfer(m_LastSeenPlace.position, "seenPosition");
+    transfer.Transfer(m_LastSeenPlace.rotation, "seenRotation");
     transfer.Transfer(m_LastOwnScale, "ownScale");
     transfer.Transfer(m_LastConnectedScale, "connectedScale");
     transfer.Transfer(m_LastConnectedRigidBody, "connectedBody");
@@ -283,9 +278,10 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
     if (m_Joint)
     {
         const bool isOwnBodyFirst = HasConnectedBody();
-        PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
-        PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
-        m_LastPlace = GetPlace({own, connected});
+        const PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
+        const PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
+        m_LastPlace = GetPlace(GetSeenPose(own), GetSeenPose(connected));
+        m_LastSeenPlace = GetSeenPlace(GetSeenPose(own), GetSeenPose(connected));
         m_HasLastPlace = true;
         m_PhysicsScene->GetWorld()->DestroyJoint(std::exchange(m_Joint, nullptr));
     }
@@ -295,11 +291,11 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
 /// Whether the two bodies still lie to each other as they did, though both may have grown or been mirrored.
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
-    const Transform2D place = GetPlace(bodies).ofBody;
-    Rotation2D last = m_LastPlace.ofBody.rotation;
+    const Transform2D place = GetPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
+    Rotation2D last = m_LastPlace.rotation;
     if (growth.x * growth.y < 0)
         last.s = -last.s;
-    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.ofBody.position)) &&
+    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.position)) &&
            IsSame(place.rotation, last);
 }
 
@@ -310,19 +306,7 @@ Vector2f Joint2D::GetGrowth(const JointBodies2D& bodies) const
     const Vector2f growth(own.x * m_LastOwnScale.x < 0 ? -size : size, own.y * m_LastOwnScale.y < 0 ? -size : size);
     const bool haveGrown =
         IsSame(own, Scale(growth, m_LastOwnScale)) && IsSame(GetConnectedScale(), Scale(growth, m_LastConnectedScale));
-    const Place place = GetPlace(bodies);
-    const bool showSameSides =
-        place.isOwnAway == m_LastPlace.isOwnAway && place.isConnectedAway == m_LastPlace.isConnectedAway;
-    return haveGrown && showSameSides && AreInPlace(bodies, growth) ? growth : Vector2f::kZero;
-}
-
-bool Joint2D::HaveTurnedRound(const JointBodies2D& bodies) const
-{
-    const Place place = GetPlace(bodies);
-    const Vector3f move = place.seenWay - m_LastPlace.seenWay;
-    return m_HasLastPlace && place.isOwnAway != m_LastPlace.isOwnAway &&
-           place.isConnectedAway != m_LastPlace.isConnectedAway && IsSame(GetOwnScale(), m_LastOwnScale) &&
-           IsSame(GetConnectedScale(), m_LastConnectedScale) && Magnitude(move) < kSmallestMove;
+    return haveGrown && AreInPlace(bodies, growth) ? growth : Vector2f::kZero;
 }
 
 bool Joint2D::HasOneTurnedRound(const JointBodies2D& bodies) const
@@ -331,6 +315,15 @@ bool Joint2D::HasOneTurnedRound(const JointBodies2D& bodies) const
     { return IsSame(Vector2f(std::abs(now.x), std::abs(now.y)), Vector2f(std::abs(last.x), std::abs(last.y))); };
     return isSameSize(GetOwnScale(), m_LastOwnScale) && isSameSize(GetConnectedScale(), m_LastConnectedScale) &&
            AreInPlace(bodies, Vector2f::kOne);
+}
+
+bool Joint2D::HaveTurnedTogether(const JointBodies2D& bodies) const
+{
+    const Pose2D place = GetSeenPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
+    return m_HasLastPlace && IsSame(GetOwnScale(), m_LastOwnScale) &&
+           IsSame(GetConnectedScale(), m_LastConnectedScale) &&
+           Magnitude(place.position - m_LastSeenPlace.position) < kSmallestMove &&
+           std::abs(Dot(place.rotation, m_LastSeenPlace.rotation)) > 1 - kSmallestTurn;
 }
 
 void Joint2D::FindOutAnew(bool haveBodiesChanged)
@@ -357,16 +350,6 @@ Vector2f Joint2D::GetConnectedScale() const
 {
     const Rigidbody2D* connected = m_ConnectedRigidBody;
     return connected ? GetScale2D(*connected) : Vector2f::kOne;
-}
-
-Vector2f Joint2D::TurnRound(const Component* component, const Vector2f& point)
-{
-    const Quaternionf rotation = component ? component->GetTransform().GetRotation() : Quaternionf::kIdentity;
-    if (!FacesAway(rotation))
-        return point;
-    const Vector3f right = RotateVectorByQuat(rotation, Vector3f::kXAxis);
-    const Vector2f x = ToDirection(Rotation2D(GetAngle2D(rotation)).ApplyInverse(Vector2f(right.x, right.y)));
-    return Vector2f(x.x * point.x + x.y * point.y, x.y * point.x - x.x * point.y);
 }
 
 // --- Settings ---

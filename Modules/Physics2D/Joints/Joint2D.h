@@ -96,9 +96,9 @@ protected:
     /// Whether one of the bodies was mirrored where it stands, like somebody who turns round. No length changes by
     /// that.
     bool HasOneTurnedRound(const JointBodies2D& bodies) const;
-    /// Whether both have turned round together by a rotation about another axis than z. Points and lengths stay as one
-    /// sees them then.
-    bool HaveTurnedRound(const JointBodies2D& bodies) const;
+    /// Whether both have turned together, about whatever axis: somebody may turn round by a rotation about y. No length
+    /// changes by that, either.
+    bool HaveTurnedTogether(const JointBodies2D& bodies) const;
     /// Makes the joint determine again what it finds out by itself, after a change of what that depends on.
     void FindOutAnew(bool haveBodiesChanged = false);
 
@@ -111,25 +111,11 @@ protected:
     /// The scale of the connected body; 1 for the world.
     Vector2f GetConnectedScale() const;
     Vector2f GetOwnScale() const;
-    /// Finds where a point of a game object, once scaled, is on its body, or the other way round. They differ when
-    /// somebody turns round by a rotation about y: the body only turns about z, and is seen from behind.
-    static Vector2f TurnRound(const Component* component, const Vector2f& point);
 
     PPtr<Rigidbody2D> m_ConnectedRigidBody;
     bool m_EnableCollision = false;
 
 private:
-    /// How the bodies lie to each other.
-    struct Place
-    {
-        Transform2D ofBody;                 // the connected body, as the own one has it
-        Vector3f seenWay = Vector3f::kZero; // to the connected body, as the own transform has it
-        bool isOwnAway = false;             // one sees it from behind
-        bool isConnectedAway = false;
-    };
-    static Place GetPlace(const Pose2D& own, const Pose2D& connected);
-    static Place GetPlace(const JointBodies2D& bodies);
-
     template <class TransferFunction>
     void TransferPlace(TransferFunction& transfer);
     bool AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const;
@@ -142,7 +128,8 @@ private:
     JointBreakAction2D m_BreakAction = kJointIsDestroyed2D;
 
     PhysicsJoint2D* m_Joint = nullptr;
-    Place m_LastPlace; // when the joint went
+    Transform2D m_LastPlace; // the connected body's place, as the own body saw it when the joint went
+    Pose2D m_LastSeenPlace;  // the same, as one saw it
     bool m_HasLastPlace = false;
     bool m_IsNewClone = false; // until its first joint is built
     Vector2f m_LastOwnScale;   // as it was when the joint was built

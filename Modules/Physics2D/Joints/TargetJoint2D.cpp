@@ -47,9 +47,10 @@ void TargetJoint2D::Build(const JointBodies2D& bodies)
 {
     if (m_Settings.autoConfigureTarget && GetGrowth(bodies) == Vector2f::kZero && !HasOneTurnedRound(bodies))
         ResetFromComponents();
+    const Vector2f scale = GetOwnScale();
     TargetJointDef2D definition;
     definition.target = m_Settings.target;
-    definition.localAnchorB = TurnRound(this, Scale(m_Settings.anchor, GetOwnScale()));
+    definition.localAnchorB = Vector2f(m_Settings.anchor.x * scale.x, m_Settings.anchor.y * scale.y);
     definition.maxForce = m_Settings.maxForce;
     definition.frequency = m_Settings.frequency;
     definition.dampingRatio = m_Settings.dampingRatio;

@@ -393,47 +393,11 @@ TEST_F(Joint2DTest, RunnersDontShakeTheirArmsWhenTheyLookBack)
     }
 }
 
-TEST_F(Joint2DTest, ArmsHangFromTheirShouldersHoweverTheirHeroTurnsRound)
-{
-    const struct
-    {
-        const char* name;
-        void (*turn)(Transform&);
-    } ways[] = {{"by his scale",
-                 [](Transform& hero) {
-                     hero.SetLocalScale({-1, 1, 1});
-                 }},
-                {"by a rotation",
-                 [](Transform& hero) {
-                     hero.SetRotation(EulerToQuaternion({0, kPi, 0}));
-                 }},
-                {"exactly", [](Transform& hero) { hero.SetRotation(Quaternionf(0, 1, 0, 0)); }}};
-    for (const auto& way : ways)
-    {
-        Rigidbody2D &hero = MakeBody({}), &arm = MakeBody({1, 0, 0});
-        hero.SetBodyType(kKinematicRigidbody);
-        arm.SetAngularDrag(5);
-        arm.GetTransform().SetParent(&hero.GetTransform());
-        Join<HingeJoint2D>(arm, &hero).SetAnchor({-0.5F, 0});
-        Step(20);
-        way.turn(hero.GetTransform());
-        Step(300);
-        const Vector2f hand = arm.GetPosition();
-        EXPECT_LT(Magnitude(hand - Vector2f(-0.5F, -0.5F)), 0.05F) << way.name << ": " << hand.x << ' ' << hand.y;
-        auto& finger = Join<TargetJoint2D>(arm); // drags him by that hand
-        finger.SetSettings({.anchor = {0.5F, 0}, .target = {-0.5F, -1}, .autoConfigureTarget = false});
-        Step(50);
-        EXPECT_LT(Magnitude(arm.GetPosition() - hand), 0.05F) << way.name;
-    }
-}
-
-TEST_F(Joint2DTest, WhatTheyFoundOutHoldsWhileTheirHeroTurnsRoundByARotation)
+TEST_F(Joint2DTest, SpringsKeepTheirLengthWhileTheirHeroTurnsRoundByARotation)
 {
     Rigidbody2D &hero = MakeBody({}), &bag = MakeBody({0.6F, -0.8F, 0});
+    hero.SetBodyType(kKinematicRigidbody);
     bag.GetTransform().SetParent(&hero.GetTransform());
-    auto& hook = Join<HingeJoint2D>(hero); // beside his middle
-    hook.SetAnchor({0.3F, 0});
-    hero.SetFreezeRotation(true);
     const auto& strap = Join<SpringJoint2D>(bag, &hero);
     for (int i = 0; i < 20; ++i)
     {
@@ -441,7 +405,6 @@ TEST_F(Joint2DTest, WhatTheyFoundOutHoldsWhileTheirHeroTurnsRoundByARotation)
         hero.GetTransform().SetRotation(EulerToQuaternion({0, i % 2 == 0 ? kPi : 0, 0}));
     }
     EXPECT_NEAR(strap.GetSettings().distance, 1, 1e-3F);
-    EXPECT_LT(Magnitude(hero.GetPosition()), 0.01F);
 }
 
 /// The hand goes along with its hero, also on the way that one sees between two steps.
