@@ -27,8 +27,12 @@ float GetAngle2D(const Quaternionf& rotation)
 
 Quaternionf WithAngle2D(const Quaternionf& rotation, float angle)
 {
+    constexpr float kTrace = 1e-7F; // what faces exactly away would have no angle otherwise
     const float half = 0.5F * (angle - GetAngle2D(rotation));
-    return Quaternionf(0, 0, std::sin(half), std::cos(half)) * rotation;
+    if (half == 0)
+        return rotation;
+    const float w = rotation.z == 0 && rotation.w == 0 ? kTrace : rotation.w;
+    return Quaternionf(0, 0, std::sin(half), std::cos(half)) * Quaternionf(rotation.x, rotation.y, rotation.z, w);
 }
 
 static Vector2f ToVector2(const Vector3f& v)
@@ -195,8 +199,7 @@ void Rigidbody2D::SetRotation(float degrees)
 
 void Rigidbody2D::SetRotationFromQuaternion(const Quaternionf& rotation)
 {
-    if (m_Body && std::isfinite(GetAngle2D(rotation)))
-        TurnTo(GetAngle2D(rotation), rotation);
+    SetRotation(GetAngle2D(rotation) * kRadiansToDegrees);
 }
 
 Vector2f Rigidbody2D::GetPoint(const Vector2f& worldPoint) const

@@ -58,7 +58,7 @@ float AnchoredJoint2D::FindDistance(const Anchors& anchors, const JointBodies2D&
 {
     if (const Vector2f growth = GetGrowth(bodies); growth != Vector2f::kZero)
         return std::abs(growth.x) * last;
-    if (HasOneTurnedRound(bodies))
+    if (HasOneTurnedRound(bodies) || HaveTurnedTogether(bodies))
         return last;
     return Magnitude(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
 }

@@ -8,6 +8,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
@@ -41,38 +42,52 @@ void Joint2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
 
-static Transform2D ToTransform2D(const Vector3f& position, const Quaternionf& rotation)
-{
-    return {Vector2f(position.x, position.y), Rotation2D(GetAngle2D(rotation))};
-}
-
 /// The pose that the component's transform shows. Clones begin there, wherever the original's body is.
-static Transform2D GetPose2D(const Component* component)
+static Pose2D GetPose(const Component* component)
 {
-    if (!component)
-        return {}; // the world
-    const Transform& transform = component->GetTransform();
-    return ToTransform2D(transform.GetPosition(), transform.GetRotation());
+    Pose2D pose; // that of the world
+    if (component)
+        component->GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
+    return pose;
 }
 
 /// The pose in which one sees the body. An interpolated one is elsewhere, but when it is made anew, it begins there.
-static Transform2D GetSeenPose(const PhysicsBody2D& body)
+static Pose2D GetSeenPose(const PhysicsBody2D& body)
 {
-    if (!body.rigidbody || body.rigidbody->GetMovementState().isAhead)
-        return body.transform;
-    const Pose2D& shown = body.rigidbody->GetMovementState().shown;
-    return ToTransform2D(shown.position, shown.rotation);
+    if (!body.rigidbody)
+        return {};
+    const MovementState2D& state = body.rigidbody->GetMovementState();
+    return state.isAhead ? state.current : state.shown;
 }
+
+static Transform2D ToTransform2D(const Pose2D& pose)
+{
+    return {Vector2f(pose.position.x, pose.position.y), Rotation2D(GetAngle2D(pose.rotation))};
+}
+
+static Transform2D GetPlace(const Pose2D& own, const Pose2D& connected)
+{
+    return GetRelativeTransform(ToTransform2D(own), ToTransform2D(connected));
+}
+
+/// The place of the connected body as the own transform has it, which may be turned about any axis.
+static Pose2D GetSeenPlace(const Pose2D& own, const Pose2D& connected)
+{
+    const Vector3f way(connected.position.x - own.position.x, connected.position.y - own.position.y, 0);
+    const Quaternionf toOwn = Conjugate(own.rotation);
+    return {RotateVectorByQuat(toOwn, way), toOwn * connected.rotation};
+}
+
+constexpr float kSmallestMove = 1e-3F;
+constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
 
 static bool IsSame(const Vector2f& now, const Vector2f& last)
 {
-    constexpr float kSmallestMove = 1e-3F;
     return Magnitude(now - last) < kSmallestMove;
 }
 
 static bool IsSame(const Rotation2D& now, const Rotation2D& last)
 {
-    constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
     return now.c * last.c + now.s * last.s > 1 - kSmallestTurn;
 }
 
@@ -81,7 +96,7 @@ static bool IsTransformAhead(const PhysicsBody2D& body)
 {
     if (!body.rigidbody || body.rigidbody->GetMovementState().isAhead)
         return false;
-    const Transform2D now = GetPose2D(body.rigidbody), last = GetSeenPose(body);
+    const Transform2D now = ToTransform2D(GetPose(body.rigidbody)), last = ToTransform2D(GetSeenPose(body));
     return !IsSame(now.position, last.position) || !IsSame(now.rotation, last.rotation);
 }
 
@@ -90,13 +105,17 @@ void Joint2D::TransferPlace(TransferFunction& transfer)
 {
     if (TransferFunction::kIsWriting && m_Joint)
     {
-        m_LastPlace = GetRelativeTransform(GetPose2D(this), GetPose2D(static_cast<Rigidbody2D*>(m_ConnectedRigidBody)));
+        const Pose2D own = GetPose(this), connected = GetPose(static_cast<Rigidbody2D*>(m_ConnectedRigidBody));
+        m_LastPlace = GetPlace(own, connected);
+        m_LastSeenPlace = GetSeenPlace(own, connected);
         m_HasLastPlace = true;
     }
     m_IsNewClone |= !TransferFunction::kIsWriting;
     transfer.Transfer(m_LastPlace.position, "position");
     transfer.Transfer(m_LastPlace.rotation.s, "sine");
     transfer.Transfer(m_LastPlace.rotation.c, "cosine");
+    transfer.Transfer(m_LastSeenPlace.position, "seenPosition");
+    transfer.Transfer(m_LastSeenPlace.rotation, "seenRotation");
     transfer.Transfer(m_LastOwnScale, "ownScale");
     transfer.Transfer(m_LastConnectedScale, "connectedScale");
     transfer.Transfer(m_LastConnectedRigidBody, "connectedBody");
@@ -261,7 +280,8 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
         const bool isOwnBodyFirst = HasConnectedBody();
         const PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
         const PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
-        m_LastPlace = GetRelativeTransform(GetSeenPose(own), GetSeenPose(connected));
+        m_LastPlace = GetPlace(GetSeenPose(own), GetSeenPose(connected));
+        m_LastSeenPlace = GetSeenPlace(GetSeenPose(own), GetSeenPose(connected));
         m_HasLastPlace = true;
         m_PhysicsScene->GetWorld()->DestroyJoint(std::exchange(m_Joint, nullptr));
     }
@@ -271,7 +291,7 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
 /// Whether the two bodies still lie to each other as they did, though both may have grown or been mirrored.
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
-    const Transform2D place = GetRelativeTransform(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
+    const Transform2D place = GetPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
     Rotation2D last = m_LastPlace.rotation;
     if (growth.x * growth.y < 0)
         last.s = -last.s;
@@ -295,6 +315,15 @@ bool Joint2D::HasOneTurnedRound(const JointBodies2D& bodies) const
     { return IsSame(Vector2f(std::abs(now.x), std::abs(now.y)), Vector2f(std::abs(last.x), std::abs(last.y))); };
     return isSameSize(GetOwnScale(), m_LastOwnScale) && isSameSize(GetConnectedScale(), m_LastConnectedScale) &&
            AreInPlace(bodies, Vector2f::kOne);
+}
+
+bool Joint2D::HaveTurnedTogether(const JointBodies2D& bodies) const
+{
+    const Pose2D place = GetSeenPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
+    return m_HasLastPlace && IsSame(GetOwnScale(), m_LastOwnScale) &&
+           IsSame(GetConnectedScale(), m_LastConnectedScale) &&
+           Magnitude(place.position - m_LastSeenPlace.position) < kSmallestMove &&
+           std::abs(Dot(place.rotation, m_LastSeenPlace.rotation)) > 1 - kSmallestTurn;
 }
 
 void Joint2D::FindOutAnew(bool haveBodiesChanged)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Physics2D/MovementState2D.h"
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 #include "Modules/Physics2D/Solver/PhysicsJoint2D.h"
 #include "Modules/Physics2D/WithSettings2D.h"
@@ -95,6 +96,9 @@ protected:
     /// Whether one of the bodies was mirrored where it stands, like somebody who turns round. No length changes by
     /// that.
     bool HasOneTurnedRound(const JointBodies2D& bodies) const;
+    /// Whether both have turned together, about whatever axis: somebody may turn round by a rotation about y. No length
+    /// changes by that, either.
+    bool HaveTurnedTogether(const JointBodies2D& bodies) const;
     /// Makes the joint determine again what it finds out by itself, after a change of what that depends on.
     void FindOutAnew(bool haveBodiesChanged = false);
 
@@ -125,6 +129,7 @@ private:
 
     PhysicsJoint2D* m_Joint = nullptr;
     Transform2D m_LastPlace; // the connected body's place, as the own body saw it when the joint went
+    Pose2D m_LastSeenPlace;  // the same, as one saw it
     bool m_HasLastPlace = false;
     bool m_IsNewClone = false; // until its first joint is built
     Vector2f m_LastOwnScale;   // as it was when the joint was built

@@ -25,6 +25,8 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/Angles.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 #include "Tests/Support/Stories.h"
@@ -324,8 +326,12 @@ constexpr Happening kHappenings[] = {
     {Happening::kAny, "turns round",
      [](Moment& m)
      {
-         const Vector3f scale = m.object.GetTransform()->GetLocalScale();
-         m.object.GetTransform()->SetLocalScale(Vector3f(-scale.x, scale.y, scale.z));
+         Transform& transform = *m.object.GetTransform();
+         const Vector3f scale = transform.GetLocalScale();
+         if (m.Toss())
+             transform.SetLocalScale(Vector3f(-scale.x, scale.y, scale.z));
+         else
+             transform.SetRotation(transform.GetRotation() * EulerToQuaternion({0, kPi, 0}));
      }},
     {Happening::kAny, "gets another parent",
      [](Moment& m) { m.object.GetTransform()->SetParent((m.Toss() ? *m.level.root : m.Other()).GetTransform()); }},

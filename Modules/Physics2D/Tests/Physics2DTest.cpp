@@ -141,6 +141,40 @@ TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
               0);
 }
 
+/// Scenes have many who were placed that way.
+TEST_F(Physics2DTest, WhoFacesExactlyAwayRollsEvenly)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D})
+    {
+        auto& ball = Add<Rigidbody2D>(MakeGameObject("Ball", {}));
+        ball.GetTransform().SetRotation(Quaternionf(0, 1, 0, 0));
+        ball.SetInterpolation(interpolation);
+        ball.SetAngularVelocity(90);
+        const auto getUp = [&] { return ball.GetTransform().TransformDirection(Vector3f::kYAxis); };
+        for (int i = 0; i < 250; ++i)
+        {
+            const Vector3f before = getUp();
+            RunPhysicsFrame();
+            EXPECT_GT(Dot(getUp(), before), 0.99F) << i;
+        }
+    }
+}
+
+/// Scripts turn the body, which knows of no other axis than z.
+TEST_F(Physics2DTest, WhoFacesLeftGoesOnFacingLeftWhileItIsTurned)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    Rigidbody2D& runner = MakeRunner();
+    runner.GetTransform().SetRotation(EulerToQuaternion({0, kPi, 0}));
+    for (int i = 0; i < 40; ++i)
+    {
+        runner.SetRotationFromQuaternion(EulerToQuaternion({0, 0, 0.005F * float(i)}));
+        RunPhysicsFrame();
+        EXPECT_LT(runner.GetTransform().TransformDirection(Vector3f::kXAxis).x, -0.9F) << i;
+    }
+}
+
 TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
 {
     auto& hammer = Add<Rigidbody2D>(MakeGameObject("Hammer", Vector3f::kZero));

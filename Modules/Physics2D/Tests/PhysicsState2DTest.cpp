@@ -21,6 +21,8 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/Angles.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 #include "Tests/Support/StateDescription.h"
@@ -449,7 +451,8 @@ struct Playground
             return transform.SetLocalPosition({float(value), float(value % 2), 0});
         case 12:
             story.Tell("%s is turned: %d", name, value);
-            return transform.SetLocalRotation(WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5F));
+            return transform.SetLocalRotation(value == 3 ? EulerToQuaternion({0, kPi, 0})
+                                                         : WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5F));
         case 13:
             story.Tell("%s is scaled: %d", name, value);
             return transform.SetLocalScale(value == 3 ? Vector3f(-1, 1, 1) : Vector3f::kOne * (0.5F + float(value)));

@@ -393,6 +393,20 @@ TEST_F(Joint2DTest, RunnersDontShakeTheirArmsWhenTheyLookBack)
     }
 }
 
+TEST_F(Joint2DTest, SpringsKeepTheirLengthWhileTheirHeroTurnsRoundByARotation)
+{
+    Rigidbody2D &hero = MakeBody({}), &bag = MakeBody({0.6F, -0.8F, 0});
+    hero.SetBodyType(kKinematicRigidbody);
+    bag.GetTransform().SetParent(&hero.GetTransform());
+    const auto& strap = Join<SpringJoint2D>(bag, &hero);
+    for (int i = 0; i < 20; ++i)
+    {
+        Step(10); // the bag swings up and down
+        hero.GetTransform().SetRotation(EulerToQuaternion({0, i % 2 == 0 ? kPi : 0, 0}));
+    }
+    EXPECT_NEAR(strap.GetSettings().distance, 1, 1e-3F);
+}
+
 /// The hand goes along with its hero, also on the way that one sees between two steps.
 TEST_F(Joint2DTest, HandsHoldWhatTheyHoldWhileTheirHeroLooksBack)
 {
