@@ -71,10 +71,7 @@ bool MarkupParser::HasName(size_t position, core::string_ref name) const
         return false;
     return std::equal(name.begin(), name.end(), m_Text + position,
                       [](char letter, uint16_t unit)
-                      {
-                          const char character = char(unit);
-                          return letter == (character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character);
-                      });
+                      { return letter == (unit >= 'A' && unit <= 'Z' ? unit + ('a' - 'A') : unit); });
 }
 
 /// Goes on to what follows the name.
