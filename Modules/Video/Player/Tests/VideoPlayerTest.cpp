@@ -1194,13 +1194,14 @@ TEST_F(FilmSoundTest, SoundStaysInStepWhateverIsDoneAgainAndAgain)
         const char* name;
         void (*act)(VideoPlayer& player);
     };
-    constexpr Deed kAgain[] = {{"pauses", [](VideoPlayer& player) { player.Pause(); }},
-                               {"stands", [](VideoPlayer& player) { player.SetPlaybackSpeed(0); }},
-                               {"steps", [](VideoPlayer& player) { player.StepForward(); }},
-                               {"stays", [](VideoPlayer& player) { player.SetFrame(player.GetFrame()); }},
-                               {"is put a frame on", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() + 1); }},
-                               {"is put back", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() - 4); }},
-                               {"is put ahead", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() + 7); }}};
+    constexpr Deed kAgain[] = {
+        {"pauses", [](VideoPlayer& player) { player.Pause(); }},
+        {"stands", [](VideoPlayer& player) { player.SetPlaybackSpeed(0); }},
+        {"steps", [](VideoPlayer& player) { player.StepForward(); }},
+        {"stays", [](VideoPlayer& player) { player.SetFrame(player.GetFrame()); }},
+        {"is put a frame on", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() + 1); }},
+        {"is put back", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() - 4); }},
+        {"is put ahead", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() + 7); }}};
     constexpr int kLength = 10;
     GetTimeManager().SetCaptureDeltaTime(0);
     for (const std::string& film :
