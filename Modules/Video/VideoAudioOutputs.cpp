@@ -176,6 +176,13 @@ void VideoAudioOutputs::DropAllQueuedFrames()
             track.provider->DropAllQueuedFrames();
 }
 
+void VideoAudioOutputs::DropSeconds(double seconds)
+{
+    for (Track& track : m_Tracks)
+        if (track.provider)
+            track.provider->AddFramesToDrop(int32_t(track.provider->GetSampleRate() * seconds));
+}
+
 float VideoAudioOutputs::GetDirectVolume(uint16_t track) const
 {
     return track < m_DirectSounds.size() ? m_DirectSounds[track].volume : 0;

@@ -31,6 +31,7 @@ public:
     void SetConsumersEnabled(bool enable);
     void SetSpeed(float speed); ///< below 0 nothing changes
     void DropAllQueuedFrames();
+    void DropSeconds(double seconds); ///< of the film
 
     // These concern tracks that are played as they are. Where there is no track, nothing happens.
     float GetDirectVolume(uint16_t track) const;

@@ -60,7 +60,7 @@ public:
     /// is shown.
     virtual bool UpdateTextures(double time, Texture* target, VideoFrame* frame, VideoPlayback& playback, bool holdOnly,
                                 int64_t& frameIndex) = 0;
-    /// Leaves out everything between the two times, and its sound, too.
+    /// Leaves out the frames between the two times.
     virtual void PrepareStep(double fromTime, double toTime, VideoPlayback& playback) {}
 
     // --- Looping ---

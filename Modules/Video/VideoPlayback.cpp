@@ -71,7 +71,7 @@ void VideoPlayback::StartPlayback()
 {
     if (IsPlaying())
         return;
-    m_AudioOutputs.SetConsumersEnabled(true);
+    m_AudioOutputs.SetConsumersEnabled(IsSoundReady());
     m_Clock.Start();
 }
 

@@ -141,6 +141,7 @@ protected:
 
     virtual void SeekMedia(double seconds, VideoCallback completed) = 0;
     virtual void OnStop() = 0;
+    virtual bool IsSoundReady() const = 0; ///< false from a seek on until the picture is there, too
     virtual bool GetTextureAtClockTime(Texture* target, int64_t& frameIndex) = 0;
     virtual bool GetTextureForNextFrame(Texture* target, int64_t& frameIndex) = 0;
     virtual bool HasFrameAfter(double time) const = 0;

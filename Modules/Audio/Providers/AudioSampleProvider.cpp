@@ -242,7 +242,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
         return frameCount;
     }
 
-    const bool isEnabled = m_IsConsumerEnabled;
+    const bool isEnabled = m_IsConsumerEnabled && m_Speed > 0;
     size_t begin = 0;
     if (m_FramesToDrop > 0)
     {
@@ -255,7 +255,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
     }
 
     const std::span<float> rest = output.subspan(begin);
-    const std::span<float> read = rest.first(isEnabled ? Read(rest) : 0);
+    const std::span<float> read = rest.first(isEnabled ? Read(rest) : ReadLastFrames(rest));
     if (!read.empty() && m_Fader.IsSilent())
         m_Fader.FadeIn(read);
     if (read.size() < rest.size() || GetQueuedSamples() == 0 || !isEnabled)
@@ -267,23 +267,23 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
     return frameCount;
 }
 
-/// Drops frames. If some are sounding now, they fade out first. Returns the samples that this took in the output.
+/// Drops frames. If some are sounding now, the next ones fade out first. Returns the samples that this took in the
+/// output.
 size_t AudioSampleProvider::DropFrames(std::span<float> output)
 {
-    const int32_t wanted = m_FramesToDrop;
-    const uint64_t before = m_ReadPosition;
-    const uint64_t end = before + std::min(uint64_t(wanted) * m_ChannelCount, GetQueuedSamples());
-    size_t faded = 0;
-    if (!m_Fader.IsSilent())
-    {
-        const size_t frames = std::min(size_t(wanted), size_t(SampleFader::kFadeFrames));
-        faded = Read(output.first(std::min(output.size(), frames * m_ChannelCount)));
-        m_Fader.FadeOut(output.first(faded));
-    }
-    if (m_ReadPosition < end)
-        m_ReadPosition = end;
-    m_FramesToDrop -= std::min(wanted, int32_t(ToFrames(m_ReadPosition - before)));
+    const size_t faded = ReadLastFrames(output);
+    m_Fader.FadeOut(output.first(faded));
+    const uint64_t dropped = std::min(uint64_t(m_FramesToDrop) * m_ChannelCount, GetQueuedSamples());
+    m_ReadPosition += dropped;
+    m_FramesToDrop -= int32_t(ToFrames(dropped));
     return faded;
+}
+
+/// Reads what fades out when the stream pauses. It goes on after as much silence, so that it stays in time.
+size_t AudioSampleProvider::ReadLastFrames(std::span<float> output)
+{
+    const size_t count = m_Fader.IsSilent() ? 0 : size_t(SampleFader::kFadeFrames) * m_ChannelCount;
+    return ReadQueue(output.data(), std::min(output.size(), count));
 }
 
 size_t AudioSampleProvider::Read(std::span<float> output)

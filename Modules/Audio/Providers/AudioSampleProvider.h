@@ -106,6 +106,7 @@ private:
     void CallHandler(HandlerType type, uint32_t frameCount);
 
     size_t DropFrames(std::span<float> output);
+    size_t ReadLastFrames(std::span<float> output);
     size_t Read(std::span<float> output);
     size_t ReadAtSpeed(std::span<float> output, float speed);
     size_t ReadFaster(std::span<float> output, size_t sourceCount, float speed);

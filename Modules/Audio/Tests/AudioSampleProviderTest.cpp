@@ -104,7 +104,7 @@ TEST_F(AudioSampleProviderTest, DroppedFramesAreNotPlayed)
     std::vector<float> samples = Consume(16); // they fade out within what is asked for
     EXPECT_EQ(samples.size(), 32);
     samples = Consume(200);
-    EXPECT_EQ(samples.back(), float(500 + 200 - (samples[0] == 0 ? kFade : 0)));
+    EXPECT_EQ(samples.back(), float(500 + 16 + 200 - kFade)); // those that fade out aren't dropped
 }
 
 TEST_F(AudioSampleProviderTest, PitchStaysAtAnySpeed)

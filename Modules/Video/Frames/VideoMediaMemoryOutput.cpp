@@ -327,9 +327,6 @@ void VideoMediaMemoryOutput::PrepareStep(double fromTime, double toTime, VideoPl
     const Selection selection = Select(fromTime + GetTolerance(), playback.GetLoop());
     if (selection.frame && toTime > selection.frame->GetShownTime())
         DropFramesUpTo(*selection.frame);
-    for (uint16_t track = 0; track < playback.GetAudioTrackCount(); ++track)
-        if (const auto provider = playback.GetTrackProvider(track))
-            provider->AddFramesToDrop(int32_t(provider->GetSampleRate() * (toTime - fromTime)));
 }
 
 // --- Looping ---

@@ -71,7 +71,7 @@ void VideoMediaPlayback::CompleteOpen()
     }
     m_IsOpen = true;
     m_AudioOutputs.Open(*m_Media, float(m_Clock.GetRate() * m_SourceRate));
-    m_AudioOutputs.SetConsumersEnabled(IsPlaying());
+    m_AudioOutputs.SetConsumersEnabled(IsPlaying() && IsSoundReady());
     std::exchange(m_Prepared, {})();
 }
 
@@ -142,6 +142,12 @@ double VideoMediaPlayback::GetLastFrameTime() const
     return double(std::max<int64_t>(m_LastFrameIndex, 0)) / GetFrameRate();
 }
 
+/// A film that leaves out no frames may be behind its clock.
+double VideoMediaPlayback::GetPictureTime() const
+{
+    return m_SkipOnDrop ? GetTime() : GetLastFrameTime();
+}
+
 // --- Time ---
 
 double VideoMediaPlayback::GetTime() const
@@ -208,6 +214,7 @@ void VideoMediaPlayback::SetClockToLastFrame()
 
 void VideoMediaPlayback::Step()
 {
+    HoldSound();
     SetClockToLastFrame();
     GoToNextFrame();
 }
@@ -219,6 +226,8 @@ void VideoMediaPlayback::GoToNextFrame()
     const double time = m_Clock.GetTime();
     const double next = time + 1 / GetFrameRate();
     m_Output->PrepareStep(time, next, *this);
+    if (!m_IsSoundWaiting)
+        m_AudioOutputs.DropSeconds(next - time);
     m_Clock.SetTime(next);
     m_TakesTimeFromOutput = true;
 }
@@ -226,9 +235,10 @@ void VideoMediaPlayback::GoToNextFrame()
 void VideoMediaPlayback::OnStop()
 {
     m_LastCheckTime = -1;
-    InvalidateJobs();
     if (m_IsOpen)
-        m_Seek = Seek{.time = 0, .clockTime = 0};
+        BeginSeek({.time = 0, .clockTime = 0});
+    else
+        InvalidateJobs();
 }
 
 // --- Seeking ---
@@ -277,20 +287,19 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
     {
         const bool isSeeking = m_Clock.m_IsSeeking; // GoToNextFrame would end that, before the seek is completed
         const bool isPresent = frame == m_Media->TimeToFrame(GetTime());
+        const bool isShown = isPresent && frame == m_LastFrameIndex && !m_TakesTimeFromOutput;
         if (!isPresent)
-            GoToNextFrame(); // drops as much sound as it skips
-        m_Clock.m_IsSeeking = isSeeking;
+            GoToNextFrame();
+        m_Clock.m_IsSeeking = isSeeking && !isShown;
         m_Seek = Seek{.time = seconds,
                       .clockTime = loopTime + seconds,
                       .completed = completed,
                       .isNear = true,
-                      .isShown = isPresent && frame == m_LastFrameIndex && !m_TakesTimeFromOutput,
+                      .isShown = isShown,
                       .isScheduled = true};
         return;
     }
-    m_AudioOutputs.DropAllQueuedFrames();
-    InvalidateJobs();
-    m_Seek = Seek{.time = seconds, .clockTime = seconds, .completed = completed};
+    BeginSeek({.time = seconds, .clockTime = seconds, .completed = completed});
 }
 
 void VideoMediaPlayback::SeekAhead(double seconds)
@@ -298,9 +307,49 @@ void VideoMediaPlayback::SeekAhead(double seconds)
     if (m_Seek)
         return;
     m_Clock.m_IsSeeking = true;
-    m_AudioOutputs.DropAllQueuedFrames();
+    BeginSeek({.time = seconds, .isCatchUp = true});
+}
+
+void VideoMediaPlayback::BeginSeek(const Seek& seek)
+{
+    HoldSound();
+    m_SoundStart.reset();
     InvalidateJobs();
-    m_Seek = Seek{.time = seconds, .isCatchUp = true};
+    m_Seek = seek;
+}
+
+/// Call it before the clock is set. The sound stays where it is until StartSound has brought both together.
+void VideoMediaPlayback::HoldSound()
+{
+    if (m_IsSoundWaiting)
+        return;
+    m_AudioOutputs.SetConsumersEnabled(false);
+    m_IsSoundWaiting = true;
+    m_SoundStart = m_Clock.GetTime();
+}
+
+/// After a seek, the sound begins with the first frame that is read.
+void VideoMediaPlayback::FindSoundStart()
+{
+    double time = 0;
+    if (m_IsSoundWaiting && !m_Seek && !m_SoundStart && m_Output->GetNextFrameTime(time))
+        m_SoundStart = time;
+}
+
+void VideoMediaPlayback::StartSound()
+{
+    FindSoundStart();
+    if (!m_SoundStart || m_Seek || IsSeeking())
+        return;
+    double late = GetPictureTime() - *m_SoundStart;
+    if (m_Loop && GetDuration() > 0)
+        late -= GetDuration() * std::round(late / GetDuration());
+    if (late < -kVideoTimeTolerance)
+        return;
+    m_AudioOutputs.DropSeconds(std::max(late, 0.0));
+    m_IsSoundWaiting = false;
+    m_SoundStart.reset();
+    m_AudioOutputs.SetConsumersEnabled(IsPlaying());
 }
 
 /// A job that calls the film, unless that has become pointless.
@@ -330,6 +379,7 @@ struct VideoMediaPlayback::ReadJob
 void VideoMediaPlayback::ScheduleSeek(JobBatchDispatcher& dispatcher)
 {
     m_Output->FlushFrames(m_Jobs, dispatcher);
+    m_AudioOutputs.DropAllQueuedFrames();
     m_IsRewindWanted = false; // the seek leads elsewhere
     const double last = m_Media->FrameToTime(int64_t(GetFrameCount()) - 1);
     m_Seek->time = std::max(0.0, std::min(last, m_Seek->time)); // in this order, NaN becomes the last frame's time
@@ -360,10 +410,12 @@ void VideoMediaPlayback::CompleteSeek()
         m_Clock.m_IsSeeking = false;
         m_Clock.Shift(GetTime() - m_Clock.GetTime()); // the output restarts with the first loop
     }
-    else
+    else if (!seek.isShown)
     {
         m_LastCheckTime = -1;
-        m_TakesTimeFromOutput = !seek.isShown;
+        m_TakesTimeFromOutput = true;
+        if (m_SkipOnDrop) // else the clock doesn't tell where the sound is
+            HoldSound();
         m_Clock.SetTime(seek.clockTime);
     }
     seek.completed();
@@ -407,12 +459,13 @@ void VideoMediaPlayback::Update()
         CompleteOpen();
     if (!m_IsOpen || m_IsClosing)
         return;
-    m_AudioOutputs.Update(IsPlaying());
+    m_AudioOutputs.Update(IsPlaying() && IsSoundReady());
     if (m_Status == kVideoNoError)
         m_Status = m_Media->GetError();
     UpdateSourceRate();
     if (m_Seek && m_Seek->isScheduled && IsFenceDone(m_Seek->fence))
         CompleteSeek();
+    StartSound();
     m_Updated();
     if (m_IsClosing || m_Seek || !TakeEnd())
         return;
@@ -434,7 +487,7 @@ bool VideoMediaPlayback::TakeEnd()
     if (IsSeeking() || (!m_SkipOnDrop && m_LastFrameIndex < 0))
         return false; // the film is about to jump, or has not shown anything yet
     const double frameRate = GetFrameRate();
-    const double time = m_SkipOnDrop ? GetTime() : GetLastFrameTime();
+    const double time = GetPictureTime();
     double end = GetDuration() - 0.0001;
     if (!m_SkipOnDrop) // some films have fewer frames than their duration promises
         end = double(std::min(m_Media->TimeToFrame(end), m_Media->GetFrameCount()) - 1) / frameRate;
@@ -454,8 +507,9 @@ bool VideoMediaPlayback::TakeEnd()
 
 bool VideoMediaPlayback::FetchFrame(double time, Texture* target, int64_t& frameIndex)
 {
-    if (!m_IsOpen || (m_Seek && (!m_Seek->isCatchUp || m_Seek->isScheduled)))
+    if (!m_IsOpen || (m_Seek && !m_Seek->isShown && (!m_Seek->isCatchUp || m_Seek->isScheduled)))
         return false;
+    FindSoundStart();
     VideoFrame* frame = nullptr;
     const bool isRewinding = m_IsRewindWanted || !IsFenceDone(m_RewindFence);
     if ((!m_Output->AcquireFrame(time, *this, frame) && !frame) ||
@@ -473,7 +527,7 @@ bool VideoMediaPlayback::GetTextureAtClockTime(Texture* target, int64_t& frameIn
 bool VideoMediaPlayback::GetTextureForNextFrame(Texture* target, int64_t& frameIndex)
 {
     double time = 0;
-    if (!m_IsOpen || m_Seek || !m_Output->GetNextFrameTime(time))
+    if (!m_IsOpen || (m_Seek && !m_Seek->isShown) || !m_Output->GetNextFrameTime(time))
         return false;
     if (IsPlaying())
         time = std::min(time, m_Clock.GetTime());

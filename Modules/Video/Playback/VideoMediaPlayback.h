@@ -79,7 +79,7 @@ private:
         VideoCallback completed;
         bool isCatchUp = false; // the clock goes on meanwhile
         bool isNear = false;    // nothing is read again
-        bool isShown = false;   // it stays at the frame on show
+        bool isShown = false;   // the frame is on show: the film goes on as if nobody had asked
         bool isScheduled = false;
         JobFence fence = {};
     };
@@ -90,6 +90,10 @@ private:
     void SetClockToLastFrame();
     void GoToNextFrame();
     void OnStop() override;
+    bool IsSoundReady() const override { return !m_IsSoundWaiting; }
+    void HoldSound();
+    void FindSoundStart();
+    void StartSound();
     bool GetTextureAtClockTime(Texture* target, int64_t& frameIndex) override;
     bool GetTextureForNextFrame(Texture* target, int64_t& frameIndex) override;
     bool HasFrameAfter(double time) const override;
@@ -98,11 +102,13 @@ private:
     VideoError FinishOpen();
     void CompleteOpen();
     void CompleteSeek();
+    void BeginSeek(const Seek& seek);
     void ScheduleSeek(JobBatchDispatcher& dispatcher);
     void UpdateSourceRate();
     bool TakeEnd();
     bool FetchFrame(double time, Texture* target, int64_t& frameIndex);
     double GetLastFrameTime() const;
+    double GetPictureTime() const;
     void InvalidateJobs();
 
     const VideoLocation m_Location;
@@ -119,6 +125,8 @@ private:
 
     VideoJobChain m_Jobs;
     std::optional<Seek> m_Seek; // the newest, until it is done
+    bool m_IsSoundWaiting = false;      // since the picture has jumped, until it is where the sound goes on
+    std::optional<double> m_SoundStart; // that time, once it is known
     bool m_IsRewindWanted = false;
     JobFence m_RewindFence;
 

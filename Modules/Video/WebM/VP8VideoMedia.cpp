@@ -305,7 +305,7 @@ bool VP8VideoMedia::SeekToTime(double seconds, double earlyStop)
     m_Cursor->m_IsMuted = false;
     for (const auto& sound : m_Cursor->m_SoundTracks)
         if (sound)
-            sound->Restart();
+            sound->Restart(m_NextTime);
     return true;
 }
 

@@ -10,6 +10,8 @@ namespace
 {
 constexpr long kMaxSampleRate = 768000; // its player makes room for a second
 constexpr size_t kMaxSecondsKept = 30;  // of a track that nobody reads
+// After a longer silence the players' queues have run dry, and need none.
+constexpr double kLongestSilence = 0.5;
 
 /// Vorbis has the centre between left and right, and the bass last.
 std::span<const uint8_t> GetChannelMap(int channelCount)
@@ -105,6 +107,8 @@ bool WebMVorbisTrack::Decode(std::span<uint8_t> packet, double time)
         return false;
     float** channels;
     const int decodedCount = vorbis_synthesis_pcmout(&m_State, &channels);
+    if (decodedCount > 0 && m_SeekTime != kUnknownTime)
+        BeginAfterSeek(time);
     const int frameCount =
         int(std::clamp(std::round((m_FilmEnd - m_EndTime) * GetSampleRate()), 0.0, double(decodedCount)));
     if (frameCount > 0)
@@ -129,17 +133,25 @@ bool WebMVorbisTrack::Decode(std::span<uint8_t> packet, double time)
     return vorbis_synthesis_read(&m_State, decodedCount) == 0;
 }
 
-void WebMVorbisTrack::Restart()
+void WebMVorbisTrack::Restart(double time)
 {
     vorbis_synthesis_restart(&m_State);
     m_Samples.clear();
     m_EndTime = kUnknownTime;
+    m_SeekTime = time;
+}
+
+/// The first packet behind a picture begins later, and gives no samples yet: silence stands for what is missing.
+void WebMVorbisTrack::BeginAfterSeek(double time)
+{
+    const double missing = time - std::exchange(m_SeekTime, kUnknownTime);
+    if (missing > 0 && missing < kLongestSilence)
+        m_Samples.resize(size_t(std::llround(missing * GetSampleRate())) * GetChannelCount());
+    m_EndTime = time;
 }
 
 void WebMVorbisTrack::BeginLoop(double filmEnd)
 {
-    // After a longer silence the players' queues have run dry, and need none.
-    constexpr double kLongestSilence = 0.5;
     if (m_EndTime != kUnknownTime)
     {
         const double missing = std::min(filmEnd - m_EndTime, kLongestSilence) * GetSampleRate();
@@ -147,7 +159,7 @@ void WebMVorbisTrack::BeginLoop(double filmEnd)
         m_Samples.resize(size_t(std::max<int64_t>(size, 0)));
     }
     vorbis_synthesis_restart(&m_State);
-    m_EndTime = kUnknownTime;
+    m_EndTime = m_SeekTime = kUnknownTime;
 }
 
 void WebMVorbisTrack::TakeSamples(size_t maxCount, dynamic_array<float>& samples)

@@ -32,8 +32,8 @@ public:
 
     /// Decodes a packet. The time, in seconds, is that of the packet's block. Returns false when the packet is damaged.
     bool Decode(std::span<uint8_t> packet, double time);
-    /// Forgets all samples, because the next ones belong to another place of the film.
-    void Restart();
+    /// Forgets all samples, because the next ones belong to another place of the film, which begins at that time.
+    void Restart(double time);
     /// Sets the end of the film. What the sound has behind it is left out.
     void SetFilmEnd(double time) { m_FilmEnd = time; }
     /// Starts the film from the beginning. It ends at that time. The sound ends there, too, so that it stays in step.
@@ -44,6 +44,7 @@ public:
 private:
     explicit WebMVorbisTrack(uint64_t number);
     bool ReadHeaders(std::span<uint8_t> headers);
+    void BeginAfterSeek(double time);
 
     static constexpr double kUnknownTime = -1;
 
@@ -52,7 +53,8 @@ private:
     int64_t m_PacketCount = 0;
     std::span<const uint8_t> m_ChannelMap; ///< output channel i is the stream's channel m_ChannelMap[i]
     dynamic_array<float> m_Samples{kMemVideo};
-    double m_EndTime = kUnknownTime; // of the samples, in the film
+    double m_EndTime = kUnknownTime;  // of the samples, in the film
+    double m_SeekTime = kUnknownTime; // until there are samples again
     double m_FilmEnd = std::numeric_limits<double>::infinity();
 
     vorbis_info m_Info;

@@ -40,6 +40,8 @@
 #include <chrono>
 #include <cmath>
 #include <gmock/gmock.h>
+#include <numbers>
+#include <optional>
 
 namespace
 {
@@ -1149,6 +1151,91 @@ TEST_F(FilmSoundTest, SoundIsInStep)
         EXPECT_LT(ListenToFrame(), 0.001F);
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+namespace
+{
+/// The pitch tells the time.
+constexpr double kFirstPitch = 400, kPitchesPerSecond = 100;
+
+std::vector<float> MakeRisingTone(int seconds)
+{
+    std::vector<float> samples(size_t(seconds) * AudioOutput::kRate);
+    double phase = 0;
+    for (size_t i = 0; i < samples.size(); ++i)
+    {
+        const double pitch = kFirstPitch + kPitchesPerSecond * double(i) / AudioOutput::kRate;
+        phase += 2 * std::numbers::pi * pitch / AudioOutput::kRate;
+        samples[i] = 0.4F * float(std::sin(phase));
+    }
+    return samples;
+}
+
+/// The time in the film at which these stereo samples begin, or nothing in silence.
+std::optional<double> HearTime(const std::vector<float>& samples)
+{
+    std::vector<double> crossings;
+    for (size_t i = 2; i + 2 < samples.size(); i += 2)
+        if (samples[i] < 0 && samples[i + 2] >= 0)
+            crossings.push_back((double(i) / 2 + samples[i] / (samples[i] - samples[i + 2])) / AudioOutput::kRate);
+    if (crossings.size() < 10)
+        return std::nullopt;
+    const double first = crossings.front(), last = crossings.back();
+    const double pitch = double(crossings.size() - 1) / (last - first);
+    return (pitch - kFirstPitch) / kPitchesPerSecond - (first + last) / 2;
+}
+} // namespace
+
+/// Small losses add up: each deed is done fifteen times.
+TEST_F(FilmSoundTest, SoundStaysInStepWhateverIsDoneAgainAndAgain)
+{
+    struct Deed
+    {
+        const char* name;
+        void (*act)(VideoPlayer& player);
+    };
+    constexpr Deed kAgain[] = {
+        {"pauses", [](VideoPlayer& player) { player.Pause(); }},
+        {"stands", [](VideoPlayer& player) { player.SetPlaybackSpeed(0); }},
+        {"steps", [](VideoPlayer& player) { player.StepForward(); }},
+        {"stays", [](VideoPlayer& player) { player.SetFrame(player.GetFrame()); }},
+        {"is put a frame on", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() + 1); }},
+        {"is put back", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() - 4); }},
+        {"is put ahead", [](VideoPlayer& player) { player.SetFrame(player.GetFrame() + 7); }}};
+    constexpr int kLength = 10;
+    GetTimeManager().SetCaptureDeltaTime(0);
+    for (const std::string& film :
+         WriteFilms({.frameCount = kLength * kFrameRate, .sounds = {{.samples = MakeRisingTone(kLength)}}}))
+        for (const Deed& deed : kAgain)
+        {
+            SCOPED_TRACE(film + " " + deed.name);
+            VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+            player.SetControlledAudioTrackCount(1);
+            player.SetURL(film.c_str());
+            const auto listen = [&]
+            {
+                WaitForJobs();
+                PlayFrame();
+                WaitForJobs();
+                return HearTime(PlayFrames(4));
+            };
+            for (int i = 0; i < 1000 && player.GetFrame() < 8; ++i)
+                listen();
+            for (int time = 0; time < 15; ++time)
+            {
+                deed.act(player);
+                for (int i = 0; i < 4; ++i)
+                    listen();
+                player.SetPlaybackSpeed(1);
+                player.Play();
+                for (int i = 0; i < 4; ++i)
+                    listen();
+            }
+            const std::optional<double> heard = listen();
+            ASSERT_TRUE(heard);
+            EXPECT_NEAR(*heard, player.GetTime(), film.ends_with("mp4") ? 0.022 : 0.004); // MP4 is read by packets
+            player.Stop();
+        }
 }
 
 /// Where the film itself is silent at its end, its beginning must not be heard too early.
