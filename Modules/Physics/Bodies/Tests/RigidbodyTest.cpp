@@ -570,6 +570,40 @@ TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
     EXPECT_LT(rider.GetPosition().y, -10);
 }
 
+TEST_F(RigidbodyTest, RidersFallOnceTheirCrateIsGone)
+{
+    const std::function<void(Rigidbody&)> ends[] = {[](Rigidbody& crate) // as pools take things away
+                                                    {
+                                                        crate.SetPosition({20, 1, 0});
+                                                        crate.Sleep();
+                                                    },
+                                                    [](Rigidbody& crate) { crate.SetDetectCollisions(false); }};
+    for (const auto& end : ends)
+        for (const bool trembles : {false, true}) // it is stuck in the lift, and its rider hovers a little above it
+        {
+            Rigidbody &lift = MakeBody(), &crate = MakeBody({0, 1, 0}), &rider = MakeBody({0, 2, 0});
+            for (Rigidbody* body : {&lift, &crate, &rider})
+            {
+                Add<BoxCollider>(body->GetGameObject());
+                body->SetUseGravity(true);
+                body->SetConstraints(kFreezeRotation);
+            }
+            lift.SetIsKinematic(true);
+            if (trembles)
+            {
+                crate.SetConstraints(kFreezePositionY | kFreezeRotation);
+                lift.MovePosition({0, 0.02F, 0});
+            }
+            Step(150);
+            EXPECT_EQ(rider.IsSleeping(), !trembles);
+            end(crate);
+            Step(25);
+            EXPECT_LT(rider.GetPosition().y, 1.7F) << trembles;
+            for (Rigidbody* body : {&lift, &crate, &rider})
+                DestroyObjectImmediate(&body->GetGameObject());
+        }
+}
+
 TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
 {
     const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25F});
