@@ -18,6 +18,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 struct JointTest : testing::Test, PhysicsSystem
@@ -766,6 +767,34 @@ TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
         door.SetConnectedBody(isPostForgotten ? nullptr : &post);
         Step(20);
         ExpectNear(door.GetTransform().GetPosition(), {2, 3, 0}, 0.01F);
+    }
+}
+
+TEST_F(JointTest, WhatHasLostItsPostStaysFree)
+{
+    const std::function<Joint&(Joint&)> deeds[] = {
+        [](Joint& joint) -> Joint&
+        {
+            joint.GetGameObject().SetActive(false);
+            joint.GetGameObject().SetActive(true);
+            return joint;
+        },
+        [](Joint& joint) -> Joint& { return *CloneObject(joint.GetGameObject())->GetComponent<Joint>(); },
+        [](Joint& joint) -> Joint&
+        {
+            static_cast<HingeJoint&>(joint).SetUseMotor(true);
+            return joint;
+        }};
+    for (const auto& deed : deeds)
+    {
+        Rigidbody& post = MakeBody({0, 5, 0});
+        auto& lamp = MakeJoint<HingeJoint>({0, 3, 0});
+        GetBody(lamp).SetUseGravity(true);
+        lamp.SetConnectedBody(&post);
+        DestroyObjectImmediate(&post.GetGameObject());
+        const Rigidbody& body = GetBody(deed(lamp));
+        Step(25);
+        EXPECT_LT(body.GetPosition().y, 2) << &deed - deeds;
     }
 }
 
