@@ -1099,6 +1099,27 @@ TEST_F(RigidbodyTest, BodiesAreWhereScriptsHaveLastPutThem)
             }
 }
 
+/// Else a hero who is put elsewhere is torn apart for some frames.
+TEST_F(RigidbodyTest, KinematicBodiesAreSeenToJumpWithOthers)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.005F); // four frames to a step
+    Rigidbody &hand = MakeBody(), &sword = MakeBody();
+    hand.SetIsKinematic(true);
+    for (Rigidbody* body : {&hand, &sword})
+        body->SetInterpolation(kInterpolate);
+    for (int frame = 0; frame < 50; ++frame)
+    {
+        RunPhysicsFrame();
+        ExpectNear(hand.GetTransform().GetPosition(), sword.GetTransform().GetPosition());
+        if (frame % 5 == 4)
+            for (Rigidbody* body : {&hand, &sword})
+            {
+                body->SetPosition({float(frame % 2), float(frame), 0});
+                body->SetRotation(EulerToQuaternion({0, float(frame), 0}));
+            }
+    }
+}
+
 TEST_F(RigidbodyTest, BodiesAreHeldWhereBothBodyAndTransformWerePut)
 {
     const Vector3f place(5, 3, 0);
