@@ -599,6 +599,7 @@ TEST_F(RigidbodyTest, RidersFallOnceTheirCrateIsGone)
             end(crate);
             Step(25);
             EXPECT_LT(rider.GetPosition().y, 1.7F) << trembles;
+            EXPECT_EQ(crate.IsSleeping(), &end == ends) << trembles;
             for (Rigidbody* body : {&lift, &crate, &rider})
                 DestroyObjectImmediate(&body->GetGameObject());
         }

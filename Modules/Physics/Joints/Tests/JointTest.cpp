@@ -988,6 +988,31 @@ TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
         }
 }
 
+TEST_F(JointTest, SwordsStayNearHandsThatTurnRound)
+{
+    Rigidbody& hand = MakeBody();
+    hand.SetIsKinematic(true);
+    Joint* const grips[] = {&MakeJoint<FixedJoint>({0.5F, 0, 0}), &MakeJoint<HingeJoint>({0.5F, 0, 0})};
+    for (Joint* grip : grips)
+    {
+        grip->GetGameObject().GetComponent<BoxCollider>()->SetEnabled(false);
+        grip->SetAnchor({-0.5F, 0, 0});
+        grip->SetConnectedBody(&hand);
+    }
+    for (const float angle : {2.5F, 3.1F, kPi})
+    {
+        hand.GetTransform().SetRotation(EulerToQuaternion({0, angle, 0}));
+        for (int step = 0; step < 10; ++step)
+        {
+            Step();
+            for (const Joint* grip : grips)
+                EXPECT_LT(Magnitude(GetBody(*grip).GetPosition()), 2) << angle;
+        }
+        hand.GetTransform().SetRotation(Quaternionf::kIdentity);
+        Step(10);
+    }
+}
+
 TEST_F(JointTest, SpringJointsKeepDistances)
 {
     auto& spring = MakeJoint<SpringJoint>({4, 0, 0});
