@@ -21,6 +21,7 @@ static ObjectRef AddEffect(Scene& lake, ObjectRef shader)
     ParticleEffect effect(60);
     effect.AddLanterns(addKernel("LanternsInit"), addKernel("LanternsUpdate"),
                        lake.sharedAssets.Add(Material({.name = "lanterns", .shader = shader})));
+    effect.SetBounds({1, 5, 7}, {20, 11, 14}); // over the water, and as high as they rise
     return lake.AddAsset(effect.stored);
 }
 

@@ -247,13 +247,20 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
     ComputeShownPoses(scene, part, float(elapsed));
     for (MovementState2D* state : scene.GetMovementStates())
     {
+        Pose2D& shown = state->shown;
         if (HasJustFallenAsleep(*state))
-            state->shown = state->current;
+        {
+            shown = state->current;
+        }
         else if (!IsInterpolatedNow(*state))
+        {
+            if (state->owner.GetParentBody()) // which may just have taken it along
+                state->owner.GetTransform().GetPositionAndRotation(shown.position, shown.rotation);
             continue;
+        }
         Transform& transform = state->owner.GetTransform();
-        const Vector3f position(state->shown.position.x, state->shown.position.y, transform.GetPosition().z);
-        transform.SetPositionAndRotationExcluding(position, state->shown.rotation, GetSystemMask());
+        const Vector3f position(shown.position.x, shown.position.y, transform.GetPosition().z);
+        transform.SetPositionAndRotationExcluding(position, shown.rotation, GetSystemMask());
     }
 }
 

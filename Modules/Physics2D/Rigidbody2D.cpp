@@ -225,13 +225,13 @@ void Rigidbody2D::ApplySettings()
 
 void Rigidbody2D::Deactivate(DeactivateOperation operation)
 {
+    const bool isTransformBehind = m_MovementState.isAhead && !m_MovementState.isPreviousValid;
+    if (operation == kWillDestroyComponentDeactivate || isTransformBehind)
+        ShowCurrentPose();
     m_ParentBody = nullptr;
     if (!m_Body)
         return;
     const ContactCallbackTracker2D::Silence silence(m_PhysicsScene->GetContacts());
-    const bool isTransformBehind = m_MovementState.isAhead && !m_MovementState.isPreviousValid;
-    if (operation == kWillDestroyComponentDeactivate || isTransformBehind)
-        ShowCurrentPose();
     if (operation != kWillDestroyGameObjectDeactivate)
         UpdateParentOfDescendants(this);
     // Without its body alone, a game object still has its colliders.

@@ -119,9 +119,12 @@ bool Rigidbody2D::IsSeenOnItsWay() const
 /// Moves the transform to where the body is, unless a script has put it elsewhere.
 void Rigidbody2D::ShowCurrentPose()
 {
+    const bool isSeenWithParent = m_ParentBody && m_BodyType == kKinematicRigidbody && !m_MovementState.isAhead;
+    if (!m_Body || isSeenWithParent)
+        return;
     Transform& transform = GetTransform();
     Pose2D& shown = m_MovementState.shown;
-    if (!m_Body || HasMoved(transform.GetPosition(), shown.position))
+    if (HasMoved(transform.GetPosition(), shown.position))
         return;
     const Pose2D& pose = m_MovementState.current;
     const Quaternionf seen = transform.GetRotation();

@@ -3,6 +3,7 @@
 #include "Modules/TextRendering/TextMesh.h"
 #include "Modules/TextRendering/TextRenderingCalls.h"
 #include "Modules/TextRendering/TextRenderingScriptingClasses.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Modules/Module.h"
@@ -92,14 +93,13 @@ public:
     TextsInUse(const TextsInUse&) = delete;
     ~TextsInUse()
     {
-        SetExecutionRestrictions(m_Restrictions);
         for (const int32_t fontID : m_Fonts)
             if (Object* const font = Object::FindLoaded(fontID))
                 font->SetHideFlags(font->GetHideFlags() & ~kHideFlagIsResetting);
     }
 
 private:
-    const uint32_t m_Restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const DestructionBan m_Ban;
     dynamic_array<int32_t> m_Fonts{kMemTempAlloc};
 };
 } // namespace

@@ -6,6 +6,7 @@
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
 #include "Modules/VFX/VisualEffect.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
@@ -255,7 +256,7 @@ void VisualEffect::DeliverOutputEvents()
         return;
     // Scripts may do anything with other effects, except destroy them immediately.
     GetVFXManager()->CompleteUpdateJob();
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const DestructionBan ban;
     const ScriptingObjectPtr wrapper = GetOrCreateScriptingWrapper(this);
     ScriptingInvocation getAttribute(classes.getCachedEventAttribute);
     getAttribute.AddObject(wrapper);
@@ -271,5 +272,4 @@ void VisualEffect::DeliverOutputEvents()
             received.AddInt(int32_t(GetAssetData()->GetSystems()[event.systemIndex].name.index));
             received.Invoke();
         }
-    SetExecutionRestrictions(restrictions);
 }

@@ -26,6 +26,7 @@ public:
     explicit BatchDeleteThread(uint32_t streamSize)
         : m_Stream(ThreadedStreamBuffer::kThreaded, streamSize, kMemGarbageCollector)
     {
+        m_Stream.SetSpinCount(0); // nobody waits for it, and most frames destroy something
         m_Thread.SetName("BatchDeleteObjects");
         m_Thread.SetPriority(1);
         m_Thread.Run(&Run, &m_Stream);

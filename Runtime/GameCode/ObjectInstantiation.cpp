@@ -1,5 +1,6 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/PPtr.h"
@@ -83,9 +84,10 @@ Object* ObjectCloner::CloneObjectImpl(Object& source, Transform* parent)
     std::ranges::sort(m_Pairs, {}, &ClonePair::sourceID);
 
     // Scripts run meanwhile: constructors, and what they do before and after they are stored.
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
-    CopyData();
-    SetExecutionRestrictions(restrictions);
+    {
+        const DestructionBan ban;
+        CopyData();
+    }
 
     // GameObject::SetHideFlags would change the flags of its components, too.
     if (&source.GetType() == &GameObject::GetClassType() && !source.IsPersistent())

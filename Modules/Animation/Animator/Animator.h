@@ -228,6 +228,7 @@ public:
 
 private:
     friend class AnimatorUpdate;
+    class PropertyWriting;
     template <class T>
     void SetField(T& field, T value);
 

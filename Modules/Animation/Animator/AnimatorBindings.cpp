@@ -493,29 +493,22 @@ void AnimatorBindings::WriteProperties(size_t first, size_t count, Write write) 
     notify();
 }
 
-void AnimatorBindings::WriteFloats(const ValueArray& values) const
+void AnimatorBindings::WriteProperties(const ValueArray& values) const
 {
-    WriteProperties(0, m_Clips->floats.size(),
+    const size_t floatCount = m_Clips->floats.size(), intCount = m_Clips->ints.size();
+    WriteProperties(0, floatCount,
                     [&](const BoundCurve& curve, size_t i) { return SetFloatValue(curve, values.m_FloatValues[i]); });
-}
-
-void AnimatorBindings::WriteInts(const ValueArray& values) const
-{
-    WriteProperties(m_Clips->floats.size(), m_Clips->ints.size(),
+    WriteProperties(floatCount + intCount, m_Clips->objects.size(),
+                    [&](const BoundCurve& curve, size_t i)
+                    { return SetObjectValue(curve, values.m_IntValues[intCount + i]); });
+    // These switch game objects on, which then have everything else already.
+    WriteProperties(floatCount, intCount,
                     [&](const BoundCurve& curve, size_t i)
                     {
                         const int32_t value = values.m_IntValues[i];
                         return !curve.binding && curve.kind == kDiscreteIntField ? SetIntValue(curve, value)
                                                                                  : SetFloatValue(curve, float(value));
                     });
-}
-
-void AnimatorBindings::WriteObjects(const ValueArray& values) const
-{
-    const size_t intCount = m_Clips->ints.size();
-    WriteProperties(m_Clips->floats.size() + intCount, m_Clips->objects.size(),
-                    [&](const BoundCurve& curve, size_t i)
-                    { return SetObjectValue(curve, values.m_IntValues[intCount + i]); });
 }
 
 static bool WriteTransformValue(const TransformAccess& transform, uint32_t kind, uint32_t index,

@@ -117,9 +117,8 @@ public:
 
     // These only mark what has changed. Targets are told once for each run of changes.
 
-    void WriteFloats(const ValueArray& values) const;
-    void WriteObjects(const ValueArray& values) const;
-    void WriteInts(const ValueArray& values) const;
+    /// Writes everything but transforms. Scripts may hear of it: see Animator::PropertyWriting.
+    void WriteProperties(const ValueArray& values) const;
     /// Transforms that have left the hierarchy stay as they are. Any thread that has the hierarchy for itself may call
     /// it.
     void WriteTransforms(const ValueArray& values, const Transform* excluded, TransformBatchWriter& writer) const;

@@ -1,4 +1,5 @@
 #include "Modules/Animation/Animator/Animator.h"
+#include "Modules/Animation/Animator/PropertyWriting.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
@@ -62,7 +63,7 @@ void Animator::Rebind(bool writeDefaultValues)
         WriteDefaultValues();
         ClearInternalControllerPlayable();
     }
-    if (isBound && !m_IsWritingProperties)
+    if (isBound)
     {
         ClearControllerDataSet();
         m_LastBindings = nullptr; // what it shows becomes the default
@@ -253,11 +254,8 @@ void Animator::WriteDefaultValues()
 {
     if (!IsInitialized() || m_IsWritingProperties)
         return;
-    m_IsWritingProperties = true;
+    const PropertyWriting writing(*this);
     m_Rig->WriteDefaultValues(m_ApplyRootMotion, GetWriteOptions());
-    m_IsWritingProperties = false;
-    if (m_MustClear)
-        ClearInternalState();
 }
 
 TransformWriteOptions Animator::GetWriteOptions() const

@@ -281,9 +281,7 @@ bool AnimatorRig::WriteRoot(const TransformWriteOptions& options) const
 void AnimatorRig::WriteDefaultValues(bool keepsRoot, const TransformWriteOptions& options)
 {
     const ValueArray& defaults = m_Bindings->GetDefaultValues();
-    m_Bindings->WriteFloats(defaults);
-    m_Bindings->WriteObjects(defaults);
-    m_Bindings->WriteInts(defaults);
+    m_Bindings->WriteProperties(defaults);
 
     RefreshAccess();
     TransformBatchWriter writer(context.transform, options);

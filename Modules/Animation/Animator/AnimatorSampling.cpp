@@ -1,4 +1,5 @@
 #include "Modules/Animation/Animator/Animator.h"
+#include "Modules/Animation/Animator/PropertyWriting.h"
 #include "Modules/Animation/Avatar/SkeletonValues.h"
 #include "Modules/Animation/ClipEvaluation/ClipEvaluation.h"
 #include "Modules/Animation/ClipEvaluation/ClipHumanPose.h"
@@ -70,13 +71,8 @@ bool Animator::SampleClip(AnimationClip& clip, float time)
 
     if (muscleClip)
     {
-        m_IsWritingProperties = true;
-        rig.GetBindings().WriteFloats(avatar.output->values);
-        rig.GetBindings().WriteObjects(avatar.output->values);
-        rig.GetBindings().WriteInts(avatar.output->values);
-        m_IsWritingProperties = false;
-        if (m_MustClear)
-            ClearInternalState();
+        const PropertyWriting writing(*this);
+        rig.GetBindings().WriteProperties(avatar.output->values);
     }
     rig.RefreshAccess(); // scripts may have moved it about
     const TransformWriteOptions options = GetWriteOptions();

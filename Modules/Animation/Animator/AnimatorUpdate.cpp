@@ -1,11 +1,13 @@
 #include "Modules/Animation/Animator/AnimatorUpdate.h"
 
 #include "Modules/Animation/Animator/Animator.h"
+#include "Modules/Animation/Animator/PropertyWriting.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/HierarchyWrites.h"
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
 #include "Modules/Animation/SyncPhysics.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobBlocks.h"
@@ -45,8 +47,9 @@ private:
         int32_t instanceID;
         uint32_t version;
         AnimationPassInput input;
-        int32_t layerCount = 0; ///< the most of any controller
-        bool mustWait = false;  ///< another animator has what it plays
+        int32_t layerCount = 0;       ///< the most of any controller
+        bool hasOtherSources = false; ///< than controllers
+        bool mustWait = false;        ///< another animator has what it plays
         bool needsIK = false;
     };
     /// Sets a flag of the animator, and clears it in the end, unless the animator has been destroyed by then.
@@ -192,18 +195,6 @@ void AnimatorUpdate::ForEachValid(Function function)
         if (job.IsValid())
             function(job);
 }
-
-/// While scripts run that must not destroy anything at once.
-class DestructionBan
-{
-public:
-    DestructionBan() : m_Before(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction)) {}
-    ~DestructionBan() { SetExecutionRestrictions(m_Before); }
-    DestructionBan(const DestructionBan&) = delete;
-
-private:
-    const uint32_t m_Before;
-};
 
 // --- The first pass ---
 
@@ -404,8 +395,8 @@ void AnimatorUpdate::RunSecondPass()
     {
         job.animator->PrepareJobs();
         job.animator->m_Rig->RefreshAccess();
-        const bool hasOtherSources = job.animator->m_ControllerPlayables.size() < job.animator->m_Outputs.size();
-        job.input.needsGoals = hasOtherSources || job.animator->m_TargetMatch.IsRunning();
+        job.hasOtherSources = job.animator->m_ControllerPlayables.size() < job.animator->m_Outputs.size();
+        job.input.needsGoals = job.hasOtherSources || job.animator->m_TargetMatch.IsRunning();
         job.animator->ForEachController(
             [&](const AnimatorControllerPlayable& playable)
             {
@@ -442,8 +433,7 @@ void AnimatorUpdate::EvaluatePose(Job& job)
     rig.ProcessAnimation(animator.m_Sources, input);
     if (!avatar.constant.IsHuman())
         return;
-    const bool hasSingleLayer =
-        job.layerCount == 1 && animator.m_ControllerPlayables.size() >= animator.m_Outputs.size();
+    const bool hasSingleLayer = job.layerCount == 1 && !job.hasOtherSources;
     avatar.EvaluateHumanPose(avatar.input.layersAffectMassCenter || hasSingleLayer);
     avatar.EvaluateIK(true);
     avatar.ApplyHumanPose();
@@ -520,17 +510,12 @@ void AnimatorUpdate::WriteProperties(const Job& job)
     Animator& animator = *job.animator;
     if (!animator.GetGameObject().IsActive())
         return;
-    animator.m_IsWritingProperties = true;
-    const AnimatorBindings& bindings = animator.m_Rig->GetBindings();
-    const ValueArray& values = animator.m_Rig->avatar.output->values;
-    bindings.WriteFloats(values);
-    if (!animator.m_MustClear)
-        bindings.WriteObjects(values);
-    if (!animator.m_MustClear)
-        bindings.WriteInts(values);
-    animator.m_IsWritingProperties = false;
-    if (animator.m_MustClear)
-        return animator.ClearInternalState();
+    {
+        const Animator::PropertyWriting writing(animator);
+        animator.m_Rig->GetBindings().WriteProperties(animator.m_Rig->avatar.output->values);
+    }
+    if (!animator.IsInitialized())
+        return;
 
     AvatarMemory& memory = animator.m_Rig->avatar.memory;
     const float deltaTime = animator.m_Rig->avatar.input.deltaTime;

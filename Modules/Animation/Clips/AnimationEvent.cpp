@@ -3,6 +3,7 @@
 #include "Modules/Animation/AnimationScriptingClasses.h"
 #include "Modules/Animation/Clips/AnimatorInfo.h"
 #include "Modules/Animation/Legacy/AnimationState.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -100,10 +101,8 @@ void FireAnimationEventAt(const AnimationEvent& event, const AnimationEventSende
                        event.functionName.c_str(), className.c_str());
         return;
     }
-    const uint32_t restrictions = GetExecutionRestrictions();
-    SetExecutionRestrictions(restrictions | kNoDestruction);
+    const DestructionBan ban;
     StartCoroutineFromMethodResult(behaviour, method, invocation.Invoke());
-    SetExecutionRestrictions(restrictions);
 }
 } // namespace
 

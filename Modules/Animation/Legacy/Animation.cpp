@@ -5,6 +5,7 @@
 #include "Modules/Animation/Legacy/ClipSampling.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -405,11 +406,10 @@ void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped, bool
     for (AnimationState* state : stopped)
         state->EndStopFrameSample();
 
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const DestructionBan ban;
     m_IsSampling = true;
     m_Mixer.WriteProperties();
     m_IsSampling = false;
-    SetExecutionRestrictions(restrictions);
 }
 
 bool Animation::WritePose()

@@ -42,7 +42,8 @@ void Animation::CrossFade(AnimationState& state, int32_t playMode, bool clearsQu
         }
         else if (fades)
         {
-            other->SetWeightTarget(true, 0, fadeLength);
+            if (other->IsEnabled()) // else it would stop as soon as a script switches it on
+                other->SetWeightTarget(true, 0, fadeLength);
         }
         else
         {

@@ -4,6 +4,7 @@
 #include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Playables/ControllerInstance.h"
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -226,9 +227,11 @@ void AnimatorControllerPlayable::InstantiateBehaviours()
             continue;
         }
         const core::string name = original->GetScriptHost().GetScriptClassName();
-        const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
-        auto* copy = dynamic_object_cast<MonoBehaviour>(CloneObject(*original));
-        SetExecutionRestrictions(restrictions);
+        MonoBehaviour* copy = nullptr;
+        {
+            const DestructionBan ban;
+            copy = dynamic_object_cast<MonoBehaviour>(CloneObject(*original));
+        }
         if (copy)
             copy->SetHideFlags(kHiddenAndNeverSaved);
         behaviours.push_back(copy);

@@ -124,7 +124,7 @@ void DrawBatch(const RenderNodeQueue& queue, std::span<const RenderItem> items, 
     if (first.maskInteraction != kSpriteIgnoresMasks)
         SetMaskInteractionStencilState(device, first.maskInteraction);
     ApplyRenderNodeProperties(device, queue.GetNode(items[0].node), items[0].subMesh);
-    // Each system has its own place in the order, unless its particles alone have a texture.
+    // Each system has its own place in the order. Those with a sprite's texture have no trails, or come alone.
     ParticleDraws draws(device, channels);
     while (!items.empty())
     {
@@ -166,6 +166,8 @@ void ParticleDrawData::AttachTo(RenderNode& node, void* block, RenderNodeMemory&
     node.geometryFlags = uint32_t(maskInteraction) + 4 * uint32_t(spriteTexture);
     for (const VertexFormat* format : {quadFormat, meshes.format, trails.format})
         node.geometryFlags = node.geometryFlags * 33 ^ uint32_t(reinterpret_cast<uintptr_t>(format) >> 4);
+    if (spriteTexture != kNoTextureID && trails.range.indexCount > 0) // the next one's trails don't have the texture
+        node.geometryFlags += uint32_t(reinterpret_cast<uintptr_t>(block) >> 4);
     node.propertiesLayoutHash += uint32_t(maskInteraction); // a state of the pass: a change applies it again
     // The vertices lie in the world.
     node.worldMatrix = node.previousWorldMatrix = Matrix4x4f::identity;

@@ -51,7 +51,7 @@ void ParticleSystemRenderer::UpdateMeshes()
         const Mesh* const mesh = reference;
         if (!mesh)
             continue;
-        if (!mesh->CanAccess())
+        if (!mesh->CanAccess() && !mesh->GetSharedMeshData().vertices.GetData())
         {
             LogWarningObject(GetInstanceID(),
                              "No mesh data available for mesh %s on particle system %s. Make sure Read/Write Enabled "

@@ -65,8 +65,9 @@ const SharedMeshData* ShapeSource::FindGeometry(ShapeModule& module, const Rende
     if (!mesh)
         return nullptr;
     ownerID = mesh->GetInstanceID();
-    if (mesh->CanAccess())
-        return &mesh->GetSharedMeshData();
+    const SharedMeshData& geometry = mesh->GetSharedMeshData();
+    if (mesh->CanAccess() || geometry.vertices.GetData()) // skins, and what the build marked, keep theirs
+        return &geometry;
     LogWarning("Mesh %s requires Read/Write Enabled to be set in the importer to work on the particle system shape "
                "module",
                mesh->GetName());

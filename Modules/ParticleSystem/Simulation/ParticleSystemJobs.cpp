@@ -2,6 +2,7 @@
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -184,7 +185,7 @@ void ParticleSystem::SendEventMessages()
 {
     if (GetGameObject().IsDeactivating())
         return;
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const DestructionBan ban;
     ParticleBuffer& particles = m_Data->particles;
     const CollisionModule& collision = m_Data->modules.collision;
     if (collision.enabled && collision.collisionMessages)
@@ -198,7 +199,6 @@ void ParticleSystem::SendEventMessages()
     }
     for (dynamic_array<ParticleTriggerEntry>& events : particles.triggerEvents)
         events.clear();
-    SetExecutionRestrictions(restrictions);
 }
 
 // --- Out of sight ---

@@ -17,11 +17,13 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <array>
 #include <cmath>
@@ -377,19 +379,31 @@ TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
 
 TEST_F(ParticleDrawingTest, NearTrailsHideFarParticles)
 {
-    const auto addRibbon = [this](const Vector3f& from, const Vector3f& to, ColorRGBA32 color)
+    Sprite& sprite = *CreateEngineObject<Sprite>();
+    sprite.Initialize(
+        {.texture = &MakeTexture({.name = "White", .width = 1, .height = 1, .pixels = "\xFF\xFF\xFF\xFF"}),
+         .rect = Rectf(0, 0, 1, 1)});
+    const auto addRibbon = [&](const Vector3f& from, const Vector3f& to, ColorRGBA32 color, bool hasSprite)
     {
         std::vector<ParticleRecord> joints = {MakeParticle(from, color), MakeParticle(to, color)};
         joints[1].remainingLifetime = 4;
         ParticleSystem& system = AddSystem(joints, ParticleRenderMode::kBillboard);
+        UVModule& sheet = system.GetModules().uv;
+        sheet.enabled = hasSprite;
+        sheet.mode = UVModule::Mode::kSprites;
+        sheet.sprites[0].sprite = PPtr<Object>(&sprite);
+        sheet.UpdateSpriteRenderInfo();
         system.GetModules().trail.enabled = true;
         system.GetModules().trail.mode = TrailModule::Mode::kRibbon;
         system.FindRenderer()->SetTrailMaterial(PPtr<Material>(material));
     };
-    addRibbon({0, 0, 3}, {0, 3, 3}, kRed);
-    addRibbon({-3, 0, 0}, {3, 0, 0}, kGreen);
+    addRibbon({0, 0, 3}, {0, 3, 3}, kRed, false);
+    addRibbon({-3, 0, 0}, {3, 0, 0}, kGreen, false);
+    addRibbon({0, -4, -1}, {0, -2, -1}, kRed, true);
+    addRibbon({-3, -4, -4}, {3, -4, -4}, kGreen, true);
     RenderFrame();
     EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{0, 255, 0, 255}));
+    EXPECT_EQ(window.GetPixel(80, 16), (OffscreenDevice::Pixel{0, 255, 0, 255}));
 }
 
 TEST_F(ParticleDrawingTest, AFountainOfSparks)
@@ -428,6 +442,20 @@ TEST_F(ParticleDrawingTest, AFountainOfSparks)
     EXPECT_NEAR(float(system.GetParticles().GetCount()), 500, 5);
     RenderFrame();
     EXPECT_TRUE(window.Shows("SparksFall"));
+}
+
+/// The build has them keep their vertices, though scripts may not read these.
+TEST_F(ParticleDrawingTest, MeshesAreSeenThatScriptsMayNotRead)
+{
+    GameData::StoredObject stored = GameData::Mesh(GameData::CubeMesh());
+    stored["m_IsReadable"] = false;
+    stored["m_KeepVertices"] = true;
+    auto* const cube = CreateEngineObject<Mesh>();
+    ReadStored(*cube, stored);
+    cube->AwakeFromLoad(kAwakeFromFile);
+    SetMeshes(AddSystem({MakeParticle({0, 0, 0}, kRed)}, ParticleRenderMode::kMesh), {cube});
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 80)[0], 255);
 }
 
 TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)

@@ -3,7 +3,9 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <cmath>
 #include <random>
@@ -276,6 +278,34 @@ TEST_F(ParticleShapeTest, ParticlesStartOnWhatIsSkewed)
         system.Emit(1);
         const Vector3f place = system.GetState().localToWorld.MultiplyPoint3(system.GetParticles().position.Get(0));
         EXPECT_LT(Magnitude(place - statue.GetTransform()->TransformPoint(corner)), 1e-4F) << int(mode);
+    }
+}
+
+/// Scripts may not read the skins of a finished game, but these keep their vertices.
+TEST_F(ParticleShapeTest, ParticlesStartOnFigures)
+{
+    const Vector3f corner = {1, 2, 0};
+    const uint32_t indices[] = {0, 0, 0};
+    const BoneWeights4 weights = {{1}, {0}};
+    Mesh& skin = *Mesh::Create();
+    skin.SetVertices(&corner, 1);
+    skin.SetIndices(indices, 3, 0, kPrimitiveTriangles);
+    skin.SetBoneWeights4(&weights, 1);
+    skin.SetBindposes(&Matrix4x4f::identity, 1);
+    skin.UploadMeshData(true);
+    SetManagerPtrInContext(kQualitySettings, MakeObject<QualitySettings>()); // how many bones move a vertex
+    GetQualitySettings().Reset();
+    auto& hero = Add<SkinnedMeshRenderer>(MakeGameObject("hero", {0, 0, 0}));
+    hero.SetMesh(PPtr<Mesh>(&skin));
+    hero.SetBones({PPtr<Transform>(&hero.GetTransform())});
+    for (const auto type : {ParticleShapeType::kMesh, ParticleShapeType::kSkinnedMeshRenderer})
+    {
+        ParticleSystem& system = MakeShape(type);
+        system.GetModules().shape.mesh = PPtr<Mesh>(&skin);
+        system.GetModules().shape.skinnedMeshRenderer = PPtr<SkinnedMeshRenderer>(&hero);
+        Emit(system, 1);
+        ASSERT_EQ(system.GetParticles().GetCount(), 1);
+        EXPECT_EQ(system.GetParticles().position.Get(0), corner) << int(type);
     }
 }
 

@@ -545,6 +545,15 @@ void Collider::WakeBodiesNear() const
         WakeBodiesIn(FromPx(PxShapeExt::getWorldBounds(*m_Shape, *GetActor(), 1)));
 }
 
+/// Compares poses of a shape on its body. `place` is the body's: far out, places are rounded more.
+static bool IsSameButForRounding(const PxTransform& a, const PxTransform& b, const Vector3f& place)
+{
+    constexpr float kRounding = 4 * __FLT_EPSILON__;
+    const float size = Magnitude(place) + a.p.magnitude();
+    const PxQuat turn = a.q.dot(b.q) < 0 ? a.q + b.q : a.q - b.q;
+    return (a.p - b.p).magnitude() <= kRounding * size && turn.magnitude() <= kRounding;
+}
+
 void Collider::PoseChanged(bool force)
 {
     if (!m_Shape)
@@ -560,9 +569,13 @@ void Collider::PoseChanged(bool force)
         }
         return;
     }
-    m_Shape->setLocalPose(CalculatePoseOnBody(body->GetTransform()));
+    // Mostly the whole body has moved. PhysX would look for each of its shapes among all the others.
+    const PxTransform pose = CalculatePoseOnBody(body->GetTransform());
+    const bool isElsewhere = !IsSameButForRounding(pose, m_Shape->getLocalPose(), body->GetTransform().GetPosition());
+    if (isElsewhere)
+        m_Shape->setLocalPose(pose);
     WakeTouchedBodies();
-    if (force || &body->GetGameObject() != &GetGameObject())
+    if (force || (isElsewhere && &body->GetGameObject() != &GetGameObject()))
         UpdateBodyMassProperties();
 }
 

@@ -175,13 +175,14 @@ Rigidbody2D* Joint2D::GetAttachedRigidbody() const
     return GetGameObjectPtr() ? GetGameObject().GetComponent<Rigidbody2D>() : nullptr;
 }
 
-/// The ground, if there is none. Null when the body is switched off.
+/// The ground, if the joint has no other body. Null when that is switched off or destroyed: what has come free stays
+/// free, whatever the joint is rebuilt for.
 PhysicsBody2D* Joint2D::FindConnectedBody() const
 {
-    Rigidbody2D* connected = m_ConnectedRigidBody;
-    if (!connected)
+    if (m_ConnectedRigidBody.IsNull())
         return &m_PhysicsScene->GetGroundBody();
-    if (!connected->GetGameObjectPtr() || !connected->GetGameObject().IsActive())
+    Rigidbody2D* connected = m_ConnectedRigidBody;
+    if (!connected || !connected->GetGameObjectPtr() || !connected->GetGameObject().IsActive())
         return nullptr;
     connected->EnsurePhysicsBody();
     return connected->GetBody();

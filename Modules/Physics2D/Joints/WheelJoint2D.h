@@ -33,7 +33,7 @@ struct WheelSettings2D
     JointMotor2D motor;
 };
 
-/// Lets its body turn freely, or driven by a motor, and spring along a line of the other one, as wheels do.
+/// Makes a wheel of the connected body: it turns freely, or driven by a motor, and springs along a line of the own one.
 ///
 /// Both anchors are as they are stored: it never finds out the connected one by itself.
 class WheelJoint2D final : public JointWithSettings2D<AnchoredJoint2D, WheelSettings2D>

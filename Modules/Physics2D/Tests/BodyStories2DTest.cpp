@@ -345,9 +345,8 @@ constexpr Happening kHappenings[] = {
              return;
          if (!m.body)
              System::Add<Rigidbody2D>(m.object);
-         else if (!m.object.GetComponent<CompositeCollider2D>() && !m.joint &&
-                  !(m.body->GetBody() && m.body->GetBody()->joints))
-             DestroyObjectImmediate(m.body); // joints would hang from the world afterwards
+         else if (!m.object.GetComponent<CompositeCollider2D>() && !m.joint)
+             DestroyObjectImmediate(m.body);
      }},
 
     {Happening::kBody, "has its body placed", [](Moment& m) { m.body->SetPosition(m.Place()); }},

@@ -409,7 +409,7 @@ struct Playground
             story.Tell("%s has a body or none", name);
             if (!body)
                 Physics2DSystem::Add<Rigidbody2D>(child);
-            else if (!joint && !child.GetComponent<CompositeCollider2D>() && !IsAnyJoinedTo(*body))
+            else if (!joint && !child.GetComponent<CompositeCollider2D>())
                 DestroyObjectImmediate(body);
             return;
         case 2:
@@ -464,18 +464,6 @@ struct Playground
             story.Tell("a step passes");
             return Physics2DSystem::Step();
         }
-    }
-
-    /// Whether a joint connects any child with this body. Without the body, its joints would be gone, and their copies
-    /// would hang from the world.
-    bool IsAnyJoinedTo(Rigidbody2D& body) const
-    {
-        return std::any_of(children.begin(), children.end(),
-                           [&](const GameObject* child)
-                           {
-                               const auto* joint = child->GetComponent<Joint2D>();
-                               return joint && joint->GetConnectedBody() == PPtr<Rigidbody2D>(&body);
-                           });
     }
 
     void AddCollider(ToldStory& story, GameObject& child)

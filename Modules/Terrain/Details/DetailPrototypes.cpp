@@ -40,7 +40,7 @@ static const char* FindFaultOfMesh(const Mesh& mesh, bool isInstanced)
     if (isInstanced)
         return nullptr;
     const SharedMeshData& data = mesh.GetSharedMeshData();
-    if (!mesh.CanAccess() || !data.vertices.GetData()) // only the graphics device has its vertices
+    if (!data.vertices.GetData()) // only the graphics device has its vertices
         return "No vertex is available.";
     if (!data.vertices.HasChannel(kChannelTexCoord0))
         return "No texcoord is available.";

@@ -5,6 +5,7 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
 
@@ -126,6 +127,11 @@ void DetailRenderingTest::ShowCones()
     cone->SetNormals(corners, 5);
     cone->SetUv(0, uvs, 2, 5);
     cone->SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+    GameData::StoredObject stored = TakeStored(*cone);
+    stored["m_IsReadable"] = false; // by scripts: the build has it keep its vertices
+    stored["m_KeepVertices"] = true;
+    ReadStored(*cone, stored);
+    cone->AwakeFromLoad(kAwakeFromFile);
     const auto makePrefab = [&](Shader& shader)
     {
         GameObject& prefab = Add<MeshRenderer>({0, -100, 0}, Vector3f::kZero).GetGameObject();

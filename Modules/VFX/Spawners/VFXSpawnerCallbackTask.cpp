@@ -5,6 +5,7 @@
 #include "Modules/VFX/Spawners/VFXSpawnerTask.h"
 #include "Modules/VFX/Values/VFXExpressionValues.h"
 #include "Modules/VFX/VisualEffect.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
@@ -139,7 +140,7 @@ void VFXSpawnerCallbackTask::Call(ScriptingMethodPtr method, const VFXSpawnerUpd
         return;
     // Scripts may do anything with other effects, except destroy them immediately.
     GetVFXManager()->CompleteUpdateJob();
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const DestructionBan ban;
     m_Values.Set(m_ValueIndices, update.effect.GetValueStore());
     SetState(state, &update.state);
     ScriptingInvocation call(script, method);
@@ -148,7 +149,6 @@ void VFXSpawnerCallbackTask::Call(ScriptingMethodPtr method, const VFXSpawnerUpd
     call.AddObject(GetOrCreateScriptingWrapper(&update.effect));
     call.Invoke();
     m_Values.Clear();
-    SetExecutionRestrictions(restrictions);
 }
 } // namespace
 

@@ -66,6 +66,7 @@ struct StoredEffect
     int AddFloat(float value) { return Add(kFloat, "m_Float", value); }
     int AddInt(int value) { return Add(kInt, "m_Int", value); }
     int AddBool(bool value) { return Add(kBool, "m_Bool", value); }
+    int AddVector(const std::array<float, 3>& value) { return Add(kFloat3, "m_Vector3f", value); }
     int AddRange(float from, float to)
     {
         const int expression = AddExpression(kFloat2);
@@ -147,6 +148,13 @@ struct ParticleEffect : StoredEffect
         buffers.clear();
     }
     Field& GetParticles() { return stored["m_Systems"][particles.back()]; }
+
+    /// The box that the particles stay in. Cameras that do not see it leave them out.
+    void SetBounds(const std::array<float, 3>& center, const std::array<float, 3>& size)
+    {
+        Map(GetParticles()["values"], "bounds_center", AddVector(center));
+        Map(GetParticles()["values"], "bounds_size", AddVector(size));
+    }
 
     int AddBuffer(const char* name, int wordCount, int stride = 4)
     {

@@ -28,6 +28,7 @@ struct AnimatorTracer : MonoBehaviour
 struct MoveTracer : MonoBehaviour
 {
     void OnAnimatorMove() { Tell(this, "OnAnimatorMove"); }
+    void OnAnimatorIK(int32_t) { Tell(this, "OnAnimatorIK"); }
 };
 const auto s_AnimatorTracer = Class<AnimatorTracer, MonoBehaviour>("Game.AnimatorTracer")
                                   .Method("OnStep", &AnimatorTracer::OnStep)

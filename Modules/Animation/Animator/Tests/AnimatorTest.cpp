@@ -69,6 +69,7 @@ struct AnimatorTest : testing::Test, AnimatorSystem
             .stateMachines =
                 {{.states = {{.name = "Wave", .motions = {firstClip}, .transitions = {toStretch}},
                              {.name = "Stretch", .motions = {secondClip}, .writesDefaults = writesDefaults}}}},
+            .layers = {{.asksForGoals = true}},
             .clips = {{wave.GetInstanceID()}, {stretch.GetInstanceID()}}};
         if (hasScript)
         {
@@ -103,6 +104,20 @@ struct AnimatorTest : testing::Test, AnimatorSystem
         puppet.ForEachController([&](AnimatorControllerPlayable& playable)
                                  { playable.GetFloat(GameData::NameID("speed"), speed); });
         return speed;
+    }
+    /// Gives the object a lamp with a script that tells when it is switched on. The arm waves while the clip does so.
+    static AnimationClip& AddLamp(GameObject& object)
+    {
+        GameObject& lamp = MakeChild(object, "lamp").GetGameObject();
+        lamp.SetActive(false);
+        AddScript(lamp, "Game.AnimatorTracer");
+        AnimationClip& clip = MakeClip("wave", "arm", 0, 2);
+        AnimationCurve lit;
+        lit.AddKey({0, 0});
+        lit.AddKey({0.25F, 1});
+        clip.AddFloatCurve(lit, "lamp", &GameObject::GetClassType(), "m_IsActive", {});
+        clip.GenerateMuscleClip();
+        return clip;
     }
     /// Returns the place of the arm after each frame.
     std::vector<float> GetWay(int frameCount)
@@ -1486,10 +1501,12 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
         [](Animator& animator) { animator.ClearInternalControllerPlayable(); },
         [](Animator& animator) { AddComponentByName(animator.GetGameObject(), "RectTransform"); },
     };
-    for (const char* moment : {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep"})
+    for (const char* moment : {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep",
+                               "OnAnimatorIK"})
         for (const auto& deed : deeds)
         {
-            GameObject& doll = MakeGameObject("doll", Vector3f::kZero);
+            const bool isHuman = moment == std::string("OnAnimatorIK");
+            GameObject& doll = isHuman ? AddPerson().GetGameObject() : MakeGameObject("doll", Vector3f::kZero);
             MakeChild(doll, "arm");
             AddScript(doll, "Game.AnimatorTracer");
             AddScript(doll, "Game.MoveTracer");
@@ -1498,7 +1515,7 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
             event.time = 0.15F;
             event.functionName = "OnStep";
             wave.AddEvent(event);
-            auto& animator = Add<Animator>(doll);
+            auto& animator = isHuman ? *doll.GetComponent<Animator>() : Add<Animator>(doll);
             const int32_t id = animator.GetInstanceID();
             bool isDone = false;
             s_OnCall = [&](const std::string& message)
@@ -1519,6 +1536,43 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
             if (Object* left = Object::FindLoaded(id))
                 DestroyObjectImmediate(&static_cast<Animator*>(left)->GetGameObject());
         }
+}
+
+TEST_F(AnimatorTest, GoesOnWhenAScriptThatItSwitchesOnChangesIt)
+{
+    AnimatorController& other = MakeController(MakeClip("fly", "arm", 10, 12), MakeClip("land", "arm", 20, 20));
+    const std::pair<std::function<void(Animator&)>, float> deeds[] = {
+        {[](Animator& animator) { animator.Rebind(true); }, 0},
+        {[&](Animator& animator) { animator.SetRuntimeAnimatorController(&other); }, 10},
+        {[](Animator& animator) { AddComponentByName(animator.GetGameObject(), "RectTransform"); }, 0},
+    };
+    for (const auto& [deed, place] : deeds)
+    {
+        GameObject& doll = MakeGameObject("doll", Vector3f::kZero);
+        const Transform& hand = MakeChild(doll, "arm");
+        auto& animator = Add<Animator>(doll);
+        int callCount = 0;
+        s_OnCall = [&](const std::string&)
+        {
+            if (callCount++ == 0)
+                deed(animator);
+        };
+        animator.SetRuntimeAnimatorController(&MakeController(AddLamp(doll), MakeClip("stretch", "arm", 10, 10)));
+        for (int i = 0; i < 12; ++i)
+            RunFrame();
+        s_OnCall = nullptr;
+        EXPECT_GT(callCount, 0);
+        EXPECT_GT(hand.GetLocalPosition().x, place + 1);
+    }
+}
+
+TEST_F(AnimatorTest, NobodyDestroysItWhileItShowsAPose)
+{
+    AnimationClip& clip = AddLamp(root);
+    s_OnCall = [&](const std::string&) { DestroyObjectImmediate(&root); };
+    EXPECT_TRUE(puppet.SampleClip(clip, 0.5F));
+    EXPECT_EQ(s_Trace, "OnEnable ");
+    EXPECT_FLOAT_EQ(arm.GetLocalPosition().x, 1);
 }
 
 struct AnimatorCallsTest : AnimatorTest, testing::WithParamInterface<const char*>

@@ -190,6 +190,48 @@ TEST_F(AnimationTest, ClipsThatWereFadedInEndWithTheirLastPose)
         }
 }
 
+TEST_F(AnimationTest, FadesTakeTheirTime)
+{
+    puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
+    puppet.AddClip(MakeClip("run", "", "m_LocalPosition.x", 0, 2), "run");
+    AnimationState &walk = *puppet.GetState("walk"), &run = *puppet.GetState("run");
+    puppet.SetWrapMode(kWrapLoop);
+    puppet.Play("walk", kStopSameLayer);
+    puppet.CrossFade("run", 0.4F, kStopSameLayer);
+    Advance(0.1F);
+    EXPECT_NEAR(walk.GetWeight(), 0.75F, 0.001F);
+    EXPECT_NEAR(run.GetWeight(), 0.25F, 0.001F);
+    puppet.CrossFade("run", 4, kStopSameLayer); // as scripts do in each frame: the faster fade goes on
+    Advance(0.1F);
+    EXPECT_NEAR(run.GetWeight(), 0.5F, 0.001F);
+    puppet.CrossFade("walk", 0.1F, kStopSameLayer); // back again
+    Advance(0.05F);
+    EXPECT_NEAR(walk.GetWeight(), 0.75F, 0.001F);
+    Advance(0.06F);
+    EXPECT_EQ(walk.GetWeight(), 1);
+    EXPECT_FALSE(run.IsEnabled());
+    EXPECT_EQ(run.GetTime(), 0); // begins anew next time
+
+    run.SetEnabled(true); // weighs nothing: there is no way to fade
+    puppet.CrossFade("walk", 0.4F, kStopSameLayer);
+    Advance(0.01F);
+    EXPECT_FALSE(run.IsEnabled());
+}
+
+TEST_F(AnimationTest, WhatAScriptSwitchesOnAfterACrossFadePlays)
+{
+    puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
+    puppet.AddClip(MakeClip("wave", "", "m_LocalPosition.y", 0, 2), "wave");
+    puppet.CrossFade("walk", 0.3F, kStopSameLayer);
+    Advance(0.1F);
+    AnimationState& wave = *puppet.GetState("wave");
+    wave.SetEnabled(true);
+    wave.SetWeight(1);
+    Advance(0.5F);
+    Advance(0.1F);
+    EXPECT_NEAR(root.GetTransform()->GetLocalPosition().y, 0.7F, 0.001F); // half of each
+}
+
 TEST_F(AnimationTest, OneEndlessWeightOrTimeLeavesTheOthersAlone)
 {
     puppet.AddClip(MakeClip("walk", "", "m_LocalPosition.x", 0, 2), "walk");
@@ -302,6 +344,38 @@ TEST_F(AnimationTest, BlendsByLayersAndWeights)
     }
     Advance(0.1F);
     EXPECT_EQ(root.GetTransform()->GetLocalPosition().y, 8);
+}
+
+TEST_F(AnimationTest, MovesOnlyThePartsThatScriptsChoose)
+{
+    GameObject &leg = MakeChild(root, "leg"), &arm = MakeChild(root, "arm"), &hand = MakeChild(arm, "hand");
+    AnimationClip& clip = MakeClip("wave", "leg", "m_LocalPosition.x", 0, 2);
+    const AnimationCurve curve = MakeLine(0, 2);
+    for (const char* path : {"arm", "arm/hand"})
+        clip.SetCurve(path, &Transform::GetClassType(), {}, "m_LocalPosition.x", &curve);
+    puppet.AddClip(clip, "wave");
+    puppet.Play("wave", kStopSameLayer);
+    AnimationState& wave = *puppet.GetState("wave");
+    const auto getMoved = [&]
+    {
+        for (GameObject* part : {&leg, &arm, &hand})
+            part->GetTransform()->SetLocalPosition(Vector3f::kZero);
+        Advance(0.1F);
+        std::string moved;
+        for (GameObject* part : {&leg, &arm, &hand})
+            if (part->GetTransform()->GetLocalPosition().x > 0)
+                moved += std::string(part->GetName()) + ' ';
+        return moved;
+    };
+    EXPECT_EQ(getMoved(), "leg arm hand ");
+    wave.AddMixingTransform(*arm.GetTransform(), true);
+    EXPECT_EQ(getMoved(), "arm hand ");
+    wave.AddMixingTransform(*leg.GetTransform(), false);
+    EXPECT_EQ(getMoved(), "leg arm hand ");
+    wave.RemoveMixingTransform(*arm.GetTransform());
+    EXPECT_EQ(getMoved(), "leg ");
+    wave.AddMixingTransform(*arm.GetTransform(), false);
+    EXPECT_EQ(getMoved(), "leg arm ");
 }
 
 TEST_F(AnimationTest, AdditiveStatesComeOnTop)

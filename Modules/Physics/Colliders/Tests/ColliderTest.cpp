@@ -76,6 +76,35 @@ TEST_F(ColliderTest, WhatTurnsBelowAnUnevenScaleStaysInShape)
     ExpectNear(box.GetBounds().m_Extent, {1.5F, 0.5F, 0.5F});
 }
 
+/// A script that moves a ship each frame must not have each of its boards put in place anew, and the ship weighed.
+TEST_F(ColliderTest, PartsKeepTheirPlaceOnABodyThatMoves)
+{
+    GameObject& ship = MakeGameObject("Ship", Vector3f::kZero);
+    auto& body = Add<Rigidbody>(ship);
+    GameObject& mast = MakeGameObject("Mast", Vector3f(0.1F, 2.3F, -0.7F));
+    mast.GetTransform()->SetParent(ship.GetTransform());
+    auto& box = Add<BoxCollider>(mast);
+    const Vector3f center = body.GetCenterOfMass();
+    for (int i = 1; i < 50; ++i)
+    {
+        ship.GetTransform()->SetPosition(Vector3f(31.7F, 0.3F, -7.9F) * float(i));
+        ship.GetTransform()->SetRotation(EulerToQuaternion({0.1F * float(i), 0.3F, 0}));
+        SyncTransforms();
+        ASSERT_EQ(body.GetCenterOfMass(), center) << i;
+    }
+
+    // However slowly a part moves by itself, it gets there.
+    ship.GetTransform()->SetPosition(Vector3f::kZero);
+    ship.GetTransform()->SetRotation(Quaternionf::kIdentity);
+    for (int i = 0; i < 1000; ++i)
+    {
+        mast.GetTransform()->SetLocalPosition({0.1F, 2.3F + 1e-6F * float(i), -0.7F});
+        SyncTransforms();
+    }
+    EXPECT_NEAR(box.GetBounds().m_Center.y, 2.301F, 1e-5F);
+    EXPECT_NEAR(body.GetCenterOfMass().y, 2.301F, 1e-5F);
+}
+
 TEST_F(ColliderTest, ScaleGoesIntoShapes)
 {
     auto& box = Add<BoxCollider>(MakeScaled({2, -3, 1}));

@@ -393,6 +393,35 @@ TEST_F(Joint2DTest, RunnersDontShakeTheirArmsWhenTheyLookBack)
     }
 }
 
+/// The hand goes along with its hero, also on the way that one sees between two steps.
+TEST_F(Joint2DTest, HandsHoldWhatTheyHoldWhileTheirHeroLooksBack)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.015F);
+    Rigidbody2D &hero = MakeBody({}), &hand = MakeBody({0.5F, 0, 0}), &sword = MakeBody({1, 0, 0});
+    hand.SetBodyType(kKinematicRigidbody);
+    hand.GetTransform().SetParent(&hero.GetTransform());
+    sword.GetTransform().SetParent(&hand.GetTransform());
+    for (Rigidbody2D* body : {&hero, &hand, &sword})
+    {
+        body->SetInterpolation(kInterpolate2D);
+        body->SetGravityScale(0);
+    }
+    hero.SetVelocity({8, 0});
+    const auto& joint = Join<FixedJoint2D>(sword, &hand);
+    for (int i = 0; i < 40; ++i)
+    {
+        RunPhysicsFrame();
+        if (i % 2 == 0)
+            hero.GetTransform().SetLocalScale({i % 4 == 0 ? -1.0F : 1.0F, 1, 1});
+        else
+            hand.SetInterpolation(i % 4 == 1 ? kDontInterpolate2D : kInterpolate2D);
+    }
+    EXPECT_NEAR(joint.GetConnectedAnchor().x, 0.5F, 1e-3F);
+    const Transform& seenHand = hand.GetTransform();
+    DestroyObjectImmediate(&hand);
+    EXPECT_NEAR(seenHand.GetLocalPosition().x, 0.5F, 1e-3F);
+}
+
 /// Turrets are aimed by an arctangent, which jumps from 180 degrees to -180.
 TEST_F(Joint2DTest, WhatTurretsCarryDoesntWhirlAround)
 {
@@ -555,6 +584,8 @@ TEST_F(Joint2DTest, JointsLastAsLongAsBothBodies)
     EXPECT_FALSE(hinge.GetHinge());
     hinge.SetEnabled(false);
     hinge.SetEnabled(true);
+    EXPECT_FALSE(hinge.GetHinge()) << "what has come free stays free";
+    hinge.SetConnectedBody({});
     EXPECT_TRUE(hinge.GetHinge()); // to the world
     Step();
     EXPECT_EQ(log.GetText(), "");
