@@ -572,12 +572,18 @@ TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
 
 TEST_F(RigidbodyTest, RidersFallOnceTheirCrateIsGone)
 {
-    const std::function<void(Rigidbody&)> ends[] = {[](Rigidbody& crate) // as pools take things away
-                                                    {
-                                                        crate.SetPosition({20, 1, 0});
-                                                        crate.Sleep();
-                                                    },
-                                                    [](Rigidbody& crate) { crate.SetDetectCollisions(false); }};
+    const std::function<void(Rigidbody&, Rigidbody&)> ends[] = {
+        [](Rigidbody& crate, Rigidbody&) // as pools take things away
+        {
+            crate.SetPosition({20, 1, 0});
+            crate.Sleep();
+        },
+        [](Rigidbody& crate, Rigidbody& rider)
+        {
+            rider.Sleep();
+            crate.SetPosition({20, 1, 0});
+        },
+        [](Rigidbody& crate, Rigidbody&) { crate.SetDetectCollisions(false); }};
     for (const auto& end : ends)
         for (const bool trembles : {false, true}) // it is stuck in the lift, and its rider hovers a little above it
         {
@@ -596,7 +602,7 @@ TEST_F(RigidbodyTest, RidersFallOnceTheirCrateIsGone)
             }
             Step(150);
             EXPECT_EQ(rider.IsSleeping(), !trembles);
-            end(crate);
+            end(crate, rider);
             Step(25);
             EXPECT_LT(rider.GetPosition().y, 1.7F) << trembles;
             EXPECT_EQ(crate.IsSleeping(), &end == ends) << trembles;
