@@ -384,6 +384,27 @@ TEST_F(CrowdManagerTest, OneAfterTheOtherJumps)
     EXPECT_TRUE(CompareApproximately(Get(agents[0]).m_Position, {4.5F, 0, 3.5F}, 0.01F));
 }
 
+TEST_F(CrowdManagerTest, WhoIsCalledOffBeforeAJumpStaysOnHisSide)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    const NavMeshPolyRef jump =
+        floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 3.5F}, .end = {8.5F, 0, 3.5F}, .flags = 1}, 0.5F, 0.4F);
+    CrowdAgentParams params;
+    params.m_UpdateFlags &= ~kCrowdAutoTraverseOffMeshLink;
+    const CrowdHandle agent = Add({4.5F, 0, 3.5F}, params);
+    crowd.SetAgentDestination(agent, {12.5F, 0, 3.5F});
+    for (int i = 0; i < 100; ++i)
+        crowd.Update(kFrame);
+    ASSERT_TRUE(Get(agent).IsOnLink());
+    crowd.ResetAgentPath(agent);
+    EXPECT_FALSE(crowd.IsOffMeshLinkOccupied(jump));
+    for (int i = 0; i < 50; ++i)
+        crowd.Update(kFrame);
+    EXPECT_LT(Get(agent).m_Position.x, 7.01F);
+}
+
 TEST_F(CrowdManagerTest, EverybodyGetsHisTurnOnALadder)
 {
     std::vector<std::string> river = kWall;
