@@ -75,8 +75,9 @@ void CrowdManager::TriggerOffMeshLinks(float deltaTime)
         {
             const float distanceSqr = SqrMagnitude(corners.Last() - agent.m_Position);
             const float reach = kReach * agent.m_Params.m_Radius;
-            isNear = distanceSqr < reach * reach ||
-                     distanceSqr < SqrMagnitude(agent.m_Velocity) * deltaTime * deltaTime; // it would run past
+            isNear = !agent.Has(kCrowdAgentStopped) && // else it would keep others from the link
+                     (distanceSqr < reach * reach ||
+                      distanceSqr < SqrMagnitude(agent.m_Velocity) * deltaTime * deltaTime); // it would run past
         }
         else
         {
