@@ -70,20 +70,21 @@ void CrowdManager::TriggerOffMeshLinks(float deltaTime)
         if (agent.IsOnLink())
             continue;
         const CornerBuffer& corners = agent.m_Corners;
+        // Who stands would keep others from the link.
+        const bool stands = agent.Has(kCrowdAgentStopped) || agent.m_Params.m_MaxSpeed == 0;
         bool isNear = false;
         if (corners.LastFlags() & kCornerOffMeshConnection)
         {
             const float distanceSqr = SqrMagnitude(corners.Last() - agent.m_Position);
             const float reach = kReach * agent.m_Params.m_Radius;
-            isNear = !agent.Has(kCrowdAgentStopped) && // else it would keep others from the link
-                     (distanceSqr < reach * reach ||
-                      distanceSqr < SqrMagnitude(agent.m_Velocity) * deltaTime * deltaTime); // it would run past
+            isNear = distanceSqr < reach * reach ||
+                     distanceSqr < SqrMagnitude(agent.m_Velocity) * deltaTime * deltaTime; // it would run past
         }
         else
         {
             GetLink(agent).m_WaitingTime = 0;
         }
-        if (isNear)
+        if (isNear && !stands)
         {
             agent.m_State = kCrowdAgentWaitingForOffMeshLink;
             GetLink(agent).m_WaitingTime += deltaTime;
