@@ -165,6 +165,8 @@ int32_t GUIState::GetControlID(int32_t hint, int32_t focusType, const Rectf* rec
             idList->TrackKeyboardControl(id, focusable, keyboardControl);
         if (rect && focusable && event->type != InputEvent::kLayout)
             idList->SetRectOfLastControl(*rect);
+        if (event->type == InputEvent::kMouseUp && id == global.hotControl && enabled)
+            global.hasHotControlHeard = true;
     }
     if (nextControlName)
     {
