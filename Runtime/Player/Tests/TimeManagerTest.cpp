@@ -107,23 +107,30 @@ TEST_F(TimeManagerTest, NobodyMakesUpForAPause)
 TEST_F(TimeManagerTest, FixedStepsFollowTheRealClockThroughSlowMotion)
 {
     constexpr double kFrame = 1.0 / 30;
+    double stepped = 0;
     const auto runFrame = [&](auto change)
     {
         time.Update(now += kFrame);
         while (time.StepFixedTime())
         {
             EXPECT_GE(time.GetFixedTime().m_UnscaledDeltaTime, 0);
-            EXPECT_LE(time.GetFixedTime().m_UnscaledTime, time.GetDynamicTime().m_UnscaledTime);
+            stepped += time.GetFixedTime().m_UnscaledDeltaTime;
+            EXPECT_NEAR(stepped, time.GetFixedTime().m_UnscaledTime, 1e-4);
             change();
         }
+        EXPECT_LE(stepped, time.GetDynamicTime().m_UnscaledTime + 1e-4);
     };
     for (int frame = 0; frame < 30; ++frame)
     {
         time.SetTimeScale(1);
         runFrame([&] { time.SetTimeScale(0.05F); }); // somebody is hit
     }
-    time.SetFixedDeltaTime(0.001F); // some steps now belong to the frame before
-    runFrame([] {});
+    for (const float timeScale : {0.05F, 0.0F})
+    {
+        time.SetTimeScale(timeScale);
+        time.SetFixedDeltaTime(0.02F * timeScale); // some steps now belong to the frame before
+        runFrame([] {});
+    }
 }
 
 TEST_F(TimeManagerTest, SettingsStayInBounds)
