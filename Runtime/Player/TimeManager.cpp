@@ -255,7 +255,10 @@ void TimeManager::Update(double now)
 
 bool TimeManager::HasFixedStepThisFrame() const
 {
-    return m_FixedTime.m_CurFrameTime + m_FixedTime.m_DeltaTime <= m_DynamicTime.m_CurFrameTime || m_FirstFixedStep;
+    // Games that stop the time often make steps as short as they get: hundreds would be due at once while all stands.
+    const bool isStanding = m_DynamicTime.m_DeltaTime == 0;
+    const double next = m_FixedTime.m_CurFrameTime + m_FixedTime.m_DeltaTime;
+    return (!isStanding && next <= m_DynamicTime.m_CurFrameTime) || m_FirstFixedStep;
 }
 
 bool TimeManager::StepFixedTime()
@@ -273,14 +276,14 @@ bool TimeManager::StepFixedTime()
     // The step lies in the frame's real time where it lies in its game time, even if scripts have changed the time
     // scale since. Steps that they made shorter may belong to the frame before: the clock never goes back for them.
     const TimeHolder& frame = m_DynamicTime;
-    double unscaledTime = m_FixedTime.m_UnscaledTime;
     if (frame.m_DeltaTime > 0)
     {
         const double partLeft = (frame.m_CurFrameTime - m_FixedTime.m_CurFrameTime) / frame.m_DeltaTime;
-        unscaledTime = std::max(unscaledTime, frame.m_UnscaledTime - partLeft * frame.m_UnscaledDeltaTime);
+        const double unscaledTime =
+            std::max(m_FixedTime.m_UnscaledTime, frame.m_UnscaledTime - partLeft * frame.m_UnscaledDeltaTime);
+        m_FixedTime.m_UnscaledDeltaTime = float(unscaledTime - m_FixedTime.m_UnscaledTime);
+        m_FixedTime.m_UnscaledTime = unscaledTime;
     }
-    m_FixedTime.m_UnscaledDeltaTime = float(unscaledTime - m_FixedTime.m_UnscaledTime);
-    m_FixedTime.m_UnscaledTime = unscaledTime;
     m_ActiveTime = m_FixedTime;
     m_InFixedTimeStep = true;
     m_FirstFixedStep = false;

@@ -125,12 +125,22 @@ TEST_F(TimeManagerTest, FixedStepsFollowTheRealClockThroughSlowMotion)
         time.SetTimeScale(1);
         runFrame([&] { time.SetTimeScale(0.05F); }); // somebody is hit
     }
-    for (const float timeScale : {0.05F, 0.0F})
+    time.SetFixedDeltaTime(0.001F); // some steps now belong to the frame before
+    runFrame([] {});
+}
+
+TEST_F(TimeManagerTest, NoStepsRunWhileTheGameStands)
+{
+    for (int i = 0; i < 10; ++i)
+        Frame(0.033);
+    const double before = time.GetFixedTime().m_CurFrameTime;
+    for (const float timeScale : {0.0F, 1.0F}) // as games pause and go on
     {
         time.SetTimeScale(timeScale);
-        time.SetFixedDeltaTime(0.02F * timeScale); // some steps now belong to the frame before
-        runFrame([] {});
+        time.SetFixedDeltaTime(0.02F * timeScale);
+        EXPECT_EQ(Frame(0.02), timeScale);
     }
+    EXPECT_NEAR(time.GetFixedTime().m_CurFrameTime, before + 0.02, 1e-6);
 }
 
 TEST_F(TimeManagerTest, SettingsStayInBounds)
