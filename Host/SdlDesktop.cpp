@@ -429,10 +429,13 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
     case SDL_WINDOWEVENT_LEAVE:
     {
         Event event;
-        event.type = change.event == SDL_WINDOWEVENT_ENTER ? kMouseEntered : kMouseExited;
         event.window = &window->GetWindow();
         event.location = window->GetWindow().GetMouseLocation();
         event.modifierFlags = m_ModifierFlags;
+        event.type = kMouseMoved; // to SDL, the mouse that has left rests on the border
+        if (change.event == SDL_WINDOWEVENT_LEAVE)
+            Send(event);
+        event.type = change.event == SDL_WINDOWEVENT_ENTER ? kMouseEntered : kMouseExited;
         return Send(event);
     }
     case SDL_WINDOWEVENT_SIZE_CHANGED:

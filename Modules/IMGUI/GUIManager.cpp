@@ -52,9 +52,14 @@ void GUIManager::SendQueuedEvents()
         if (event.type == InputEvent::kMouseDown || event.type == InputEvent::kMouseUp ||
             event.type == InputEvent::kKeyDown)
             m_Displays[event.displayIndex].cursorFlashStart = float(GetTimeManager().GetRealtimeSinceStartup());
+        const bool isMouseUp = event.type == InputEvent::kMouseUp;
+        GUIGlobalState& global = GUIGlobalState::Get();
+        global.hasHotControlHeard = false;
         DoGUIEvent(event);
         if (event.type == InputEvent::kUsed)
             used.push_back(i);
+        else if (isMouseUp && global.hotControl != 0 && !global.hasHotControlHeard)
+            SetGUIHotControl(0); // it has gone, or can't be reached, since it was pressed
     }
     for (auto index = used.rbegin(); index != used.rend(); ++index) // scripts may have taken some out
         if (*index < queue.GetEventCount())

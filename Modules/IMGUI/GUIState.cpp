@@ -167,6 +167,8 @@ int32_t GUIState::GetControlID(int32_t hint, int32_t focusType, const Rectf* rec
             idList->SetRectOfLastControl(*rect);
         if (nextControlName)
             namedControls.Set(*nextControlName, {id, windows ? windows->GetCurrentWindowID() : -1});
+        if (event->type == InputEvent::kMouseUp && id == global.hotControl && enabled)
+            global.hasHotControlHeard = true;
     }
     nextControlName.reset();
     return id;

@@ -255,7 +255,10 @@ void TimeManager::Update(double now)
 
 bool TimeManager::HasFixedStepThisFrame() const
 {
-    return m_FixedTime.m_CurFrameTime + m_FixedTime.m_DeltaTime <= m_DynamicTime.m_CurFrameTime || m_FirstFixedStep;
+    // Games that stop the time often make steps as short as they get: hundreds would be due at once while all stands.
+    const bool isStanding = m_DynamicTime.m_DeltaTime == 0;
+    const double next = m_FixedTime.m_CurFrameTime + m_FixedTime.m_DeltaTime;
+    return (!isStanding && next <= m_DynamicTime.m_CurFrameTime) || m_FirstFixedStep;
 }
 
 bool TimeManager::StepFixedTime()

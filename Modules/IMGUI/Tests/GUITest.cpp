@@ -3,6 +3,7 @@
 #include "Modules/IMGUI/Tests/GUISystem.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Transform/Transform.h"
@@ -106,6 +107,16 @@ TEST_F(GUITest, ScriptsMayGoAndFail)
     RunScript("Game.GUITests", "ShowTrapdoor");
     Click({80, 50});
     EXPECT_EQ(log.TakeText(), "gone\nPlay\n");
+}
+
+TEST_F(GUITest, WhoGoesWhileHeldLetsTheMouseGo)
+{
+    RunScript("Game.GUITests", "ShowMenu");
+    Send(InputEvent::kMouseDown, {80, 50});
+    EXPECT_NE(GUIGlobalState::Get().hotControl, 0);
+    DestroyObjectHighLevel(&FindGameObject("GUI"));
+    Send(InputEvent::kMouseUp, {80, 50});
+    EXPECT_EQ(GUIGlobalState::Get().hotControl, 0);
 }
 
 TEST_F(GUITest, TabGoesFromControlToControl)

@@ -7,6 +7,7 @@
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -40,10 +41,18 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
             "Game.Desk::Answer", +[] { s_Answer ? s_Answer() : void(); });
     }
 
-    void Begin()
+    /// Places are those that scripts know, whatever the GUI is scaled by.
+    void Send(InputEvent::Type type, const Vector2f& place, uint16_t character = 0) const
+    {
+        GUISystem::Send(type, place * scale, character);
+    }
+
+    void Begin(float guiScale = 1)
     {
         RunScript("Game.GUITests", "ShowDesk");
         desk = &FindGameObject("GUI");
+        scale = guiScale;
+        desk->GetTransform()->SetLocalScale(Vector3f(scale, scale, 1));
         for (int i = 0; i < kCount; ++i)
         {
             Transform& transform =
@@ -80,11 +89,13 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
     }
     void OpenOrClose(ToldStory& story, int index);
     void ChangeModality(ToldStory& story, int index);
+    bool HoldDuringChange(ToldStory& story, int index, const Vector2f& place);
     std::string Change(ToldStory& story);
 
     GameObject* desk = nullptr;
     std::vector<Window> windows;
     std::vector<int> order; // of those that are shown, from the front
+    float scale = 1;
 };
 
 void GUIWindowStoriesTest::OpenOrClose(ToldStory& story, int index)
@@ -109,12 +120,28 @@ void GUIWindowStoriesTest::ChangeModality(ToldStory& story, int index)
     Raise(index);
 }
 
+/// Returns whether nobody has the mouse when it is let go.
+bool GUIWindowStoriesTest::HoldDuringChange(ToldStory& story, int index, const Vector2f& place)
+{
+    const int held = FindWindowAt(place);
+    story.Tell("%d is held at %g, %g", held, place.x, place.y);
+    Send(InputEvent::kMouseDown, place);
+    if (held >= 0)
+        Raise(held);
+    story.Toss() ? OpenOrClose(story, index) : ChangeModality(story, index);
+    if (story.Toss())
+        Repaint();
+    Send(InputEvent::kMouseUp, place);
+    log.TakeText();
+    return GUIGlobalState::Get().hotControl == 0;
+}
+
 /// Returns what is wrong.
 std::string GUIWindowStoriesTest::Change(ToldStory& story)
 {
     const int index = story.Pick(kCount);
     const Vector2f place(float(story.Pick(30) * 10 + 5), float(story.Pick(18) * 10 + 5));
-    switch (story.Pick(6))
+    switch (story.Pick(7))
     {
     case 0:
         OpenOrClose(story, index);
@@ -135,8 +162,14 @@ std::string GUIWindowStoriesTest::Change(ToldStory& story)
         Raise(dragged);
         Repaint();
         const Rectf after = windows[size_t(dragged)].GetRect();
-        return after.x == before.x + 20 && after.y == before.y - 5 ? "" : "it stays where it was";
+        return std::abs(after.x - before.x - 20) < 0.01F && std::abs(after.y - before.y + 5) < 0.01F
+                   ? ""
+                   : "it stays where it was";
     }
+    case 3:
+        if (!HoldDuringChange(story, index, place))
+            return "a control still has the mouse";
+        break;
     default:
     {
         const int clicked = FindWindowAt(place);
@@ -166,16 +199,17 @@ std::string GUIWindowStoriesTest::Change(ToldStory& story)
 
 TEST_F(GUIWindowStoriesTest, TheOneOnTopIsClicked)
 {
-    TellStories({.count = 60, .length = 25},
-                [this](ToldStory& story)
-                {
-                    Begin();
-                    std::string fault;
-                    while (fault.empty() && story.NextStep())
-                        fault = Change(story);
-                    End();
-                    return fault;
-                });
+    for (const float guiScale : {1.0F, 1.25F})
+        TellStories({.count = 40, .length = 25},
+                    [&](ToldStory& story)
+                    {
+                        Begin(guiScale);
+                        std::string fault;
+                        while (fault.empty() && story.NextStep())
+                            fault = Change(story);
+                        End();
+                        return fault;
+                    });
 }
 
 TEST_F(GUIWindowStoriesTest, ModalOnesKeepTheKeyboard)

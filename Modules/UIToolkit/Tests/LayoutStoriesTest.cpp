@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <memory>
 
 namespace
@@ -481,5 +482,55 @@ TEST(LayoutStoriesTest, ElementsStayWhereTheyAre)
                     }
                     return Compare(places, Panel::GetPlaces(root));
                 });
+}
+
+/// Scripts look below an element only when it has a new layout.
+TEST(LayoutStoriesTest, ScriptsHearOfAllThatMoves)
+{
+    using Place = std::array<float, 4>;
+    struct Script
+    {
+        std::map<YGNodeRef, Place> seen;
+
+        void LookAt(YGNodeRef node)
+        {
+            seen[node] = Panel::GetPlaces(node)[0];
+            if (!YGNodeGetHasNewLayout(node))
+                return;
+            for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
+                if (const YGNodeRef child = YGNodeGetChild(node, i); YGNodeStyleGetDisplay(child) != YGDisplayNone)
+                    LookAt(child);
+            YGNodeSetHasNewLayout(node, false);
+        }
+        void ListSeen(YGNodeRef node, std::vector<Place>& places)
+        {
+            if (YGNodeStyleGetDisplay(node) == YGDisplayNone)
+                return;
+            places.push_back(seen[node]);
+            for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
+                ListSeen(YGNodeGetChild(node, i), places);
+        }
+    };
+    for (const float pixelsInPoint : {1.0F, 1.25F})
+        TellStories({.count = 3000, .length = 25},
+                    [&](ToldStory& story) -> std::string
+                    {
+                        Panel panel(pixelsInPoint);
+                        const YGNodeRef root = panel.elements[0]->node;
+                        Script script;
+                        while (story.NextStep())
+                        {
+                            panel.Change(story);
+                            if (YGNodeStyleGetDisplay(root) == YGDisplayNone)
+                                continue;
+                            panel.LayOut(root);
+                            script.LookAt(root);
+                            std::vector<Place> seen;
+                            script.ListSeen(root, seen);
+                            if (const std::string fault = Compare(Panel::GetPlaces(root), seen); !fault.empty())
+                                return fault;
+                        }
+                        return "";
+                    });
 }
 } // namespace

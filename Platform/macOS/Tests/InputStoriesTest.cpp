@@ -71,6 +71,8 @@ struct InputStoriesTest : testing::Test, ObjectSystem, Host::View
 
     void HandleEvent(const Host::Event& event) override
     {
+        if (event.type == Host::kMouseMoved)
+            mouse = event.location;
         QueueInputSystemEvent(event);
         SendEventToInputManager(event);
     }
@@ -104,6 +106,7 @@ struct InputStoriesTest : testing::Test, ObjectSystem, Host::View
     std::map<std::string, std::string> devices; ///< what they said last, by the format of it
     std::unique_ptr<Host::Window> window;
     std::unique_ptr<DisplayUser> user;
+    Host::Point mouse; ///< where it was seen last
 };
 
 /// What the player should know of a button.
@@ -239,6 +242,18 @@ TEST_F(InputStoriesTest, GamesHearWhatTheUserHolds)
         return fault;
     };
     TellStories({.count = 15, .length = 30}, tell);
+}
+
+TEST_F(InputStoriesTest, TheMouseIsSeenToLeave)
+{
+    const Host::Size size = window->GetContentRect().GetSize();
+    const Host::Rect content = {0, 0, size.width, size.height};
+    for (const bool isInside : {true, false, true, false})
+    {
+        user->MoveMouse(isInside ? 120 : 800, 800);
+        HearUser();
+        EXPECT_EQ(content.Contains(mouse), isInside) << mouse.x << ", " << mouse.y;
+    }
 }
 
 TEST_F(InputStoriesTest, KeysThatGetAnotherNameAreLetGo)

@@ -107,15 +107,18 @@ TEST_F(TimeManagerTest, NobodyMakesUpForAPause)
 TEST_F(TimeManagerTest, FixedStepsFollowTheRealClockThroughSlowMotion)
 {
     constexpr double kFrame = 1.0 / 30;
+    double stepped = 0;
     const auto runFrame = [&](auto change)
     {
         time.Update(now += kFrame);
         while (time.StepFixedTime())
         {
             EXPECT_GE(time.GetFixedTime().m_UnscaledDeltaTime, 0);
-            EXPECT_LE(time.GetFixedTime().m_UnscaledTime, time.GetDynamicTime().m_UnscaledTime);
+            stepped += time.GetFixedTime().m_UnscaledDeltaTime;
+            EXPECT_NEAR(stepped, time.GetFixedTime().m_UnscaledTime, 1e-4);
             change();
         }
+        EXPECT_LE(stepped, time.GetDynamicTime().m_UnscaledTime + 1e-4);
     };
     for (int frame = 0; frame < 30; ++frame)
     {
@@ -124,6 +127,20 @@ TEST_F(TimeManagerTest, FixedStepsFollowTheRealClockThroughSlowMotion)
     }
     time.SetFixedDeltaTime(0.001F); // some steps now belong to the frame before
     runFrame([] {});
+}
+
+TEST_F(TimeManagerTest, NoStepsRunWhileTheGameStands)
+{
+    for (int i = 0; i < 10; ++i)
+        Frame(0.033);
+    const double before = time.GetFixedTime().m_CurFrameTime;
+    for (const float timeScale : {0.0F, 1.0F}) // as games pause and go on
+    {
+        time.SetTimeScale(timeScale);
+        time.SetFixedDeltaTime(0.02F * timeScale);
+        EXPECT_EQ(Frame(0.02), timeScale);
+    }
+    EXPECT_NEAR(time.GetFixedTime().m_CurFrameTime, before + 0.02, 1e-6);
 }
 
 TEST_F(TimeManagerTest, SettingsStayInBounds)

@@ -97,6 +97,7 @@ struct Desk : MonoBehaviour
 {
     void OnGUI()
     {
+        GUI::SetMatrix(CallEngine<"QuarnEngine.Transform::get_localToWorldMatrix_Injected", Matrix4x4>(GetTransform()));
         for (int32_t i = 0; i < GetTransform()->GetChildCount(); ++i)
         {
             Transform* child = GetTransform()->GetChild(i);
