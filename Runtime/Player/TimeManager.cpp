@@ -270,10 +270,14 @@ bool TimeManager::StepFixedTime()
     if (!m_FirstFixedStep)
         m_FixedTime.m_CurFrameTime += m_FixedTime.m_DeltaTime;
 
-    if (m_TimeScale != 0)
+    // The step lies in the frame's real time where it lies in its game time, even if scripts have changed the time
+    // scale since. Steps that they made shorter may belong to the frame before: the clock never goes back for them.
+    const TimeHolder& frame = m_DynamicTime;
+    if (frame.m_DeltaTime > 0)
     {
+        const double partLeft = (frame.m_CurFrameTime - m_FixedTime.m_CurFrameTime) / frame.m_DeltaTime;
         const double unscaledTime =
-            (m_FixedTime.m_CurFrameTime - m_DynamicTime.m_CurFrameTime) / m_TimeScale + m_DynamicTime.m_UnscaledTime;
+            std::max(m_FixedTime.m_UnscaledTime, frame.m_UnscaledTime - partLeft * frame.m_UnscaledDeltaTime);
         m_FixedTime.m_UnscaledDeltaTime = float(unscaledTime - m_FixedTime.m_UnscaledTime);
         m_FixedTime.m_UnscaledTime = unscaledTime;
     }

@@ -133,8 +133,8 @@ void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool follow
         SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), followsTransform);
     const PxTransform pose = m_Actor->getGlobalPose();
     const uint32_t axes = FindAxesBetween(FromPx(pose.p), position);
-    InterpolationEntry* const entry = m_IsKinematic || followsTransform ? nullptr : GetInterpolationEntry();
-    if (entry && (axes == 0 || (axes != kAllAxes && GetEntryOnItsWay()))) // along the other axes it goes on
+    InterpolationEntry* const entry = followsTransform || !teleport ? nullptr : GetInterpolationEntry();
+    if (entry && (axes == 0 || m_IsKinematic || GetEntryOnItsWay())) // along the other axes it goes on
         entry->position = FromPx(MoveAlong(axes, ToPx(entry->position), ToPx(position)));
     else if (!m_IsKinematic || teleport)
         RestartInterpolation();
@@ -164,6 +164,8 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
         SetKinematicTarget(PxTransform(GetKinematicTarget().p, pose.q), followsTransform && !goesOn);
         if (goesOn)
             entry->rotation = entry->shownRotation = rotation;
+        else if (teleport && entry && !followsTransform)
+            entry->rotation = rotation;
         else if (teleport)
             RestartInterpolation();
     }

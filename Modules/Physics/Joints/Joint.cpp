@@ -221,7 +221,8 @@ Joint::Actors Joint::PrepareActors()
     SyncBatchQueries();
     auto* body = GetGameObject().GetComponent<Rigidbody>();
     PxRigidActor* own = PrepareActor(body);
-    if (!own)
+    const bool hasConnection = !m_ConnectedBody.IsNull() || !m_ConnectedArticulationBody.IsNull();
+    if (!own || (hasConnection && !GetConnectedTransform())) // what has come free of a destroyed body stays free
         return {};
     PxRigidActor* connected = PrepareConnectedActor();
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither

@@ -150,6 +150,17 @@ TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
     EXPECT_EQ(log.TakeText(), "TerrainColliders can no longer act as triggers since Quarn 5.0\n");
 }
 
+/// Nobody counts the cells that would lie beside the terrain: that would take long.
+TEST_F(TerrainColliderTest, IsMetByWhatIsAsWideAsTheWorld)
+{
+    AddCollider(Load(MakeSlope()));
+    RaycastHit hit;
+    EXPECT_TRUE(SceneQuery::Cast(GetDefaultPhysicsScene(),
+                                 QueryShape::Box({0, 10, 0}, {1e9F, 1, 1e9F}, Quaternionf::kIdentity), {0, -1, 0}, 100,
+                                 {}, hit));
+    EXPECT_NEAR(hit.distance, 5, 0.1F);
+}
+
 TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
 {
     TerrainData& data = Load(MakeSlope());

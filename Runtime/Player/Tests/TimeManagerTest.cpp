@@ -104,6 +104,28 @@ TEST_F(TimeManagerTest, NobodyMakesUpForAPause)
     EXPECT_LT(time.GetFixedTime().m_UnscaledDeltaTime, kPause);
 }
 
+TEST_F(TimeManagerTest, FixedStepsFollowTheRealClockThroughSlowMotion)
+{
+    constexpr double kFrame = 1.0 / 30;
+    const auto runFrame = [&](auto change)
+    {
+        time.Update(now += kFrame);
+        while (time.StepFixedTime())
+        {
+            EXPECT_GE(time.GetFixedTime().m_UnscaledDeltaTime, 0);
+            EXPECT_LE(time.GetFixedTime().m_UnscaledTime, time.GetDynamicTime().m_UnscaledTime);
+            change();
+        }
+    };
+    for (int frame = 0; frame < 30; ++frame)
+    {
+        time.SetTimeScale(1);
+        runFrame([&] { time.SetTimeScale(0.05F); }); // somebody is hit
+    }
+    time.SetFixedDeltaTime(0.001F); // some steps now belong to the frame before
+    runFrame([] {});
+}
+
 TEST_F(TimeManagerTest, SettingsStayInBounds)
 {
     time.SetTimeScale(std::nanf(""));

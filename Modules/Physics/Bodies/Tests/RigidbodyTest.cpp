@@ -570,6 +570,47 @@ TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
     EXPECT_LT(rider.GetPosition().y, -10);
 }
 
+TEST_F(RigidbodyTest, RidersFallOnceTheirCrateIsGone)
+{
+    const std::function<void(Rigidbody&, Rigidbody&)> ends[] = {
+        [](Rigidbody& crate, Rigidbody&) // as pools take things away
+        {
+            crate.SetPosition({20, 1, 0});
+            crate.Sleep();
+        },
+        [](Rigidbody& crate, Rigidbody& rider)
+        {
+            rider.Sleep();
+            crate.SetPosition({20, 1, 0});
+        },
+        [](Rigidbody& crate, Rigidbody&) { crate.SetDetectCollisions(false); }};
+    for (const auto& end : ends)
+        for (const bool trembles : {false, true}) // it is stuck in the lift, and its rider hovers a little above it
+        {
+            Rigidbody &lift = MakeBody(), &crate = MakeBody({0, 1, 0}), &rider = MakeBody({0, 2, 0});
+            for (Rigidbody* body : {&lift, &crate, &rider})
+            {
+                Add<BoxCollider>(body->GetGameObject());
+                body->SetUseGravity(true);
+                body->SetConstraints(kFreezeRotation);
+            }
+            lift.SetIsKinematic(true);
+            if (trembles)
+            {
+                crate.SetConstraints(kFreezePositionY | kFreezeRotation);
+                lift.MovePosition({0, 0.02F, 0});
+            }
+            Step(150);
+            EXPECT_EQ(rider.IsSleeping(), !trembles);
+            end(crate, rider);
+            Step(25);
+            EXPECT_LT(rider.GetPosition().y, 1.7F) << trembles;
+            EXPECT_EQ(crate.IsSleeping(), &end == ends) << trembles;
+            for (Rigidbody* body : {&lift, &crate, &rider})
+                DestroyObjectImmediate(&body->GetGameObject());
+        }
+}
+
 TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
 {
     const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25F});
@@ -1063,6 +1104,27 @@ TEST_F(RigidbodyTest, BodiesAreWhereScriptsHaveLastPutThem)
                 EXPECT_GT(std::abs(Dot(body.GetRotation(), turn)), 0.99999F);
                 DestroyObjectImmediate(&body.GetGameObject());
             }
+}
+
+/// Else a hero who is put elsewhere is torn apart for some frames.
+TEST_F(RigidbodyTest, KinematicBodiesAreSeenToJumpWithOthers)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.005F); // four frames to a step
+    Rigidbody &hand = MakeBody(), &sword = MakeBody();
+    hand.SetIsKinematic(true);
+    for (Rigidbody* body : {&hand, &sword})
+        body->SetInterpolation(kInterpolate);
+    for (int frame = 0; frame < 50; ++frame)
+    {
+        RunPhysicsFrame();
+        ExpectNear(hand.GetTransform().GetPosition(), sword.GetTransform().GetPosition());
+        if (frame % 5 == 4)
+            for (Rigidbody* body : {&hand, &sword})
+            {
+                body->SetPosition({float(frame % 2), float(frame), 0});
+                body->SetRotation(EulerToQuaternion({0, float(frame), 0}));
+            }
+    }
 }
 
 TEST_F(RigidbodyTest, BodiesAreHeldWhereBothBodyAndTransformWerePut)

@@ -18,6 +18,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 struct JointTest : testing::Test, PhysicsSystem
@@ -769,6 +770,34 @@ TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
     }
 }
 
+TEST_F(JointTest, WhatHasLostItsPostStaysFree)
+{
+    const std::function<Joint&(Joint&)> deeds[] = {
+        [](Joint& joint) -> Joint&
+        {
+            joint.GetGameObject().SetActive(false);
+            joint.GetGameObject().SetActive(true);
+            return joint;
+        },
+        [](Joint& joint) -> Joint& { return *CloneObject(joint.GetGameObject())->GetComponent<Joint>(); },
+        [](Joint& joint) -> Joint&
+        {
+            static_cast<HingeJoint&>(joint).SetUseMotor(true);
+            return joint;
+        }};
+    for (const auto& deed : deeds)
+    {
+        Rigidbody& post = MakeBody({0, 5, 0});
+        auto& lamp = MakeJoint<HingeJoint>({0, 3, 0});
+        GetBody(lamp).SetUseGravity(true);
+        lamp.SetConnectedBody(&post);
+        DestroyObjectImmediate(&post.GetGameObject());
+        const Rigidbody& body = GetBody(deed(lamp));
+        Step(25);
+        EXPECT_LT(body.GetPosition().y, 2) << &deed - deeds;
+    }
+}
+
 TEST_F(JointTest, AnchorsGrowWithTheirBodies)
 {
     GameObject& puppet = MakeGameObject("Puppet", {0, 0, 0});
@@ -957,6 +986,31 @@ TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
             for (int i = 0; i < 3; ++i)
                 ExpectNear(bodies[i]->GetTransform().GetPosition(), positions[i], 0.01F);
         }
+}
+
+TEST_F(JointTest, SwordsStayNearHandsThatTurnRound)
+{
+    Rigidbody& hand = MakeBody();
+    hand.SetIsKinematic(true);
+    Joint* const grips[] = {&MakeJoint<FixedJoint>({0.5F, 0, 0}), &MakeJoint<HingeJoint>({0.5F, 0, 0})};
+    for (Joint* grip : grips)
+    {
+        grip->GetGameObject().GetComponent<BoxCollider>()->SetEnabled(false);
+        grip->SetAnchor({-0.5F, 0, 0});
+        grip->SetConnectedBody(&hand);
+    }
+    for (const float angle : {2.5F, 3.1F, kPi})
+    {
+        hand.GetTransform().SetRotation(EulerToQuaternion({0, angle, 0}));
+        for (int step = 0; step < 10; ++step)
+        {
+            Step();
+            for (const Joint* grip : grips)
+                EXPECT_LT(Magnitude(GetBody(*grip).GetPosition()), 2) << angle;
+        }
+        hand.GetTransform().SetRotation(Quaternionf::kIdentity);
+        Step(10);
+    }
 }
 
 TEST_F(JointTest, SpringJointsKeepDistances)
