@@ -70,8 +70,9 @@ void CrowdManager::TriggerOffMeshLinks(float deltaTime)
         if (agent.IsOnLink())
             continue;
         const CornerBuffer& corners = agent.m_Corners;
-        // Who stands would keep others from the link.
-        const bool stands = agent.Has(kCrowdAgentStopped) || agent.m_Params.m_MaxSpeed == 0;
+        // Who stands would keep others from the link. But scripts that carry agents over may also move them up to it.
+        const bool stands = agent.Has(kCrowdAgentStopped) ||
+                            (agent.m_Params.m_MaxSpeed == 0 && agent.Does(kCrowdAutoTraverseOffMeshLink));
         bool isNear = false;
         if (corners.LastFlags() & kCornerOffMeshConnection)
         {

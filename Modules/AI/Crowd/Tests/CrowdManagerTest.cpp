@@ -426,6 +426,23 @@ TEST_F(CrowdManagerTest, WhoStopsBesideALadderLetsOthersClimb)
     EXPECT_GT(Get(guard).m_Position.x, 10);
 }
 
+/// A script moves it, step by step, and takes it over the ladder.
+TEST_F(CrowdManagerTest, WhoHasNoSpeedOfHisOwnComesToALadder)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
+    const CrowdHandle puppet = Add({2, 0, 8}, {.m_MaxSpeed = 0, .m_UpdateFlags = 0});
+    crowd.SetAgentDestination(puppet, {12, 0, 8});
+    for (int i = 0; i < 200 && !Get(puppet).IsOnLink(); ++i)
+    {
+        crowd.MoveAgent(puppet, Get(puppet).m_Position + Vector3f(0.05F, 0, 0));
+        crowd.Update(kFrame);
+    }
+    EXPECT_TRUE(Get(puppet).IsOnLink());
+}
+
 TEST_F(CrowdManagerTest, EverybodyGetsHisTurnOnALadder)
 {
     std::vector<std::string> river = kWall;
