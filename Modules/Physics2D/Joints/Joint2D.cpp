@@ -38,7 +38,7 @@ void Joint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_BreakTorque, "m_BreakTorque", kMetaHidden);
     TransferEnum(transfer, m_BreakAction, "m_BreakAction", kMetaHidden | kMetaNotAnimatable);
     if (transfer.HasFlag(kTransferWithoutHierarchy))
-        TransferPlace(transfer);
+        TransferPoses(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
 
@@ -101,25 +101,23 @@ static bool IsTransformAhead(const PhysicsBody2D& body)
 }
 
 template <class TransferFunction>
-void Joint2D::TransferPlace(TransferFunction& transfer)
+void Joint2D::TransferPoses(TransferFunction& transfer)
 {
     if (TransferFunction::kIsWriting && m_Joint)
     {
-        const Pose2D own = GetPose(this), connected = GetPose(static_cast<Rigidbody2D*>(m_ConnectedRigidBody));
-        m_LastPlace = GetPlace(own, connected);
-        m_LastSeenPlace = GetSeenPlace(own, connected);
-        m_HasLastPlace = true;
+        m_LastOwnPose = GetPose(this);
+        m_LastConnectedPose = GetPose(static_cast<Rigidbody2D*>(m_ConnectedRigidBody));
+        m_HasLastPoses = true;
     }
     m_IsNewClone |= !TransferFunction::kIsWriting;
-    transfer.Transfer(m_LastPlace.position, "position");
-    transfer.Transfer(m_LastPlace.rotation.s, "sine");
-    transfer.Transfer(m_LastPlace.rotation.c, "cosine");
-    transfer.Transfer(m_LastSeenPlace.position, "seenPosition");
-    transfer.Transfer(m_LastSeenPlace.rotation, "seenRotation");
+    transfer.Transfer(m_LastOwnPose.position, "ownPosition");
+    transfer.Transfer(m_LastOwnPose.rotation, "ownRotation");
+    transfer.Transfer(m_LastConnectedPose.position, "connectedPosition");
+    transfer.Transfer(m_LastConnectedPose.rotation, "connectedRotation");
     transfer.Transfer(m_LastOwnScale, "ownScale");
     transfer.Transfer(m_LastConnectedScale, "connectedScale");
     transfer.Transfer(m_LastConnectedRigidBody, "connectedBody");
-    transfer.Transfer(m_HasLastPlace, "hasPlace");
+    transfer.Transfer(m_HasLastPoses, "hasPoses");
     transfer.Align();
 }
 
@@ -244,7 +242,7 @@ void Joint2D::TryToBuild()
             "Cannot create the 2D joint on '%s' because it connects to a Rigidbody2D in a different "
             "physics scene. This is not supported.\n",
             GetName());
-    if (!m_HasLastPlace && (IsTransformAhead(*own) || IsTransformAhead(*connected)))
+    if (!m_HasLastPoses && (IsTransformAhead(*own) || IsTransformAhead(*connected)))
         GetPhysics2DManager()->SyncTransforms(); // a new joint holds things as a script has just placed them
     if (Rigidbody2D* other = HasConnectedBody() ? m_ConnectedRigidBody : nullptr)
     {
@@ -280,23 +278,23 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
         const bool isOwnBodyFirst = HasConnectedBody();
         const PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
         const PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
-        m_LastPlace = GetPlace(GetSeenPose(own), GetSeenPose(connected));
-        m_LastSeenPlace = GetSeenPlace(GetSeenPose(own), GetSeenPose(connected));
-        m_HasLastPlace = true;
+        m_LastOwnPose = GetSeenPose(own);
+        m_LastConnectedPose = GetSeenPose(connected);
+        m_HasLastPoses = true;
         m_PhysicsScene->GetWorld()->DestroyJoint(std::exchange(m_Joint, nullptr));
     }
-    m_HasLastPlace &= !haveBodiesChanged;
+    m_HasLastPoses &= !haveBodiesChanged;
 }
 
 /// Whether the two bodies still lie to each other as they did, though both may have grown or been mirrored.
 bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
 {
     const Transform2D place = GetPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
-    Rotation2D last = m_LastPlace.rotation;
+    Transform2D last = GetPlace(m_LastOwnPose, m_LastConnectedPose);
     if (growth.x * growth.y < 0)
-        last.s = -last.s;
-    return m_HasLastPlace && IsSame(place.position, Scale(growth, m_LastPlace.position)) &&
-           IsSame(place.rotation, last);
+        last.rotation.s = -last.rotation.s;
+    return m_HasLastPoses && IsSame(place.position, Scale(growth, last.position)) &&
+           IsSame(place.rotation, last.rotation);
 }
 
 Vector2f Joint2D::GetGrowth(const JointBodies2D& bodies) const
@@ -320,17 +318,18 @@ bool Joint2D::HasOneTurnedRound(const JointBodies2D& bodies) const
 bool Joint2D::HaveTurnedTogether(const JointBodies2D& bodies) const
 {
     const Pose2D place = GetSeenPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
-    return m_HasLastPlace && IsSame(GetOwnScale(), m_LastOwnScale) &&
+    const Pose2D last = GetSeenPlace(m_LastOwnPose, m_LastConnectedPose);
+    return m_HasLastPoses && IsSame(GetOwnScale(), m_LastOwnScale) &&
            IsSame(GetConnectedScale(), m_LastConnectedScale) &&
-           Magnitude(place.position - m_LastSeenPlace.position) < kSmallestMove &&
-           std::abs(Dot(place.rotation, m_LastSeenPlace.rotation)) > 1 - kSmallestTurn;
+           Magnitude(place.position - last.position) < kSmallestMove &&
+           std::abs(Dot(place.rotation, last.rotation)) > 1 - kSmallestTurn;
 }
 
 void Joint2D::FindOutAnew(bool haveBodiesChanged)
 {
     const bool isBuilt = m_Joint;
     DestroyJoint(haveBodiesChanged);
-    m_HasLastPlace = false;
+    m_HasLastPoses = false;
     if (isBuilt)
         Rebuild(haveBodiesChanged);
 }

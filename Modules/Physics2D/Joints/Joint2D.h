@@ -117,7 +117,7 @@ protected:
 
 private:
     template <class TransferFunction>
-    void TransferPlace(TransferFunction& transfer);
+    void TransferPoses(TransferFunction& transfer);
     bool AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const;
     PhysicsBody2D* FindConnectedBody() const;
     void TryToBuild();
@@ -128,9 +128,8 @@ private:
     JointBreakAction2D m_BreakAction = kJointIsDestroyed2D;
 
     PhysicsJoint2D* m_Joint = nullptr;
-    Transform2D m_LastPlace; // the connected body's place, as the own body saw it when the joint went
-    Pose2D m_LastSeenPlace;  // the same, as one saw it
-    bool m_HasLastPlace = false;
+    Pose2D m_LastOwnPose, m_LastConnectedPose; // in which one saw the bodies when the joint went
+    bool m_HasLastPoses = false;
     bool m_IsNewClone = false; // until its first joint is built
     Vector2f m_LastOwnScale;   // as it was when the joint was built
     Vector2f m_LastConnectedScale;
