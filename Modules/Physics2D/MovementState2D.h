@@ -44,6 +44,7 @@ struct MovementState2D
 
     bool isAhead = false;    ///< a script has placed the body: its transform follows after the step, even if it sleeps
     bool isPlaced = true;    ///< placed by its transform since the last step
+    bool isCarried = false;  ///< the last to move its transform was one above
     bool wasAwake = false;   ///< after the last step: who falls asleep in the next one has still moved in it
     bool isAnimated = false; ///< an animation turns the body in the next step
     float spinByAnimation = 0; ///< how fast an animation has turned it in the last step

@@ -394,6 +394,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         state.shown = pose;
         return;
     }
+    state.isCarried = !hasMovedItself;
     if (isAnimated)
         state.current = {hasMoved ? pose.position : state.current.position,
                          hasTurned ? pose.rotation : state.current.rotation};
@@ -428,7 +429,9 @@ bool Rigidbody2D::GoBeside(const Rigidbody2D& leader)
 
 void Rigidbody2D::CatchUpWith(const Rigidbody2D& other)
 {
-    if (m_MovementState.isPlaced && m_BodyType == kDynamicRigidbody && !other.m_MovementState.isPlaced)
+    const MovementState2D &state = m_MovementState, &leader = other.m_MovementState;
+    const bool areCarriedTogether = state.isCarried && leader.isCarried; // as on a ship: both keep their ways
+    if (state.isPlaced && m_BodyType == kDynamicRigidbody && !leader.isPlaced && !areCarriedTogether)
         GoBeside(other);
 }
 
@@ -453,7 +456,7 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
 {
     MovementState2D& state = m_MovementState;
     const bool isAhead = std::exchange(state.isAhead, false);
-    state.isPlaced = false;
+    state.isPlaced = state.isCarried = false;
     state.lastCarrier = {};
     if (!m_Body)
         return;
