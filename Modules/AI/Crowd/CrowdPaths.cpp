@@ -649,10 +649,14 @@ void CrowdManager::ResetAgentPath(CrowdHandle handle)
     CrowdAgent* agent = GetAgentForChange(handle);
     if (!agent)
         return;
+    // Its path begins where it will land. As long as it waits for a script that takes it there, it stays on its side.
+    constexpr float kWaitingSqr = 0.0001F;
+    const bool isWaiting =
+        agent->IsOnLink() && SqrMagnitude(agent->m_Position - GetLink(*agent).m_StartPosition) < kWaitingSqr;
     ReleaseLink(*agent);
     NavMeshPolyRef poly = agent->m_Corridor.GetFirstPoly();
     Vector3f point = agent->m_Position;
-    if (agent->IsOnLink()) // its path begins where it would have landed
+    if (isWaiting)
         if (const NavMeshPolyRef nearest =
                 FindNearestPoly(agent->m_Position, agent->m_Params.m_Radius, GetFilter(*agent), point))
             poly = nearest;

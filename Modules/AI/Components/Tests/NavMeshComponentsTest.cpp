@@ -276,16 +276,23 @@ TEST_F(NavMeshComponentsTest, AgentsCrossLinksThoughEachFrameGivesThemANewPath)
     OffMeshLink& link = Add<OffMeshLink>(MakeGameObject("Link", {}));
     link.SetStartTransform(MakeGameObject("Start", {3.5F, 0, 2}).GetTransform());
     link.SetEndTransform(MakeGameObject("End", {8.5F, 0, 2}).GetTransform());
-    NavMeshAgent& agent = AddAgent({1, 0, 2});
-    RunFrames();
-    for (int i = 0; i < 60; ++i)
+    for (const bool searchesItself : {false, true})
     {
-        NavMeshPath path;
-        agent.CalculatePath({11, 0, 2}, path);
-        agent.SetPath(path);
+        NavMeshAgent& agent = AddAgent({1, 0, 2});
         RunFrames();
+        for (int i = 0; i < 60; ++i)
+        {
+            NavMeshPath path;
+            if (searchesItself)
+                agent.ResetPath();
+            else
+                agent.CalculatePath({11, 0, 2}, path);
+            searchesItself ? agent.SetDestination({11, 0, 2}) : agent.SetPath(path);
+            RunFrames();
+        }
+        EXPECT_NEAR(GetPosition(agent).x, 11, 0.1F);
+        agent.SetEnabled(false);
     }
-    EXPECT_NEAR(GetPosition(agent).x, 11, 0.1F);
 }
 
 TEST_F(NavMeshComponentsTest, AgentsStandBeforeLinksThatLeadNowhere)
