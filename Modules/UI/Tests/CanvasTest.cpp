@@ -278,6 +278,12 @@ TEST_F(CanvasTest, PixelsAreThoseOfTheScreenAlsoOnAPanel)
     const Vector3f place = panel.GetTransform().TransformPoint({corner.x, corner.y, 0});
     EXPECT_NEAR(place.x, 38, 0.001F);
     EXPECT_NEAR(place.y, 26, 0.001F);
+
+    // Who stands on it hears when it follows the other canvas again.
+    const PPtr<GameObject> listener = &Make("listener", {"RectTransform", "Spoilsport"}, &panel);
+    EXPECT_TRUE(listener);
+    panel.SetOverridePixelPerfect(false);
+    EXPECT_FALSE(listener);
 }
 
 TEST_F(CanvasTest, NoGapIsLeftBetweenImagesInWholePixels)
