@@ -220,7 +220,7 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     const uint64_t ownSystems = GetSystemMask();
     scene.ForEachBody([&](Rigidbody2D& body) { body.WriteBackPose(ownSystems); });
     scene.UpdateEffectors(step);
-    scene.BreakJoints(step);
+    scene.BreakJoints();
     scene.GetContacts().SendCallbacks();
     scene.isSimulating = false;
     if (scene.isUnwanted)

@@ -83,14 +83,14 @@ const dynamic_array<MovementState2D*>& PhysicsSceneWorld::GetMovementStates()
 
 // --- Joints ---
 
-void PhysicsSceneWorld::BreakJoints(float step)
+void PhysicsSceneWorld::BreakJoints()
 {
     IntrusiveList<Joint2D> joints;
     joints.Append(m_BreakableJoints);
     while (Joint2D* joint = joints.GetFirst())
     {
         m_BreakableJoints.PushBack(joints.GetFirstNode());
-        joint->BreakIfOverloaded(step);
+        joint->BreakIfOverloaded();
     }
 }
 

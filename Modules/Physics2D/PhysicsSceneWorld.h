@@ -61,7 +61,7 @@ public:
     void AddBreakableJoint(ListNode<Joint2D>& joint) { m_BreakableJoints.PushBack(joint); }
     /// Breaks the joints that the step was too much for. Each joint that was there before is asked once, whatever
     /// scripts do when one breaks.
-    void BreakJoints(float step);
+    void BreakJoints();
 
     // --- Joints whose connected body is switched off ---
 

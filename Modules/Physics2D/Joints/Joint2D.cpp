@@ -425,8 +425,14 @@ float Joint2D::GetReactionTorque(float step) const
     return m_Joint && step >= kShortestJointStep2D ? m_Joint->GetReactionTorque(1 / step) : 0;
 }
 
-void Joint2D::BreakIfOverloaded(float step)
+float Joint2D::GetSolvedStep() const
 {
+    return m_Joint ? m_Joint->solvedDt : 0;
+}
+
+void Joint2D::BreakIfOverloaded()
+{
+    const float step = GetSolvedStep();
     if (!(Magnitude(GetReactionForce(step)) > m_BreakForce) && !(std::abs(GetReactionTorque(step)) > m_BreakTorque))
         return;
     const PPtr<Joint2D> self = this;

@@ -64,9 +64,11 @@ public:
     JointBreakAction2D GetBreakAction() const { return m_BreakAction; }
     void SetBreakAction(JointBreakAction2D action);
     /// Breaks the joint if the last step was too much for it.
-    void BreakIfOverloaded(float step);
+    void BreakIfOverloaded();
 
-    // These tell what it took to hold the bodies during the last step, if that step was long enough.
+    /// Returns how long the last step was in which the joint had to hold its bodies. They may sleep since.
+    float GetSolvedStep() const;
+    // These tell what it took to hold the bodies during that step, if it was long enough.
     Vector2f GetReactionForce(float step) const;
     float GetReactionTorque(float step) const;
 

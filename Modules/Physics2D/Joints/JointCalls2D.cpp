@@ -8,7 +8,6 @@
 #include "Modules/Physics2D/Physics2DCalls.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Physics2D/SettingCalls2D.h"
-#include "Runtime/Player/TimeManager.h"
 
 #define JOINT "QuarnEngine.Joint2D"
 #define ANCHORED "QuarnEngine.AnchoredJoint2D"
@@ -47,11 +46,6 @@ void BindMotorForce(const char* name)
                      });
 }
 
-float GetFixedStep()
-{
-    return GetTimeManager().GetFixedDeltaTime();
-}
-
 void BindBases()
 {
     using J = Joint2D;
@@ -61,8 +55,8 @@ void BindBases()
     BindProperty<&J::GetBreakForce, &J::SetBreakForce>(JOINT, "breakForce");
     BindProperty<&J::GetBreakTorque, &J::SetBreakTorque>(JOINT, "breakTorque");
     BindProperty<&J::GetBreakAction, &J::SetBreakAction>(JOINT, "breakAction");
-    BindProperty<[](J& self) { return self.GetReactionForce(GetFixedStep()); }>(JOINT, "reactionForce");
-    BindProperty<[](J& self) { return self.GetReactionTorque(GetFixedStep()); }>(JOINT, "reactionTorque");
+    BindProperty<[](J& self) { return self.GetReactionForce(self.GetSolvedStep()); }>(JOINT, "reactionForce");
+    BindProperty<[](J& self) { return self.GetReactionTorque(self.GetSolvedStep()); }>(JOINT, "reactionTorque");
     BindInternalCall<&J::GetReactionForce>(JOINT "::GetReactionForce_Injected");
     BindInternalCall<&J::GetReactionTorque>(JOINT "::GetReactionTorque");
 

@@ -123,6 +123,7 @@ void Island2D::SolveVelocities()
     {
         m_Joints[i]->LimitTurnsUnderTension(m_Data);
         m_Joints[i]->InitializeVelocityConstraints(m_Data);
+        m_Joints[i]->solvedDt = m_Data.step.dt;
     }
     for (int32_t iteration = 0; iteration < m_Data.step.velocityIterations; ++iteration)
     {

@@ -93,6 +93,7 @@ struct PhysicsJoint2D
     const JointType2D type;
     const bool collideConnected;
     bool isInIsland = false;
+    float solvedDt = 0; ///< the length of the step in which it was solved last: who sleeps keeps those impulses
     PhysicsJoint2D* previous = nullptr;
     PhysicsJoint2D* next = nullptr;
     PhysicsBody2D& bodyA;
@@ -171,8 +172,11 @@ protected:
     float GetInverseMassAlong(const Vector2f& direction) const;
     float GetInertiaSum() const { return iA + iB; }
 
-    /// The share of the last step's impulses that counts in this one.
-    static float GetWarmStart(const TimeStep2D& step) { return step.warmStarting ? step.dtRatio : 0; }
+    /// The share of its last impulses that counts in this step.
+    float GetWarmStart(const TimeStep2D& step) const
+    {
+        return step.warmStarting && solvedDt > 0 ? step.dt / solvedDt : 0;
+    }
 
     /// A damped spring. It takes the place of a rigid constraint with this mass and error.
     struct Spring

@@ -587,6 +587,25 @@ TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)
     EXPECT_NEAR(bucket.GetPosition().y, -1, 0.01F);
 }
 
+TEST_F(Joint2DTest, WhatHangsAsleepHoldsThroughSlowMotion)
+{
+    Rigidbody2D& lantern = MakeBody({0, -3, 0});
+    const PPtr<DistanceJoint2D> rope = &Join<DistanceJoint2D>(lantern);
+    rope->SetBreakForce(20); // twice its weight
+    Step(200);
+    ASSERT_TRUE(lantern.IsSleeping());
+    for (const bool isTouched : {false, true})
+    {
+        if (isTouched)
+            lantern.WakeUp();
+        for (int i = 0; i < 5; ++i)
+            GetPhysics2DManager()->Simulate(*lantern.GetPhysicsScene(), 0.001F);
+        ASSERT_TRUE(rope) << isTouched;
+        EXPECT_NEAR(Magnitude(rope->GetReactionForce(rope->GetSolvedStep())), 9.81F, 0.1F);
+        EXPECT_NEAR(lantern.GetPosition().y, -3, 0.001F);
+    }
+}
+
 TEST_F(Joint2DTest, BadNumbersMoveNobody)
 {
     Rigidbody2D& body = MakeBody({});
