@@ -165,14 +165,12 @@ int32_t GUIState::GetControlID(int32_t hint, int32_t focusType, const Rectf* rec
             idList->TrackKeyboardControl(id, focusable, keyboardControl);
         if (rect && focusable && event->type != InputEvent::kLayout)
             idList->SetRectOfLastControl(*rect);
+        if (nextControlName)
+            namedControls.Set(*nextControlName, {id, windows ? windows->GetCurrentWindowID() : -1});
         if (event->type == InputEvent::kMouseUp && id == global.hotControl && enabled)
             global.hasHotControlHeard = true;
     }
-    if (nextControlName)
-    {
-        namedControls.Set(*nextControlName, {id, windows ? windows->GetCurrentWindowID() : -1});
-        nextControlName.reset();
-    }
+    nextControlName.reset();
     return id;
 }
 

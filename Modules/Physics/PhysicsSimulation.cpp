@@ -31,11 +31,20 @@ bool IsInterpolating()
     return GetPhysicsManager().GetSettings().simulationMode != kSimulateInUpdate;
 }
 
+/// Whether a body above is on its way, and takes the transform along.
+bool IsTakenAlong(const Rigidbody& body)
+{
+    const Rigidbody* above = body.GetParentBody();
+    while (above && (above->IsSleeping() || above->GetInterpolation() == kDontInterpolate))
+        above = above->GetParentBody();
+    return above;
+}
+
 /// Whether the body sleeps, and is seen where it is.
 bool IsAtRest(const InterpolationEntry& entry)
 {
     const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-    return entry.body->IsSleeping() && !entry.isAway &&
+    return entry.body->IsSleeping() && !entry.isAway && !IsTakenAlong(*entry.body) &&
            (entry.isRestarted || (ToPx(entry.position) == pose.p && ToPx(entry.rotation) == pose.q));
 }
 

@@ -228,11 +228,15 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     return true;
 }
 
-/// Whether a body has fallen asleep on the way to its last pose. From now on, nobody interpolates it.
-static bool HasJustFallenAsleep(const MovementState2D& state)
+/// Whether a body sleeps, but is seen elsewhere: it has fallen asleep on its way, or a body above has just taken its
+/// transform along.
+static bool SleepsElsewhere(const MovementState2D& state)
 {
+    constexpr float kSmallestMove = 1e-4F, kSmallestTurn = 1e-6F; // 1 minus the cosine of half the angle
+    const Pose2D &shown = state.shown, &current = state.current;
+    const Vector2f way(shown.position.x - current.position.x, shown.position.y - current.position.y);
     return state.isPreviousValid && state.owner.GetSimulated() && state.owner.IsSleeping() &&
-           !(state.shown.position == state.current.position && state.shown.rotation == state.current.rotation);
+           (Magnitude(way) > kSmallestMove || std::abs(Dot(shown.rotation, current.rotation)) < 1 - kSmallestTurn);
 }
 
 void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
@@ -248,17 +252,16 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
     for (MovementState2D* state : scene.GetMovementStates())
     {
         Pose2D& shown = state->shown;
-        if (HasJustFallenAsleep(*state))
+        Transform& transform = state->owner.GetTransform();
+        if (!IsInterpolatedNow(*state))
         {
+            const bool hasParent = state->owner.GetParentBody();
+            if (hasParent)
+                transform.GetPositionAndRotation(shown.position, shown.rotation);
+            if ((hasParent && state->owner.GetBodyType() == kKinematicRigidbody) || !SleepsElsewhere(*state))
+                continue;
             shown = state->current;
         }
-        else if (!IsInterpolatedNow(*state))
-        {
-            if (state->owner.GetParentBody()) // which may just have taken it along
-                state->owner.GetTransform().GetPositionAndRotation(shown.position, shown.rotation);
-            continue;
-        }
-        Transform& transform = state->owner.GetTransform();
         const Vector3f position(shown.position.x, shown.position.y, transform.GetPosition().z);
         transform.SetPositionAndRotationExcluding(position, shown.rotation, GetSystemMask());
     }

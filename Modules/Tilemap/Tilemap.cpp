@@ -78,9 +78,10 @@ void Tilemap::AwakeFromLoad(AwakeFromLoadMode mode)
     if (mode & (kAwakeFromFile | kAwakeInstantiated))
     {
         const ComponentInUse inUse(*this);
+        m_AnimationStart = GetTimeManager().GetCurTime();
         for (auto& [cell, animation] : m_AnimatedTiles)
         {
-            animation.lastUpdateTime = GetTimeManager().GetCurTime();
+            animation.lastUpdateTime = m_AnimationStart;
             animation.time = animation.timeOffset;
             animation.frame = -1;
         }

@@ -178,6 +178,7 @@ private:
     const Grid* m_Grid = nullptr;
     BehaviourListNode m_UpdateNode{this};
     CellMap<PPtr<GameObject>> m_InstantiatedObjects{kMemTilemap};
+    double m_AnimationStart = 0;                                 // when those that go on for ever began, all together
     dynamic_array<TilemapRegion> m_AnimatedRegions{kMemTilemap}; // regions in which animations run in this frame
 
     int32_t m_BatchDepth = 0;                                   // tiles are asked when the outermost batch ends

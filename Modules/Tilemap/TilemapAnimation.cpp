@@ -19,8 +19,8 @@ void Tilemap::SetAnimation(const int3_storage& cell, const TileAnimationData& an
     TileAnimationData& stored = m_AnimatedTiles[cell];
     stored = animation;
     stored.time = animation.timeOffset;
-    if (animation.flags & kTileAnimationOnce)
-        stored.lastUpdateTime = GetNow(); // those that go on for ever keep step with each other instead
+    // Those that go on for ever keep step with each other, also with those that came with the map.
+    stored.lastUpdateTime = animation.flags & kTileAnimationOnce ? GetNow() : m_AnimationStart;
     ReportObjectChanged(this);
     SendTileMessage(kOnTilemapTileChanged, cell, kTileFrameChanged);
 }

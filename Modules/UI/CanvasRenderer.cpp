@@ -115,7 +115,8 @@ void CanvasRenderer::Deactivate(DeactivateOperation operation)
 /// more.
 bool CanvasRenderer::ShowInstructions()
 {
-    if (!m_Push.isHidden || m_Push.batchData != &m_Canvas->GetBatchData() || !m_Canvas->HasPlaceInParents())
+    if (!m_Push.isHidden || FindCanvas() != m_Canvas || m_Push.batchData != &m_Canvas->GetBatchData() ||
+        !m_Canvas->HasPlaceInParents())
         return false;
     m_Push.isHidden = m_Pop.isHidden = false;
     m_Push.batchData->Mark(CanvasBatchData::kRenumber);

@@ -157,8 +157,14 @@ void SpriteAtlasManager::QueueAtlasRequest(const Sprite& sprite)
     }
 }
 
-/// Whether somebody will bring the atlas.
-static bool RequestAtlas(const core::string& tag)
+enum AtlasAnswer
+{
+    kAtlasWillCome,
+    kAtlasFailed, ///< with an exception
+    kNobodyListens
+};
+
+static AtlasAnswer RequestAtlas(const core::string& tag)
 {
     ScriptingExceptionPtr exception = nullptr;
     bool isTaken = false;
@@ -170,24 +176,35 @@ static bool RequestAtlas(const core::string& tag)
         isTaken = invocation.method && invocation.InvokeBoolean(&exception);
     }
     if (exception)
+    {
         LogScriptingException(exception, 0,
                               "Sprite Atlas : Exception triggering SpriteAtlasManager.atlasRequested callback.");
-    else if (!isTaken)
-        LogWarning("%s", core::FormatIndexed("SpriteAtlasManager.atlasRequested wasn't listened to while {0} "
-                                             "requested.",
-                                             tag)
-                             .c_str());
-    return isTaken && !exception;
+        return kAtlasFailed;
+    }
+    if (isTaken)
+        return kAtlasWillCome;
+    LogWarning(
+        "%s",
+        core::FormatIndexed("SpriteAtlasManager.atlasRequested wasn't listened to while {0} requested.", tag).c_str());
+    return kNobodyListens;
 }
 
-/// Requests that no script takes stay in the list, and all are sent again with the next new one.
+/// Requests that fail, or that nobody hears, are sent again with the next new one.
 void SpriteAtlasManager::SendAtlasRequests()
 {
     std::sort(m_RequestedTags.begin(), m_RequestedTags.end());
-    bool isTaken = true;
-    for (size_t i = 0; isTaken && i < m_RequestedTags.size(); ++i) // scripts may bring new ones while they are asked
-        isTaken = RequestAtlas(core::string(m_RequestedTags[i]));
-    if (isTaken)
-        m_RequestedTags.clear();
+    dynamic_array<core::string> failed(kMemSpriteAtlas);
+    size_t askedCount = 0;
+    for (; askedCount < m_RequestedTags.size(); ++askedCount) // scripts may bring new ones while they are asked
+    {
+        const core::string tag = m_RequestedTags[askedCount];
+        const AtlasAnswer answer = RequestAtlas(tag);
+        if (answer == kNobodyListens)
+            break;
+        if (answer == kAtlasFailed)
+            failed.push_back(tag);
+    }
+    m_RequestedTags.erase(m_RequestedTags.begin(), m_RequestedTags.begin() + askedCount);
+    m_RequestedTags.insert(m_RequestedTags.end(), failed.begin(), failed.end());
     m_HasPendingRequests = false;
 }

@@ -35,10 +35,10 @@ public:
     void SetRadius(float radius);
     void SetHeight(float height);
     bool GetCarving() const { return m_Carve; }
-    void SetCarving(bool carving) { StoreIfNew(m_Carve, carving); }
+    void SetCarving(bool carving) { Store(m_Carve, carving); }
     /// Whether the obstacle only carves while it stands still.
     bool GetCarveOnlyStationary() const { return m_CarveOnlyStationary; }
-    void SetCarveOnlyStationary(bool onlyStationary) { StoreIfNew(m_CarveOnlyStationary, onlyStationary); }
+    void SetCarveOnlyStationary(bool onlyStationary) { Store(m_CarveOnlyStationary, onlyStationary); }
     float GetCarvingMoveThreshold() const { return m_MoveThreshold; }
     void SetCarvingMoveThreshold(float threshold) { StoreQuietly(m_MoveThreshold, threshold); }
     float GetCarvingTimeToStationary() const { return m_TimeToStationary; }
@@ -71,18 +71,15 @@ private:
         kSettingsChanged = 2
     };
 
+    /// Scripts may set the same in each frame: the hole isn't cut anew for that.
     template <class T>
     void Store(T& setting, const T& value)
     {
+        if (setting == value)
+            return;
         setting = value;
         m_ChangeFlags |= kSettingsChanged;
         ReportObjectChanged(this);
-    }
-    template <class T>
-    void StoreIfNew(T& setting, const T& value)
-    {
-        if (setting != value)
-            Store(setting, value);
     }
     void StoreQuietly(float& setting, float value);
     Vector3f GetWorldExtents() const;

@@ -70,6 +70,9 @@ void CrowdManager::TriggerOffMeshLinks(float deltaTime)
         if (agent.IsOnLink())
             continue;
         const CornerBuffer& corners = agent.m_Corners;
+        // Who stands would keep others from the link. But scripts that carry agents over may also move them up to it.
+        const bool stands = agent.Has(kCrowdAgentStopped) ||
+                            (agent.m_Params.m_MaxSpeed == 0 && agent.Does(kCrowdAutoTraverseOffMeshLink));
         bool isNear = false;
         if (corners.LastFlags() & kCornerOffMeshConnection)
         {
@@ -82,7 +85,7 @@ void CrowdManager::TriggerOffMeshLinks(float deltaTime)
         {
             GetLink(agent).m_WaitingTime = 0;
         }
-        if (isNear)
+        if (isNear && !stands)
         {
             agent.m_State = kCrowdAgentWaitingForOffMeshLink;
             GetLink(agent).m_WaitingTime += deltaTime;

@@ -642,7 +642,13 @@ void CrowdManager::ResetAgentPath(CrowdHandle handle)
     if (!agent)
         return;
     ReleaseLink(*agent);
-    StandStill(*agent, agent->m_Corridor.GetFirstPoly(), agent->m_Position);
+    NavMeshPolyRef poly = agent->m_Corridor.GetFirstPoly();
+    Vector3f point = agent->m_Position;
+    if (agent->IsOnLink()) // its path begins where it would have landed
+        if (const NavMeshPolyRef nearest =
+                FindNearestPoly(agent->m_Position, agent->m_Params.m_Radius, GetFilter(*agent), point))
+            poly = nearest;
+    StandStill(*agent, poly, point);
     agent->m_Corridor.m_Flags = agent->m_Corridor.GetFirstPoly() ? kCorridorValid : 0;
     agent->m_DesiredVelocity = Vector3f::kZero;
     agent->m_Flags &= ~(kCrowdAgentPathRequestPending | kCrowdAgentStopped | kCrowdAgentHasDestination |

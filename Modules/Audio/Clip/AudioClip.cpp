@@ -213,7 +213,8 @@ bool AudioClip::LoadAudioData()
 {
     if (IsAudioDisabled())
         return true;
-    LoadSound();
+    if (!m_Sound) // scripts call it in each frame until the sound is there
+        LoadSound();
     if (!m_PreloadAudioData)
         JoinClipList();
     return true;

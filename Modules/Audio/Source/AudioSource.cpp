@@ -182,6 +182,7 @@ void AudioSource::AddToManager()
     else if (m_PlayOnAwake)
     {
         m_IsWaitingForListener = true;
+        m_IsPaused = false;
         if (AudioClip* clip = m_Clip)
             clip->EnsureLoaded();
         GetAudioManager().AddPlayingSource(m_PlayingNode);

@@ -202,8 +202,10 @@ void AudioSource::Update()
     erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
     if (m_IsWaitingForListener && GetAudioManager().GetListener())
     {
+        const bool isPaused = m_IsPaused; // a script may have paused it meanwhile
         m_IsWaitingForListener = false;
         Play();
+        SetPaused(isPaused);
     }
     if (!IsPlaying() && m_PlayableChannels.empty())
     {

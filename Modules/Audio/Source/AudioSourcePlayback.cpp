@@ -195,7 +195,8 @@ void AudioSource::Stop(bool stopOneShots)
 
 bool AudioSource::IsIdle() const
 {
-    return !m_MainChannel && m_OneShots.empty() && m_PlayableChannels.empty() && m_ProviderChannels.empty();
+    return !m_IsWaitingForListener && !m_MainChannel && m_OneShots.empty() && m_PlayableChannels.empty() &&
+           m_ProviderChannels.empty();
 }
 
 /// Stops a source that has nothing to play. Once the last echo is over, it needs neither updates nor effects.
@@ -227,7 +228,7 @@ bool AudioSource::IsPlaying() const
     if (!m_IsPaused && (m_ScheduledNode.IsInList() || !m_OneShots.empty()))
         return true;
     if (!m_MainChannel)
-        return m_IsWaitingForListener;
+        return m_IsWaitingForListener && !m_IsPaused;
     return !m_MainChannel->m_IsPaused && (m_MainChannel->IsPlaying() || m_MainChannel->IsWaitingForSound());
 }
 

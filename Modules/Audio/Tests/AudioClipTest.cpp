@@ -178,6 +178,27 @@ TEST_F(AudioClipTest, TheSystemMayBeginAnewWhileClipsAreOnTheirWay)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(AudioClipTest, LoadsGoOnThoughScriptsAskAgain)
+{
+    const std::string file = WriteWAV(MakeTone(600, kRate));
+    folder.Write("tone.resource", file);
+    for (const int32_t loadType : {kDecompressOnLoad, kCompressedInMemory, kStreaming})
+    {
+        GameData::StoredObject stored =
+            GameData::AudioClip("Tone", {.source = "tone.resource", .size = file.size(), .loadType = loadType});
+        stored["m_LoadInBackground"] = true;
+        stored["m_PreloadAudioData"] = false;
+        AudioClip& clip = *MakeObject<AudioClip>();
+        ReadStored(clip, stored);
+        clip.AwakeFromLoad(kAwakeDefault);
+        clip.LoadAudioData();
+        const SoundHandle sound = clip.GetSound();
+        EXPECT_EQ(sound.GetLoadState(), SoundHandle::kBankLoading);
+        clip.LoadAudioData();
+        EXPECT_TRUE(clip.GetSound() == sound);
+    }
+}
+
 TEST_F(AudioClipTest, ASoundIsLoadedOnce)
 {
     AudioClip& first = MakeClip(500);

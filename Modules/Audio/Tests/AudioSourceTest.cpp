@@ -420,6 +420,27 @@ TEST_F(AudioSourceTest, GoesOnWhereItWasPaused)
     EXPECT_NEAR(source.GetTime(), 0.49F, 0.002F);
 }
 
+/// In many scenes, the camera comes after the music.
+TEST_F(AudioSourceTest, StaysPausedThoughTheListenerComesLater)
+{
+    listener.SetEnabled(false);
+    AudioSource& source = AddSource();
+    source.SetEnabled(false);
+    source.SetClip(&MakeClip(1000));
+    source.SetPlayOnAwake(true);
+    source.SetEnabled(true);
+    EXPECT_TRUE(source.IsPlaying());
+    source.Pause();
+    EXPECT_FALSE(source.IsPlaying());
+    PlayFrames(1);
+    listener.SetEnabled(true);
+    EXPECT_EQ(FindStart(PlayFrames(5)), -1);
+    source.UnPause();
+    EXPECT_TRUE(source.IsPlaying());
+    EXPECT_NE(FindStart(PlayFrames(5)), -1);
+    EXPECT_NEAR(source.GetTime(), 0.05F, 0.001F);
+}
+
 TEST_F(AudioSourceTest, MusicOfAPauseMenuPlaysOn)
 {
     AudioSource& source = AddSource();

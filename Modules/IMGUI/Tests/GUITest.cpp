@@ -133,6 +133,13 @@ TEST_F(GUITest, TabGoesFromControlToControl)
     EXPECT_EQ(controls[3], controls[0]) << "the disabled one is left out";
 }
 
+TEST_F(GUITest, AClickMayGiveTheKeyboardToWhatComesAfterIt)
+{
+    RunScript("Game.GUITests", "ShowLetter");
+    Click({50, 20});
+    EXPECT_EQ(log.TakeText(), "subject\n");
+}
+
 TEST_F(GUITest, ScriptsHearTheClicksOnTheirDisplay)
 {
     RunScript("Game.GUITests", "ShowSideMenu");

@@ -546,12 +546,21 @@ void Tell(Level& level, const Story& story)
     Tell(level, story, [](const Level&) {});
 }
 
+/// Whether it lies below something that falls for ever, which may be interpolated and takes it along.
+bool IsBelowFalling(const Rigidbody2D& body)
+{
+    const Transform* parent = body.GetTransform().GetParent();
+    while (parent && parent->GetPosition().y > -20)
+        parent = parent->GetParent();
+    return parent;
+}
+
 using Poses = std::map<std::string, std::array<float, 3>>;
 Poses GetPoses(const Level& level)
 {
     Poses poses;
     for (const Rigidbody2D* body : level.FindAll<Rigidbody2D>())
-        if (body->GetPosition().y > -20)
+        if (body->GetPosition().y > -20 && !IsBelowFalling(*body))
             poses[body->GetName()] = {body->GetPosition().x, body->GetPosition().y, body->GetRotation()};
     return poses;
 }
@@ -642,15 +651,6 @@ std::map<std::string, std::string> DescribeContacts()
     return contacts;
 }
 
-/// Whether it lies below something that falls for ever, which may be interpolated and takes it along.
-bool IsBelowFalling(const Rigidbody2D& body)
-{
-    const Transform* parent = body.GetTransform().GetParent();
-    while (parent && parent->GetPosition().y > -20)
-        parent = parent->GetParent();
-    return parent;
-}
-
 /// Whoever has come to rest has a reason for it, and is seen there.
 std::string FindWhoHangs(const Story& story)
 {
@@ -663,7 +663,7 @@ std::string FindWhoHangs(const Story& story)
     const Poses rest = GetPoses(level);
     for (const Rigidbody2D* body : level.FindAll<Rigidbody2D>())
         if (const Vector3f seen = body->GetTransform().GetPosition();
-            body->GetSimulated() && rest.contains(body->GetName()) && !IsBelowFalling(*body) &&
+            body->GetSimulated() && rest.contains(body->GetName()) &&
             Magnitude(Vector2f(seen.x, seen.y) - body->GetPosition()) > 1e-3F)
             return core::Format("%s is at %g, %g, but seen at %g, %g", body->GetName(), body->GetPosition().x,
                                 body->GetPosition().y, seen.x, seen.y)

@@ -175,6 +175,23 @@ TEST_F(Physics2DTest, WhoFacesLeftGoesOnFacingLeftWhileItIsTurned)
     }
 }
 
+/// Scripts leave what somebody drops below him. His transform moves it between two steps.
+TEST_F(Physics2DTest, WhatARunnerHasDroppedLiesStill)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    auto& sword = Add<Rigidbody2D>(MakeGameObject("Sword", {5, 9, 0}));
+    sword.GetTransform().SetParent(&MakeRunner().GetTransform());
+    sword.SetInterpolation(kInterpolate2D);
+    sword.SetGravityScale(0);
+    RunPhysicsFrame();
+    sword.Sleep();
+    for (int i = 0; i < 30; ++i)
+    {
+        RunPhysicsFrame();
+        EXPECT_NEAR(sword.GetTransform().GetPosition().x, 5, 1e-3F) << i;
+    }
+}
+
 TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
 {
     auto& hammer = Add<Rigidbody2D>(MakeGameObject("Hammer", Vector3f::kZero));

@@ -2,6 +2,7 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Sprite.h"
@@ -50,10 +51,7 @@ TEST_F(TilemapTest, AnimatedTilesKeepStepAfterDays)
     Tilemap& map = *FindAllObjectsInOrder<Tilemap>()[0];
     const int3_storage left = {1, 0, 0}, right = {2, 0, 0};
     for (const int3_storage& cell : {left, right})
-    {
         map.SetTileAsset(cell, map.GetTileAssetsBlock({0, 0, 0}, {1, 1, 1})[0]);
-        map.SetAnimationFlags(cell, 0);
-    }
 
     TimeManager& time = GetTimeManager();
     time.SetCaptureDeltaTime(1'000'000.01F);
@@ -66,6 +64,28 @@ TEST_F(TilemapTest, AnimatedTilesKeepStepAfterDays)
         map.AnimateRegion({1, 0, isInSight ? 2 : 1, 0});
         map.Update();
         ASSERT_TRUE(!isInSight || map.FindAnimation(left)->frame == map.FindAnimation(right)->frame) << frame;
+    }
+}
+
+TEST_F(TilemapTest, NewAnimatedTilesKeepStepWithThoseOfTheLevel)
+{
+    RunScript("Game.TilemapCalls", "CheckAnimations");
+    Tilemap& original = *FindAllObjectsInOrder<Tilemap>()[0];
+    const int3_storage river = {1, 0, 0}, canal = {2, 0, 0};
+    const PPtr<Object> water = original.GetTileAssetsBlock({0, 0, 0}, {1, 1, 1})[0];
+    original.SetTileAsset(river, water);
+    TimeManager& time = GetTimeManager();
+    time.SetCaptureDeltaTime(0.37F);
+    time.Update(0);
+    Tilemap& map = *CloneObject(original.GetGameObject())->GetComponent<Tilemap>(); // begins anew, as a level does
+    time.Update(0);
+    map.SetTileAsset(canal, water);
+    for (int frame = 0; frame < 10; ++frame)
+    {
+        time.Update(0);
+        map.AnimateRegion({1, 0, 2, 0});
+        map.Update();
+        EXPECT_EQ(map.FindAnimation(river)->frame, map.FindAnimation(canal)->frame) << frame;
     }
 }
 

@@ -6,9 +6,11 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -205,6 +207,30 @@ TEST_F(VREyesTest, WhatIsDrawnAmidBothEyesIsForNeither)
         EXPECT_EQ(square, seen.value_or(square));
         seen = square;
     }
+}
+
+/// Both eyes see the same moment.
+TEST_F(VREyesTest, WhatAScriptDestroysBetweenTheEyesIsSeenByBoth)
+{
+    static PPtr<GameObject> s_Beam;
+    s_Beam = CreateActiveGameObjectWithComponents("Beam", {"Transform", "LineRenderer"});
+    auto& line = *s_Beam->GetComponent<LineRenderer>();
+    const Vector3f ends[] = {{0, -1, 1}, {0, 1, 1}};
+    line.SetPositionCount(2);
+    line.SetPositions(ends);
+    Material& material = *Material::CreateMaterial(m_Shader, 0);
+    material.SetColor(FastPropertyName("_Color"), {0, 1, 0, 1});
+    line.SetMaterial(material.GetInstanceID(), 0);
+    const auto destroyBeam = [](Object&, RenderTexture* source, RenderTexture* destination)
+    {
+        DestroyObjectImmediate(s_Beam);
+        Graphics::BlitCopy(source, destination);
+    };
+    Camera& camera = AddCamera();
+    camera.AddImageFilter({&camera, destroyBeam, false, false, ImageFilter::kNormal});
+    Restart(kStereoMultiPass);
+    EXPECT_FALSE(s_Beam);
+    EXPECT_GT(FindSquare(GetDevice().GetEyeTexture(kStereoEyeRight)).second, 0);
 }
 
 /// One camera's eyes are drawn at once, and those of the other, which a script has placed, one after the other.

@@ -96,6 +96,8 @@ void Camera::RenderCulled(CullResults& cull, GlobalShaderProperties& shaderConte
     GfxDevice& device = *GetGfxDevice();
     InvokeRendererTypeWillRender(cull.visibleRenderersByType,
                                  CullingViewInfo::FromCamera(*this, GetWorldToCameraMatrix()));
+    for (dynamic_array<BaseRenderer*>& renderers : cull.visibleRenderersByType)
+        renderers.clear(); // a second eye shares their nodes, and scripts may have destroyed them before it is drawn
     UpdateAllRenderers();
     m_CurrentTargetTexture = m_TargetTexture;
     SharedRendererScene& scene = cull.GetOrCreateSharedRendererScene();

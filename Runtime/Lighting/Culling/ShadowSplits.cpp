@@ -222,7 +222,7 @@ bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const 
         {
             const uint32_t index = casters[list].indices[i];
             const SceneNode& node = nodes.nodes[index];
-            if (!GetRendererTypeRecord(RendererType(node.type)).willRender)
+            if (node.isRemovalPending || !GetRendererTypeRecord(RendererType(node.type)).willRender)
                 continue;
             renderers[node.type].push_back(node.renderer);
             bounds.Encapsulate(nodes.bounds[index].GetCenter());

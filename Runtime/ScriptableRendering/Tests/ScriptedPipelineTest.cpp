@@ -303,12 +303,20 @@ TEST_F(ScriptedPipelineTest, WhatACameraSawStaysThoughAScriptDestroysIt)
     Camera& camera = *PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]);
     const int32_t cameraID = camera.GetInstanceID();
     AddIntermediateRenderer(new ProceduralIntermediateRenderer({}, {}), cameraID);
+    auto& beam = *Add("LineRenderer", {}, {}).GetComponent<LineRenderer>();
+    beam.SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(), 0);
     dynamic_array<Camera*> cameras;
     {
         ScriptableRenderContext context(cameras);
         ScriptableCullingParameters parameters;
-        ASSERT_TRUE(GetScriptableCullingParameters(camera, parameters) && context.Cull(parameters));
+        ASSERT_TRUE(GetScriptableCullingParameters(camera, parameters));
+        parameters.shadowDistance = 20;
+        const ScriptableCullResults* const seen = context.Cull(parameters);
+        ASSERT_TRUE(seen);
         DestroyObjectHighLevel(&camera.GetGameObject());
+        DestroyObjectImmediate(&beam.GetGameObject()); // its shadow isn't drawn yet
+        context.DrawShadows({.cullResults = seen});
+        context.Submit();
         const IntermediateRenderers* const draws = CameraDataMap::FindIntermediateRenderers(cameraID);
         ASSERT_TRUE(draws);
         EXPECT_EQ(draws->GetCount(), 1u);

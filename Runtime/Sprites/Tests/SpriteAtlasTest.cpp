@@ -21,11 +21,11 @@ struct SpriteAtlasTest : testing::Test, ScriptingSystem
         DestroyAllObjects();
     }
 
-    static Sprite& LoadMoon()
+    static Sprite& LoadMoon(const char* atlas = "sky")
     {
         Sprite& sprite = *MakeObject<Sprite>();
         ReadStored(sprite, GameData::Sprite(
-                               {.name = "Moon", .rect = {0, 0, 8, 8}, .renderDataKey = kKey, .atlasTags = {"sky"}}));
+                               {.name = "Moon", .rect = {0, 0, 8, 8}, .renderDataKey = kKey, .atlasTags = {atlas}}));
         sprite.AwakeFromLoad(kAwakeFromFile);
         return sprite;
     }
@@ -80,6 +80,16 @@ TEST_F(SpriteAtlasTest, ScriptsBringWhatIsMissing)
     RunScript("Game.AtlasLoader", "Ignore");
     EXPECT_EQ(GetAtlas(LoadMoon()), &atlas);
     EXPECT_EQ(Update(), "");
+}
+
+TEST_F(SpriteAtlasTest, OneThatCannotBeLoadedKeepsNoOtherAway)
+{
+    RunScript("Game.AtlasLoader", "LoadSkyAlone");
+    LoadMoon("clouds");
+    const Sprite& moon = LoadMoon();
+    const SpriteAtlas& atlas = LoadAtlas(moon);
+    EXPECT_THAT(Update(), HasSubstr("no clouds"));
+    EXPECT_EQ(GetAtlas(moon), &atlas);
 }
 
 TEST_F(SpriteAtlasTest, ScriptsMayTakeTheirTime)

@@ -207,6 +207,24 @@ private:
     GUISkin* m_Skin = nullptr;
 };
 
+/// The first button has the keyboard go to what comes after it.
+struct Letter : MonoBehaviour
+{
+    void OnGUI()
+    {
+        const bool answers = GUI::Button({10, 10, 80, 20}, "Answer");
+        for (const char* name : {"subject", "text"})
+        {
+            GUI::SetNextControlName(name);
+            GUI::Button({10, 40, 80, 20}, name);
+        }
+        if (!answers)
+            return;
+        GUI::FocusControl("subject");
+        Debug::Log(GUI::GetNameOfFocusedControl());
+    }
+};
+
 /// A thousand buttons, to measure how long they take.
 struct ButtonWall : MonoBehaviour
 {
@@ -233,11 +251,13 @@ const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive");
 const auto s_Desk = Class<Desk, MonoBehaviour>("Game.Desk");
 const auto s_SignBoard = Class<SignBoard, MonoBehaviour>("Game.SignBoard");
 const auto s_Notice = Class<Notice, MonoBehaviour>("Game.Notice");
+const auto s_Letter = Class<Letter, MonoBehaviour>("Game.Letter");
 const auto s_ButtonWall = Class<ButtonWall, MonoBehaviour>("Game.ButtonWall");
 const auto s_GUITests = Class<void>("Game.GUITests")
                             .StaticMethod("ShowButtonWall", &Show<ButtonWall>)
                             .StaticMethod("ShowDesk", &Show<Desk>)
                             .StaticMethod("ShowSignBoard", &Show<SignBoard>)
+                            .StaticMethod("ShowLetter", &Show<Letter>)
                             .StaticMethod("ShowMenu", &Show<Menu>)
                             .StaticMethod("ShowNotice", &Show<Notice>)
                             .StaticMethod("ShowSideMenu", &Show<SideMenu>)

@@ -186,6 +186,16 @@ const auto s_AtlasLoader =
                           SpriteAtlasManager::atlasRequested = [](const std::string& tag)
                           { Throw<System::InvalidOperationException>("no " + tag); };
                       })
+        .StaticMethod("LoadSkyAlone",
+                      []
+                      {
+                          SpriteAtlasManager::atlasRequested = [](const std::string& tag)
+                          {
+                              if (tag != "sky")
+                                  Throw<System::InvalidOperationException>("no " + tag);
+                              RegisterAtlas(tag);
+                          };
+                      })
         .StaticMethod("Ignore", [] { SpriteAtlasManager::atlasRequested = nullptr; })
         .StaticMethod("CheckAtlas", &CheckAtlas);
 } // namespace

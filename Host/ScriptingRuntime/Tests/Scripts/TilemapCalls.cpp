@@ -170,12 +170,13 @@ void CheckSeeds()
     Expect(Object::Exists(map->GetInstantiatedObject({2, 3})));
 }
 
-/// Goes through its sprites.
+/// Goes through its sprites, but in the first column only when it is told to.
 struct Waterfall : Tile
 {
-    bool GetTileAnimationData(const Vector3Int&, ITilemap*, TileAnimationData& data) override
+    bool GetTileAnimationData(const Vector3Int& cell, ITilemap*, TileAnimationData& data) override
     {
-        data = {.sprites = sprites, .speed = 1, .flags = 2};
+        constexpr uint32_t kPaused = 2;
+        data = {.sprites = sprites, .speed = 1, .flags = cell.x == 0 ? kPaused : 0};
         return true;
     }
 

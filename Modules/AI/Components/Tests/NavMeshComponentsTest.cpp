@@ -208,6 +208,8 @@ TEST_F(NavMeshComponentsTest, ObstaclesKnowWhetherTheyMove)
     RunFrames(9);
     EXPECT_TRUE(obstacle.IsMoving());
     RunFrames(2);
+    obstacle.SetExtents(obstacle.GetExtents()); // as scripts do in each frame
+    RunFrames();
     EXPECT_TRUE(!obstacle.IsMoving() && obstacle.GetCarveVersion() == 3);
     transform.SetRotation(EulerToQuaternion({0, 0.2F, 0}));
     RunFrames();

@@ -384,6 +384,65 @@ TEST_F(CrowdManagerTest, OneAfterTheOtherJumps)
     EXPECT_TRUE(CompareApproximately(Get(agents[0]).m_Position, {4.5F, 0, 3.5F}, 0.01F));
 }
 
+TEST_F(CrowdManagerTest, WhoIsCalledOffBeforeAJumpStaysOnHisSide)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    const NavMeshPolyRef jump =
+        floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 3.5F}, .end = {8.5F, 0, 3.5F}, .flags = 1}, 0.5F, 0.4F);
+    CrowdAgentParams params;
+    params.m_UpdateFlags &= ~kCrowdAutoTraverseOffMeshLink;
+    const CrowdHandle agent = Add({4.5F, 0, 3.5F}, params);
+    crowd.SetAgentDestination(agent, {12.5F, 0, 3.5F});
+    for (int i = 0; i < 100; ++i)
+        crowd.Update(kFrame);
+    ASSERT_TRUE(Get(agent).IsOnLink());
+    crowd.ResetAgentPath(agent);
+    EXPECT_FALSE(crowd.IsOffMeshLinkOccupied(jump));
+    for (int i = 0; i < 50; ++i)
+        crowd.Update(kFrame);
+    EXPECT_LT(Get(agent).m_Position.x, 7.01F);
+}
+
+TEST_F(CrowdManagerTest, WhoStopsBesideALadderLetsOthersClimb)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
+    const CrowdHandle guard = Add({5.6F, 0, 8}), sleeper = Add({5.7F, 0, 9}, {.m_MaxSpeed = 0}),
+                      climber = Add({2, 0, 8});
+    for (const CrowdHandle agent : {guard, sleeper, climber})
+        crowd.SetAgentDestination(agent, {12, 0, 8});
+    crowd.SetAgentStopped(guard, true);
+    for (int i = 0; i < 400; ++i)
+        crowd.Update(kFrame);
+    EXPECT_FALSE(Get(guard).IsOnLink() || Get(sleeper).IsOnLink());
+    EXPECT_GT(Get(climber).m_Position.x, 11);
+    crowd.SetAgentStopped(guard, false);
+    for (int i = 0; i < 400; ++i)
+        crowd.Update(kFrame);
+    EXPECT_GT(Get(guard).m_Position.x, 10);
+}
+
+/// A script moves it, step by step, and takes it over the ladder.
+TEST_F(CrowdManagerTest, WhoHasNoSpeedOfHisOwnComesToALadder)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
+    const CrowdHandle puppet = Add({2, 0, 8}, {.m_MaxSpeed = 0, .m_UpdateFlags = 0});
+    crowd.SetAgentDestination(puppet, {12, 0, 8});
+    for (int i = 0; i < 200 && !Get(puppet).IsOnLink(); ++i)
+    {
+        crowd.MoveAgent(puppet, Get(puppet).m_Position + Vector3f(0.05F, 0, 0));
+        crowd.Update(kFrame);
+    }
+    EXPECT_TRUE(Get(puppet).IsOnLink());
+}
+
 TEST_F(CrowdManagerTest, EverybodyGetsHisTurnOnALadder)
 {
     std::vector<std::string> river = kWall;

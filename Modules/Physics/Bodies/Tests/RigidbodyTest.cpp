@@ -1127,6 +1127,26 @@ TEST_F(RigidbodyTest, KinematicBodiesAreSeenToJumpWithOthers)
     }
 }
 
+/// Scripts leave what somebody drops below him. His transform moves it between two steps.
+TEST_F(RigidbodyTest, WhatARunnerHasDroppedLiesStill)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    Rigidbody &runner = MakeBody(), &sword = MakeBody({5, 9, 0});
+    sword.GetTransform().SetParent(&runner.GetTransform());
+    for (Rigidbody* body : {&runner, &sword})
+        body->SetInterpolation(kInterpolate);
+    Step();
+    runner.SetVelocity({20, 0, 0});
+    sword.Sleep();
+    for (int i = 0; i < 40; ++i)
+    {
+        RunPhysicsFrame();
+        EXPECT_NEAR(sword.GetTransform().GetPosition().x, 5, 1e-3F) << i;
+        if (i == 30)
+            runner.Sleep();
+    }
+}
+
 TEST_F(RigidbodyTest, BodiesAreHeldWhereBothBodyAndTransformWerePut)
 {
     const Vector3f place(5, 3, 0);

@@ -149,6 +149,14 @@ TEST_F(CanvasDrawingTest, ThingsMoveFromOneCanvasToAnother)
     DestroyObjectImmediate(&panel); // the holder draws it now
     RenderAll();
     EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 255, 0, 255}));
+
+    // It gets a canvas of its own while it is off, and that is off when it comes back.
+    image.GetGameObject().SetActive(false);
+    RenderAll();
+    static_cast<Canvas*>(AddComponentByName(image.GetGameObject(), "Canvas"))->SetEnabled(false);
+    image.GetGameObject().SetActive(true);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
 }
 
 TEST_F(CanvasDrawingTest, DrawsOverlaysInTheirOrder)

@@ -502,7 +502,16 @@ void CanvasStoriesTest::Change(ToldStory& story)
             if (GameObject* const thing = things[size_t(index)])
                 ChangeThing(story, index, *thing);
         };
+    const int index = story.Pick(int(things.size()));
+    const PPtr<GameObject> thing = things[size_t(index)]; // scripts may destroy it
+    if (!thing || !thing->IsSelfActive() || story.Pick(6) > 0)
+        return ChangeAny(story);
+    story.Tell("%d is off for a frame, in which", index);
+    thing->SetActive(false);
+    RenderAll();
     ChangeAny(story);
+    if (thing)
+        thing->SetActive(true);
 }
 
 void CanvasStoriesTest::ChangeAny(ToldStory& story)
