@@ -92,7 +92,7 @@ public:
     bool GetPixelPerfect() const; ///< of the nearest canvas that decides for itself
     void SetPixelPerfect(bool isPixelPerfect);
     bool GetOverridePixelPerfect() const { return m_OverridePixelPerfect; }
-    void SetOverridePixelPerfect(bool overrides) { m_OverridePixelPerfect = overrides; }
+    void SetOverridePixelPerfect(bool overrides);
     uint32_t GetAdditionalShaderChannels() const { return m_AdditionalShaderChannels; }
     void SetAdditionalShaderChannels(uint32_t channels);
     bool GetVertexColorAlwaysGammaSpace() const { return m_VertexColorAlwaysGammaSpace; }

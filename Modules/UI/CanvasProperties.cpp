@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr float kLeastScale = 0.0001F;
 
@@ -124,6 +125,12 @@ void Canvas::SetPixelPerfect(bool isPixelPerfect)
     m_PixelPerfect = m_Applied.isPixelPerfect = isPixelPerfect;
     BroadcastDimensionsChange();
     ReportObjectChanged(this);
+}
+
+void Canvas::SetOverridePixelPerfect(bool overrides)
+{
+    if (std::exchange(m_OverridePixelPerfect, overrides) != overrides)
+        BroadcastDimensionsChange(); // images fit themselves to the pixels, or no longer
 }
 
 void Canvas::SetAdditionalShaderChannels(uint32_t channels)

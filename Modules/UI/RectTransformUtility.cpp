@@ -61,7 +61,7 @@ bool RectTransformUtility::PointInRectangle(const Vector2f& screenPoint, RectTra
 
 namespace
 {
-/// Converts places between an element's space and that of its canvas, whose pixels count.
+/// Converts places between an element's space and that of its root canvas, whose pixels count.
 class PixelGrid
 {
 public:
@@ -70,9 +70,7 @@ public:
         if (!canvas || canvas->GetRenderMode() == Canvas::kWorldSpace || !canvas->GetPixelPerfect())
             return;
         m_Scale = canvas->GetScaleFactor();
-        while (canvas->GetParentCanvas() && canvas->GetParentCanvas()->GetPixelPerfect())
-            canvas = canvas->GetParentCanvas();
-        RectTransform* const reference = canvas->GetRectTransform();
+        RectTransform* const reference = canvas->GetRootCanvas().GetRectTransform(); // which fits the screen
         if (!reference)
             return;
         m_Origin = reference->GetRect().GetPosition();

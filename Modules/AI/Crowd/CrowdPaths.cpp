@@ -597,19 +597,27 @@ void CrowdManager::SetAgentPath(CrowdHandle handle, const Vector3f& start, const
     CrowdAgent& agent = *found;
     EndPathRequest(agent); // the running search would replace this path
     const QueryFilter& filter = GetFilter(agent);
+    const auto isBlocked = [&](NavMeshPolyRef poly) { return IsBlocked(poly, *GetNavMesh(), filter); };
+    PathCorridor& corridor = agent.m_Corridor;
+    const NavMeshPolyRef* const last = polys + count;
     if (agent.IsOnLink())
     {
+        // A path that leads over where it will land goes on from there. Scripts may give it one in each frame.
+        const NavMeshPolyRef* const landing = std::find(polys, last, corridor.GetFirstPoly());
+        if (landing != last && std::none_of(landing, last, isBlocked))
+        {
+            corridor.SetPath(landing, last - landing, end, isPartial, m_NavMeshQuery);
+            agent.m_RequestedTarget = agent.m_PendingTarget = end;
+            return;
+        }
         ReleaseLink(agent);
         Vector3f point = agent.m_Position;
         const NavMeshPolyRef poly = FindNearestPoly(agent.m_Position, agent.m_Params.m_Radius, filter, point);
         StandStill(agent, poly, point);
     }
 
-    PathCorridor& corridor = agent.m_Corridor;
     const NavMeshPolyRef current = corridor.GetFirstPoly();
-    const NavMeshPolyRef* const last = polys + count;
     const NavMeshPolyRef* const first = current ? std::find(polys, last, current) : polys;
-    const auto isBlocked = [&](NavMeshPolyRef poly) { return IsBlocked(poly, *GetNavMesh(), filter); };
     bool isAccepted = false;
     if (count > 0 && first != last)
     {
@@ -641,10 +649,14 @@ void CrowdManager::ResetAgentPath(CrowdHandle handle)
     CrowdAgent* agent = GetAgentForChange(handle);
     if (!agent)
         return;
+    // Its path begins where it will land. As long as it waits for a script that takes it there, it stays on its side.
+    constexpr float kWaitingSqr = 0.0001F;
+    const bool isWaiting =
+        agent->IsOnLink() && SqrMagnitude(agent->m_Position - GetLink(*agent).m_StartPosition) < kWaitingSqr;
     ReleaseLink(*agent);
     NavMeshPolyRef poly = agent->m_Corridor.GetFirstPoly();
     Vector3f point = agent->m_Position;
-    if (agent->IsOnLink()) // its path begins where it would have landed
+    if (isWaiting)
         if (const NavMeshPolyRef nearest =
                 FindNearestPoly(agent->m_Position, agent->m_Params.m_Radius, GetFilter(*agent), point))
             poly = nearest;

@@ -266,6 +266,26 @@ TEST_F(CanvasTest, PointsAndPixels)
     EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), element.GetRect());
 }
 
+TEST_F(CanvasTest, PixelsAreThoseOfTheScreenAlsoOnAPanel)
+{
+    Canvas& canvas = MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+    Canvas& panel = MakeCanvas("panel", &canvas); // which alone is pixel-perfect
+    panel.SetOverridePixelPerfect(true);
+    panel.SetPixelPerfect(true);
+    panel.GetTransform().SetPosition({33.4F, 20.7F, 0});
+    const Vector2f corner = RectTransformUtility::PixelAdjustPoint({5, 5}, &panel.GetTransform(), &panel);
+    const Vector3f place = panel.GetTransform().TransformPoint({corner.x, corner.y, 0});
+    EXPECT_NEAR(place.x, 38, 0.001F);
+    EXPECT_NEAR(place.y, 26, 0.001F);
+
+    // Who stands on it hears when it follows the other canvas again.
+    const PPtr<GameObject> listener = &Make("listener", {"RectTransform", "Spoilsport"}, &panel);
+    EXPECT_TRUE(listener);
+    panel.SetOverridePixelPerfect(false);
+    EXPECT_FALSE(listener);
+}
+
 TEST_F(CanvasTest, NoGapIsLeftBetweenImagesInWholePixels)
 {
     Canvas& canvas = MakeCanvas("canvas");

@@ -270,6 +270,31 @@ TEST_F(NavMeshComponentsTest, AgentsCrossLinksAlsoWhenTheseMove)
     EXPECT_NE(link.GetConnection(), 0u);
 }
 
+TEST_F(NavMeshComponentsTest, AgentsCrossLinksThoughEachFrameGivesThemANewPath)
+{
+    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 4), FloorTile(2, 0, 4)}));
+    OffMeshLink& link = Add<OffMeshLink>(MakeGameObject("Link", {}));
+    link.SetStartTransform(MakeGameObject("Start", {3.5F, 0, 2}).GetTransform());
+    link.SetEndTransform(MakeGameObject("End", {8.5F, 0, 2}).GetTransform());
+    for (const bool searchesItself : {false, true})
+    {
+        NavMeshAgent& agent = AddAgent({1, 0, 2});
+        RunFrames();
+        for (int i = 0; i < 60; ++i)
+        {
+            NavMeshPath path;
+            if (searchesItself)
+                agent.ResetPath();
+            else
+                agent.CalculatePath({11, 0, 2}, path);
+            searchesItself ? agent.SetDestination({11, 0, 2}) : agent.SetPath(path);
+            RunFrames();
+        }
+        EXPECT_NEAR(GetPosition(agent).x, 11, 0.1F);
+        agent.SetEnabled(false);
+    }
+}
+
 TEST_F(NavMeshComponentsTest, AgentsStandBeforeLinksThatLeadNowhere)
 {
     manager.AddNavMeshData(MakeData({FloorTile(0, 0, 4), FloorTile(2, 0, 4, {"33..", "33..", "33..", "33.."})}));
