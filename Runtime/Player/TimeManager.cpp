@@ -256,9 +256,9 @@ void TimeManager::Update(double now)
 bool TimeManager::HasFixedStepThisFrame() const
 {
     // Games that stop the time often make steps as short as they get: hundreds would be due at once while all stands.
-    const bool isStanding = m_DynamicTime.m_DeltaTime == 0;
+    // They may do so within a step, as when a collision ends the game. What is due then comes when time goes on.
     const double next = m_FixedTime.m_CurFrameTime + m_FixedTime.m_DeltaTime;
-    return (!isStanding && next <= m_DynamicTime.m_CurFrameTime) || m_FirstFixedStep;
+    return (m_TimeScale != 0 && next <= m_DynamicTime.m_CurFrameTime) || m_FirstFixedStep;
 }
 
 bool TimeManager::StepFixedTime()

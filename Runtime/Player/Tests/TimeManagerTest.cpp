@@ -131,16 +131,25 @@ TEST_F(TimeManagerTest, FixedStepsFollowTheRealClockThroughSlowMotion)
 
 TEST_F(TimeManagerTest, NoStepsRunWhileTheGameStands)
 {
+    const auto pause = [&](bool isPaused)
+    {
+        time.SetTimeScale(isPaused ? 0 : 1);
+        time.SetFixedDeltaTime(isPaused ? 0 : 0.02F); // as games do
+    };
     for (int i = 0; i < 10; ++i)
         Frame(0.033);
-    const double before = time.GetFixedTime().m_CurFrameTime;
-    for (const float timeScale : {0.0F, 1.0F}) // as games pause and go on
-    {
-        time.SetTimeScale(timeScale);
-        time.SetFixedDeltaTime(0.02F * timeScale);
-        EXPECT_EQ(Frame(0.02), timeScale);
-    }
-    EXPECT_NEAR(time.GetFixedTime().m_CurFrameTime, before + 0.02, 1e-6);
+    pause(true);
+    EXPECT_EQ(Frame(0.02), 0);
+    pause(false);
+    EXPECT_EQ(Frame(0.02), 1);
+
+    time.Update(now += 0.05);
+    ASSERT_TRUE(time.StepFixedTime());
+    pause(true); // a collision has ended the game
+    EXPECT_FALSE(time.StepFixedTime());
+    EXPECT_EQ(Frame(0.02), 0);
+    pause(false);
+    EXPECT_EQ(Frame(0.02), 2);
 }
 
 TEST_F(TimeManagerTest, SettingsStayInBounds)
