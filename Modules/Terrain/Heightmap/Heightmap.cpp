@@ -93,7 +93,10 @@ Vector3f Heightmap::GetSize() const
 void Heightmap::SetSize(const Vector3f& size)
 {
     const float cells = float(std::max(m_Resolution - 1, 1));
-    m_Scale = {size.x / cells, size.y, size.z / cells};
+    const Vector3f scale = {size.x / cells, size.y, size.z / cells};
+    if (m_Scale == scale)
+        return; // all that lies on the ground would touch it anew
+    m_Scale = scale;
     ReplacePhysicsHeightField(false);
     ReportObjectChanged(&m_Owner);
     m_Owner.NotifyUsers(kHeightsChanged);

@@ -169,6 +169,9 @@ TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
     Add<BoxCollider>(ball.GetGameObject());
     Step(200);
     ASSERT_TRUE(ball.IsSleeping());
+    data.GetHeightmap().SetSize(data.GetHeightmap().GetSize()); // as a script may do in each frame
+    Step();
+    EXPECT_TRUE(ball.IsSleeping());
     float height = ball.GetPosition().y;
     ground.GetTransform().SetPosition({0, -0.5F, 0});
     SyncTransforms();
