@@ -104,6 +104,6 @@ void BoxCollider::SetSize(const Vector3f& size)
 
 void BoxCollider::SetCenter(const Vector3f& center)
 {
-    Store(m_Center, center);
-    PoseChanged(true);
+    if (Store(m_Center, center))
+        PoseChanged(true);
 }

@@ -140,6 +140,6 @@ void CapsuleCollider::SetDirection(int32_t direction)
 
 void CapsuleCollider::SetCenter(const Vector3f& center)
 {
-    Store(m_Center, center);
-    PoseChanged(true);
+    if (Store(m_Center, center))
+        PoseChanged(true);
 }

@@ -81,6 +81,6 @@ void SphereCollider::SetRadius(float radius)
 
 void SphereCollider::SetCenter(const Vector3f& center)
 {
-    Store(m_Center, center);
-    PoseChanged(true);
+    if (Store(m_Center, center))
+        PoseChanged(true);
 }

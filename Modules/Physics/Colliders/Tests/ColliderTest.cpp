@@ -284,6 +284,19 @@ TEST_F(ColliderTest, SleepersFeelWhenManyBoardsMoveAtOnce)
         EXPECT_FALSE(body->IsSleeping());
 }
 
+TEST_F(ColliderTest, SleepersFeelNothingWhenAScriptRepeatsACenter)
+{
+    auto& board = Add<BoxCollider>(MakeGameObject("Board", Vector3f::kZero));
+    GameObject& crate = MakeGameObject("Crate", {0, 1, 0});
+    auto& box = Add<BoxCollider>(crate);
+    const auto& body = Add<Rigidbody>(crate);
+    Step(100);
+    ASSERT_TRUE(body.IsSleeping());
+    box.SetCenter(Vector3f::kZero);
+    board.SetCenter(Vector3f::kZero);
+    EXPECT_TRUE(body.IsSleeping());
+}
+
 TEST_F(ColliderTest, WhoseContactsMayBeModifiedRunsOnAsBefore)
 {
     Mesh& valley = *Mesh::Create(); // a floor, and a steep slope behind it
