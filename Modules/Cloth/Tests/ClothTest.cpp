@@ -260,6 +260,24 @@ TEST_F(ClothTest, ClothThatComesBackIntoSightFallsOn)
         EXPECT_NEAR(hidden.GetSimulated()->GetPositions()[i].y, seen.GetSimulated()->GetPositions()[i].y, 0.002F);
 }
 
+TEST_F(ClothTest, ClothFallsWhileAScriptSetsHowFarItMay)
+{
+    Cloth &free = AddFlag({0, 0, 0}), &loosened = AddFlag({0, 0, 0});
+    FixAtPole(free);
+    FixAtPole(loosened);
+    for (int frame = 0; frame < 15; ++frame)
+    {
+        std::vector<ClothConstrainCoefficients> coefficients(loosened.GetCoefficients().begin(),
+                                                             loosened.GetCoefficients().end());
+        for (ClothConstrainCoefficients& each : coefficients)
+            each.maxDistance = each.maxDistance > 0 ? float(100 + frame) : 0;
+        loosened.SetCoefficients(coefficients);
+        Run(1);
+    }
+    for (size_t i = 0; i < free.GetSimulated()->GetPositions().size(); ++i)
+        EXPECT_NEAR(loosened.GetSimulated()->GetPositions()[i].y, free.GetSimulated()->GetPositions()[i].y, 0.002F);
+}
+
 TEST_F(ClothTest, LimbsDontSweepThroughTheClothOfWhoeverIsMirrored)
 {
     GetClothModuleInterface()->SetGravity({0, 0, 0});

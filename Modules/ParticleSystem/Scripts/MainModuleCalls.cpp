@@ -11,15 +11,17 @@ using LiveModule = const LiveParticleModuleStruct&;
 
 // --- Start delay ---
 
-/// Changes the start delay, and draws a new value for it.
+/// Changes the start delay. If that makes a difference, the system begins to wait anew.
 template <class Change>
 void ChangeStartDelay(ParticleSystem& system, Change change)
 {
     const auto changeAndDraw = [&]
     {
+        const float before = system.EvaluateStartDelay();
         change(system.GetMainSettings().startDelay);
         system.GetMainSettings().startDelay.Limit(kNotNegative);
-        system.GetState().startDelayRemaining = system.EvaluateStartDelay();
+        if (const float now = system.EvaluateStartDelay(); now != before)
+            system.GetState().startDelayRemaining = now;
     };
     ChangeParticleSystem(system, changeAndDraw);
 }

@@ -14,8 +14,8 @@ struct ParticleCallsTest : testing::Test, JobThreads, ScriptingSystem
 
 TEST_F(ParticleCallsTest, ScriptsReachTheModules)
 {
-    for (const char* method :
-         {"CheckCurves", "CheckBursts", "CheckOtherModules", "CheckMainModule", "CheckPlayback", "CheckStrayModules"})
+    for (const char* method : {"CheckCurves", "CheckBursts", "CheckOtherModules", "CheckMainModule", "CheckStartDelay",
+                               "CheckPlayback", "CheckStrayModules"})
         RunScript("Game.ParticleModuleCalls", method);
 }
 

@@ -583,9 +583,8 @@ void CharacterController::SetCenter(const Vector3f& center)
 
 void CharacterController::SetSlopeLimit(float degrees)
 {
-    Store(m_SlopeLimit, degrees);
-    if (m_Controller)
-        Create(nullptr);
+    if (Store(m_SlopeLimit, degrees) && m_Controller)
+        Create(nullptr); // it enters its triggers anew
 }
 
 void CharacterController::SetStepOffset(float offset)

@@ -90,7 +90,8 @@ void MeshCollider::SetConvex(bool convex)
         return;
     }
     SyncBatchQueries();
-    Store(m_Convex, convex);
+    if (!Store(m_Convex, convex) && m_Shape && m_Mesh == m_MeshInUse && !m_IsMeshDirty)
+        return;
     RecreateIfActive(nullptr);
 }
 

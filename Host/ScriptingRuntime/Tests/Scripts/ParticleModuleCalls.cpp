@@ -102,6 +102,18 @@ void CheckMainModule()
     Expect(system->GetRandomSeed() == 5 && !system->GetUseAutoRandomSeed());
 }
 
+void CheckStartDelay()
+{
+    ParticleSystem* const system = MakeSystem();
+    system->Simulate(0);
+    for (int i = 0; i < 10; ++i)
+    {
+        system->GetMain().SetStartDelay(1);
+        system->Simulate(0.2F, true, false);
+    }
+    Expect(system->GetParticleCount() > 5); // a script that repeats it doesn't hold them up
+}
+
 void CheckPlayback()
 {
     ParticleSystem* const system = MakeSystem();
@@ -257,6 +269,7 @@ const auto s_ParticleModuleCalls = Class<void>("Game.ParticleModuleCalls")
                                        .StaticMethod("CheckBursts", &CheckBursts)
                                        .StaticMethod("CheckOtherModules", &CheckOtherModules)
                                        .StaticMethod("CheckMainModule", &CheckMainModule)
+                                       .StaticMethod("CheckStartDelay", &CheckStartDelay)
                                        .StaticMethod("CheckPlayback", &CheckPlayback)
                                        .StaticMethod("CheckStrayModules", &CheckStrayModules)
                                        .StaticMethod("AskForModules", &AskForModules)

@@ -1,6 +1,8 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/CharacterController.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -12,9 +14,12 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -375,4 +380,33 @@ TEST_F(TriggerStoriesTest, TriggersNoticeEachOther)
     const Party party;
     VisitorBook::Step();
     EXPECT_TRUE(VisitorBook::s_Visits.contains({"Bob", "Dan"}));
+}
+
+TEST_F(TriggerStoriesTest, NobodyEntersAnewWhenAScriptRepeatsASetting)
+{
+    VisitorBook::Begin();
+    const auto make = [](const char* name)
+    {
+        GameObject& object = MakeGameObject(name, Vector3f::kZero);
+        Add<VisitorBook>(object);
+        return &object;
+    };
+    auto& zone = Add<BoxCollider>(*make("zone"));
+    zone.SetSize(Vector3f::kOne * 9);
+    zone.SetIsTrigger(true);
+    auto& hero = Add<CharacterController>(*make("hero"));
+    GameObject& stone = *make("stone");
+    AddBody(stone);
+    auto& hull = Add<MeshCollider>(stone);
+    hull.SetConvex(true);
+    hull.SetSharedMesh(&MakeMesh(GameData::CubeMesh()));
+    for (int i = 0; i < 3; ++i)
+    {
+        hero.SetSlopeLimit(45);
+        hull.SetConvex(true);
+        VisitorBook::Step();
+        EXPECT_TRUE(VisitorBook::s_Visits.contains({"hero", "zone"}));
+        EXPECT_TRUE(VisitorBook::s_Visits.contains({"stone", "zone"}));
+        EXPECT_EQ(VisitorBook::s_Fault, "");
+    }
 }
