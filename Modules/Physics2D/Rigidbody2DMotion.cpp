@@ -430,8 +430,9 @@ bool Rigidbody2D::GoBeside(const Rigidbody2D& leader)
 void Rigidbody2D::CatchUpWith(const Rigidbody2D& other)
 {
     const MovementState2D &state = m_MovementState, &leader = other.m_MovementState;
-    const bool areCarriedTogether = state.isCarried && leader.isCarried; // as on a ship: both keep their ways
-    if (state.isPlaced && m_BodyType == kDynamicRigidbody && !leader.isPlaced && !areCarriedTogether)
+    // On a ship, or one below the other: both keep their ways.
+    const bool goTogether = leader.isCarried && (state.isCarried || other.m_ParentBody == this);
+    if (state.isPlaced && m_BodyType == kDynamicRigidbody && !leader.isPlaced && !goTogether)
         GoBeside(other);
 }
 

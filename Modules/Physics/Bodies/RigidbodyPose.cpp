@@ -330,8 +330,23 @@ bool Rigidbody::CarryOnItsWay()
     const bool goesToTarget =
         m_InScene && m_IsKinematic && !m_KinematicFollowsTransform && m_Actor->getKinematicTarget(target);
     const PxTransform pose = GetTransformPose(*this);
-    if (!(isShown || isBehind || goesToTarget) || !IsPlace(pose))
+    if (!IsPlace(pose))
         return false;
+    if (!(isShown || isBehind || goesToTarget))
+    {
+        // A body above that is on its way has taken the transform along: the actor keeps its place beside that one's.
+        const Rigidbody* above = m_InScene && !m_IsKinematic ? m_ParentBody : nullptr;
+        while (above && !above->GetEntryOnItsWay())
+            above = above->m_ParentBody;
+        if (!above)
+            return false;
+        SyncBatchQueries();
+        const PxTransform seen = GetTransformPose(*above);
+        const PxTransform lead = above->GetKnownPose().getInverse() * above->m_Actor->getGlobalPose();
+        m_Actor->setGlobalPose((seen * lead * seen.getInverse() * pose).getNormalized());
+        m_TransformState = kTransformMoves; // so that a joint to that one doesn't have it catch up again
+        return true;
+    }
     Carry(pose * GetKnownPose().getInverse());
     SetKnownPose(pose);
     return true;

@@ -23,9 +23,9 @@ constexpr Vector2f kSizes[] = {{0.8F, 0.8F}, {1.5F, 0.6F}, {0.3F, 1.2F}, {-1, 0.
 constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}};
 constexpr float kAngles[] = {0, 0.5F, 1.5707964F, 3.1415927F};
 /// What a skeleton makes of any of the sprites.
-const std::array<Vector3f, 64> kBentVertices = []
+const std::array<Vector3f, 400> kBentVertices = []
 {
-    std::array<Vector3f, 64> vertices;
+    std::array<Vector3f, 400> vertices;
     for (size_t i = 0; i < vertices.size(); ++i)
         vertices[i] = Vector3f(std::cos(float(i) * 1.7F) * 0.6F, std::sin(float(i) * 1.7F) * 0.4F, 0);
     return vertices;
@@ -45,6 +45,25 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
             GameData::Texture2D({.name = "stripes", .width = 4, .height = 4, .pixels = white + black + clear}));
         file.Add(GameData::Sprite({.name = "flag", .texture = stripes, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4}));
         folder.Write("flag", file.Bytes());
+    }
+
+    /// One with more vertices than batches take.
+    static Sprite& AddDenseSprite(Texture2D& texture)
+    {
+        constexpr uint16_t kCells = 17, kRow = kCells + 1;
+        Sprite& sprite = AddSprite({.texture = &texture, .rect = {0, 0, 8, 8}, .pixelsToUnits = 8});
+        std::vector<Vector2f> vertices;
+        std::vector<uint16_t> indices;
+        for (uint16_t i = 0; i < kRow * kRow; ++i)
+        {
+            const int x = i % kRow, y = i / kRow;
+            vertices.emplace_back(8 * float(x) / kCells, 8 * float(y) / kCells);
+            if (x < kCells && y < kCells)
+                for (const int corner : {0, +kRow, kRow + 1, 0, kRow + 1, 1})
+                    indices.push_back(uint16_t(i + corner));
+        }
+        EXPECT_TRUE(sprite.OverrideGeometry(vertices.data(), vertices.size(), indices.data(), indices.size()));
+        return sprite;
     }
 
     void Begin()
@@ -69,6 +88,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
                    &AddSprite({.texture = GetStoredTexture(folder), .rect = {0, 0, 2, 2}, .pixelsToUnits = 2}),
                    nullptr};
         sprites.insert(sprites.end() - 1, &PackedSprite::Make());
+        sprites.insert(sprites.end() - 1, &AddDenseSprite(frame));
         for (size_t i = 0; i + 1 < sprites.size(); ++i)
             assets.emplace_back(sprites[i]);
         sprites.insert(sprites.end() - 1, GetStoredAsset<Sprite>("flag", 2));

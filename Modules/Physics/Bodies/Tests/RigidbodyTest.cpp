@@ -1127,6 +1127,25 @@ TEST_F(RigidbodyTest, KinematicBodiesAreSeenToJumpWithOthers)
     }
 }
 
+TEST_F(RigidbodyTest, WhatIsBelowARunnerRunsBesideHimOnAShipThatAScriptMoves)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
+    Rigidbody &runner = MakeBody(), &dog = MakeBody({1, 0, 0});
+    runner.GetTransform().SetParent(&ship);
+    dog.GetTransform().SetParent(&runner.GetTransform());
+    runner.SetInterpolation(kInterpolate);
+    Step();
+    for (Rigidbody* body : {&runner, &dog})
+        body->SetVelocity({0, 2, 0});
+    for (int i = 0; i < 300; ++i)
+    {
+        ship.SetPosition(ship.GetPosition() + Vector3f(0.02F, 0, 0));
+        RunPhysicsFrame();
+    }
+    ExpectNear(dog.GetPosition() - runner.GetPosition(), {1, 0, 0});
+}
+
 /// Scripts leave what somebody drops below him. His transform moves it between two steps.
 TEST_F(RigidbodyTest, WhatARunnerHasDroppedLiesStill)
 {

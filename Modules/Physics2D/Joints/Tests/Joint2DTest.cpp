@@ -274,26 +274,30 @@ TEST_F(Joint2DTest, HoldsNewThingsWhereOneSeesThem)
         EXPECT_NEAR(wagon.GetPosition().x - cart->GetPosition().x, 2, 0.001F);
 }
 
-TEST_F(Joint2DTest, WhatHangsTogetherStaysSoOnAShipThatAScriptMoves)
+TEST_F(Joint2DTest, WhatHangsTogetherStaysSoWhileAScriptMovesIt)
 {
     GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
-    Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
-    Rigidbody2D &runner = MakeBody({}), &bag = MakeBody({1, 0, 0});
-    runner.SetInterpolation(kInterpolate2D);
-    for (Rigidbody2D* body : {&runner, &bag})
+    for (const bool isOnShip : {false, true}) // or one is below the other
     {
-        body->GetTransform().SetParent(&ship);
-        body->SetGravityScale(0);
-        body->SetVelocity({0, 2});
+        Rigidbody2D &runner = MakeBody({}), &bag = MakeBody({1, 0, 0});
+        Transform& ship = isOnShip ? *MakeGameObject("Ship", {}).GetTransform() : runner.GetTransform();
+        bag.SetInterpolation(kInterpolate2D);
+        for (Rigidbody2D* body : {&runner, &bag})
+        {
+            if (&body->GetTransform() != &ship)
+                body->GetTransform().SetParent(&ship);
+            body->SetGravityScale(0);
+            body->SetVelocity({0, 2});
+        }
+        Join<FixedJoint2D>(bag, &runner);
+        for (int i = 0; i < 300; ++i)
+        {
+            ship.SetPosition(ship.GetPosition() + Vector3f(0.02F, 0, 0));
+            RunPhysicsFrame();
+        }
+        EXPECT_NEAR(bag.GetRotation(), 0, 0.1F) << isOnShip;
+        EXPECT_NEAR(bag.GetPosition().x - runner.GetPosition().x, 1, 0.01F) << isOnShip;
     }
-    Join<FixedJoint2D>(bag, &runner);
-    for (int i = 0; i < 300; ++i)
-    {
-        ship.SetPosition(ship.GetPosition() + Vector3f(0.02F, 0, 0));
-        RunPhysicsFrame();
-    }
-    EXPECT_NEAR(bag.GetRotation(), 0, 0.1F);
-    EXPECT_NEAR(bag.GetPosition().x - ship.GetPosition().x, 1, 0.01F);
 }
 
 /// A hand picks up a sword, which a script has turned for it.
