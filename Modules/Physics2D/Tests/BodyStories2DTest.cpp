@@ -691,14 +691,16 @@ std::string CompareWithNew(const Story& story)
     kRenew(level);
     System::Step(50);
     const auto others = DescribeContacts();
+    // Platforms decide when something begins to touch them, so now once more: who passes, and whose sides are slippery.
     const auto isPassing = [](const auto& contact) { return contact.second.ends_with(kPasses); };
+    const auto isDecided = [](const std::string& pair) { return pair.find("Platform") != std::string::npos; };
     if (std::any_of(contacts.begin(), contacts.end(), isPassing) ||
         std::any_of(others.begin(), others.end(), isPassing))
-        return ""; // platforms decide when something begins to touch them, so now once more
+        return "";
     if (std::string fault = FindMoved(rest, GetPoses(level), kFarEnough); !fault.empty())
         return fault;
     for (const auto& [pair, values] : contacts)
-        if (const auto other = others.find(pair); other != others.end() && other->second != values)
+        if (const auto other = others.find(pair); other != others.end() && other->second != values && !isDecided(pair))
             return pair + ": " + values + "; now " + other->second;
     return "";
 }

@@ -450,8 +450,9 @@ struct Playground
             story.Tell("%s is placed: %d", name, value);
             return transform.SetLocalPosition({float(value), float(value % 2), 0});
         case 12:
+            // Who faces exactly away, and is tilted, too, has no certain angle about z.
             story.Tell("%s is turned: %d", name, value);
-            return transform.SetLocalRotation(value == 3 ? EulerToQuaternion({0, kPi, 0})
+            return transform.SetLocalRotation(value == 3 ? EulerToQuaternion({0, 3, 0})
                                                          : WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5F));
         case 13:
             story.Tell("%s is scaled: %d", name, value);
