@@ -152,16 +152,6 @@ void RendererScene::CancelPendingAdd(const Renderer& renderer)
 
 // --- Being seen ---
 
-RenderingCallbackScope::RenderingCallbackScope(RendererScene& scene, int32_t cameraID)
-    : m_Lock(scene, cameraID), m_Restrictions(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction))
-{
-}
-
-RenderingCallbackScope::~RenderingCallbackScope()
-{
-    SetExecutionRestrictions(m_Restrictions);
-}
-
 bool RendererScene::MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes)
 {
     bool isAnyNew = false;

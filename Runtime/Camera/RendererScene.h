@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/HashMap.h"
 
@@ -140,10 +141,9 @@ private:
 class RenderingCallbackScope
 {
 public:
-    explicit RenderingCallbackScope(RendererScene& scene, int32_t cameraID = 0);
-    ~RenderingCallbackScope();
+    explicit RenderingCallbackScope(RendererScene& scene, int32_t cameraID = 0) : m_Lock(scene, cameraID) {}
 
 private:
     const RendererSceneLock m_Lock;
-    const uint32_t m_Restrictions;
+    const DestructionBan m_Ban;
 };

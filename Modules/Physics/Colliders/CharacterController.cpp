@@ -11,6 +11,7 @@
 #include "Modules/Physics/PhysicsScriptingClasses.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
@@ -209,7 +210,7 @@ ScriptingObjectPtr ConvertHitForScript(CharacterController& controller, const Hi
 /// Returns false when a script has taken the controller away.
 bool CharacterController::ReportHits()
 {
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const DestructionBan ban;
     for (const Hit& hit : std::exchange(s_HitReport.hits, dynamic_array<Hit>(kMemPhysics)))
     {
         MessageArgument argument(GetValueType(kMonoObjectType), nullptr);
@@ -218,7 +219,6 @@ bool CharacterController::ReportHits()
         if (!m_Controller)
             break;
     }
-    SetExecutionRestrictions(restrictions);
     return m_Controller;
 }
 

@@ -3,6 +3,7 @@
 #include "Modules/Physics/Joints/Joint.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsScriptingClasses.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -116,18 +117,6 @@ void PhysicsSceneCallbacks::ModifyContacts(PxContactModifyPair* pairs, uint32_t 
 
 namespace
 {
-/// While scripts hear of the physics, nothing is destroyed at once.
-class NoDestructionScope
-{
-public:
-    NoDestructionScope() : m_Before(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction)) {}
-    NoDestructionScope(const NoDestructionScope&) = delete;
-    ~NoDestructionScope() { SetExecutionRestrictions(m_Before); }
-
-private:
-    const uint32_t m_Before;
-};
-
 /// The script class gets all contacts at once, and calls back for each pair of colliders that wants to hear of its own:
 /// ContactCalls.cpp then sends OnCollisionEnter, OnCollisionStay or OnCollisionExit.
 void ReportContacts(const PhysicsSceneRecord& scene)
@@ -159,7 +148,7 @@ void ReportBrokenJoint(const BrokenJoint& broken)
     Component* joint = reference;
     if (joint && joint->GetGameObjectPtr() && joint->GetGameObject().IsActive())
     {
-        NoDestructionScope scope;
+        const DestructionBan ban;
         joint->SendMessage(kOnJointBreak, MessageArgument(broken.force));
     }
     joint = reference; // scripts may have destroyed it
@@ -171,7 +160,7 @@ void ReportBrokenJoint(const BrokenJoint& broken)
 void ReportToScripts(PhysicsSceneRecord& scene)
 {
     {
-        NoDestructionScope scope;
+        const DestructionBan ban;
         scene.triggers.Report();
         ReportContacts(scene);
     }

@@ -5,6 +5,7 @@
 #include "Modules/Physics2D/Effectors/Effector2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -481,14 +482,13 @@ void ContactCallbackTracker2D::SendOutbox()
     if (m_Outbox.empty())
         return;
     m_IsSending = true;
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const DestructionBan ban;
     for (size_t i = 0; i < m_Outbox.size(); ++i) // grows while scripts disable what touches
     {
         const Message message = std::move(m_Outbox[i]);
         Send(message);
     }
     m_Outbox.clear();
-    SetExecutionRestrictions(restrictions);
     m_IsSending = false;
 }
 

@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/DestructionBan.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -437,11 +438,12 @@ void Joint2D::BreakIfOverloaded()
         return;
     const PPtr<Joint2D> self = this;
     const JointBreakAction2D action = m_BreakAction;
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
-    SendMessage(s_OnJointBreak2D, MessageArgument(this));
-    if (action == kJointIsDisabled2D && self)
-        SetEnabled(false);
-    SetExecutionRestrictions(restrictions);
+    {
+        const DestructionBan ban;
+        SendMessage(s_OnJointBreak2D, MessageArgument(this));
+        if (action == kJointIsDisabled2D && self)
+            SetEnabled(false);
+    }
     if (action == kJointIsDestroyed2D && self && GetGameObjectPtr())
         DestroyObjectImmediate(this);
 }

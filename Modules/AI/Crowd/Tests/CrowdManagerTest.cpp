@@ -45,6 +45,8 @@ const std::vector<std::string> kWall = {"0000000000000000", "0000000#00000000", 
                                         "0000000#00000000", "0000000#00000000", "0000000#00000000", "0000000#00000000",
                                         "0000000#00000000", "0000000#00000000", "0000000#00000000", "0000000#00000000",
                                         "0000000#00000000", "0000000#00000000", "0000000#00000000", "0000000#00000000"};
+// The same without the opening: one has to jump.
+const std::vector<std::string> kRiver(kWall.size(), kWall.back());
 } // namespace
 
 TEST_F(CrowdManagerTest, AgentsWalkAroundWallsAndStopAtTheEnd)
@@ -317,9 +319,7 @@ TEST_F(CrowdManagerTest, WhoIsSentAStepAwayWaitsForNoGroup)
 
 TEST_F(CrowdManagerTest, PathsAreWholeAgainWhenTheTargetIsNear)
 {
-    std::vector<std::string> river = kWall;
-    river[0][7] = '#';
-    Begin(river);
+    Begin(kRiver);
     const CrowdHandle agent = Add({4.5F, 0, 3.5F});
     crowd.SetAgentDestination(agent, {9.5F, 0, 3.5F});
     WalkToEnd(agent);
@@ -342,9 +342,7 @@ TEST_F(CrowdManagerTest, PathsAreWholeAgainWhenTheTargetIsNear)
 
 TEST_F(CrowdManagerTest, OneAfterTheOtherJumps)
 {
-    std::vector<std::string> river = kWall;
-    river[0][7] = '#';
-    Begin(river);
+    Begin(kRiver);
     const NavMeshPolyRef jump = floor.navMesh.AddOffMeshConnection(
         {.start = {6.5F, 0, 3.5F}, .end = {8.5F, 0, 3.5F}, .bidirectional = true, .flags = 1}, 0.5F, 0.4F);
     const CrowdHandle agents[] = {Add({4.5F, 0, 3}), Add({4.5F, 0, 4.5F})};
@@ -386,9 +384,7 @@ TEST_F(CrowdManagerTest, OneAfterTheOtherJumps)
 
 TEST_F(CrowdManagerTest, WhoIsCalledOffBeforeAJumpStaysOnHisSide)
 {
-    std::vector<std::string> river = kWall;
-    river[0][7] = '#';
-    Begin(river);
+    Begin(kRiver);
     const NavMeshPolyRef jump =
         floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 3.5F}, .end = {8.5F, 0, 3.5F}, .flags = 1}, 0.5F, 0.4F);
     CrowdAgentParams params;
@@ -407,9 +403,7 @@ TEST_F(CrowdManagerTest, WhoIsCalledOffBeforeAJumpStaysOnHisSide)
 
 TEST_F(CrowdManagerTest, WhoStopsBesideALadderLetsOthersClimb)
 {
-    std::vector<std::string> river = kWall;
-    river[0][7] = '#';
-    Begin(river);
+    Begin(kRiver);
     floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
     const CrowdHandle guard = Add({5.6F, 0, 8}), sleeper = Add({5.7F, 0, 9}, {.m_MaxSpeed = 0}),
                       climber = Add({2, 0, 8});
@@ -429,9 +423,7 @@ TEST_F(CrowdManagerTest, WhoStopsBesideALadderLetsOthersClimb)
 /// A script moves it, step by step, and takes it over the ladder.
 TEST_F(CrowdManagerTest, WhoHasNoSpeedOfHisOwnComesToALadder)
 {
-    std::vector<std::string> river = kWall;
-    river[0][7] = '#';
-    Begin(river);
+    Begin(kRiver);
     floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
     const CrowdHandle puppet = Add({2, 0, 8}, {.m_MaxSpeed = 0, .m_UpdateFlags = 0});
     crowd.SetAgentDestination(puppet, {12, 0, 8});
@@ -445,9 +437,7 @@ TEST_F(CrowdManagerTest, WhoHasNoSpeedOfHisOwnComesToALadder)
 
 TEST_F(CrowdManagerTest, EverybodyGetsHisTurnOnALadder)
 {
-    std::vector<std::string> river = kWall;
-    river[0][7] = '#';
-    Begin(river);
+    Begin(kRiver);
     floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .bidirectional = true, .flags = 1},
                                        0.5F, 0.4F);
     CrowdAgentParams params;
