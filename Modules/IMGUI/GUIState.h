@@ -32,7 +32,7 @@ struct GUIGlobalState
     static GUIGlobalState& Get();
 
     uint32_t nextControlID = 1;
-    int32_t hotControl = 0; ///< the control that has the mouse, or 0 for none
+    int32_t hotControl = 0;          ///< the control that has the mouse, or 0 for none
     bool hasHotControlHeard = false; ///< that a mouse button was let go, in this event
     bool allowsHover = true;
     bool isSuspended = false; ///< true while there are no scripts

@@ -7,7 +7,7 @@ struct LightProbeSample
 {
     static constexpr int32_t kNone = -1;
 
-    float weights[4] = {}; ///< of the tetrahedron's probes
+    float weights[4] = {};      ///< of the tetrahedron's probes
     int32_t index : 31 = kNone; ///< of a tetrahedron, or else of a single probe
     uint32_t isTetrahedron : 1 = false;
 };

@@ -124,7 +124,7 @@ private:
     std::atomic<bool> m_IsOpenDone{false};
 
     VideoJobChain m_Jobs;
-    std::optional<Seek> m_Seek; // the newest, until it is done
+    std::optional<Seek> m_Seek;         // the newest, until it is done
     bool m_IsSoundWaiting = false;      // since the picture has jumped, until it is where the sound goes on
     std::optional<double> m_SoundStart; // that time, once it is known
     bool m_IsRewindWanted = false;

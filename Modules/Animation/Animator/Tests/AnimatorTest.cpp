@@ -1502,8 +1502,8 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
         [](Animator& animator) { animator.ClearInternalControllerPlayable(); },
         [](Animator& animator) { AddComponentByName(animator.GetGameObject(), "RectTransform"); },
     };
-    for (const char* moment : {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep",
-                               "OnAnimatorIK"})
+    for (const char* moment :
+         {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep", "OnAnimatorIK"})
         for (const auto& deed : deeds)
         {
             const bool isHuman = moment == std::string("OnAnimatorIK");
