@@ -432,10 +432,13 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
         event.window = &window->GetWindow();
         event.location = window->GetWindow().GetMouseLocation();
         event.modifierFlags = m_ModifierFlags;
-        event.type = kMouseMoved; // to SDL, the mouse that has left rests on the border
+        event.type = kMouseEntered;
         if (change.event == SDL_WINDOWEVENT_LEAVE)
+        {
+            event.type = kMouseMoved; // to SDL, the mouse that has left rests on the border
             Send(event);
-        event.type = change.event == SDL_WINDOWEVENT_ENTER ? kMouseEntered : kMouseExited;
+            event.type = kMouseExited;
+        }
         return Send(event);
     }
     case SDL_WINDOWEVENT_SIZE_CHANGED:

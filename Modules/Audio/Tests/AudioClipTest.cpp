@@ -34,6 +34,20 @@ struct AudioClipTest : testing::Test, AudioSystem
         source.Stop();
         return level;
     }
+
+    /// Reads a clip whose sound is that file.
+    AudioClip& ReadTone(const std::string& file, int32_t loadType, bool inBackground, bool preloads)
+    {
+        folder.Write("tone.resource", file);
+        GameData::StoredObject stored =
+            GameData::AudioClip("Tone", {.source = "tone.resource", .size = file.size(), .loadType = loadType});
+        stored["m_LoadInBackground"] = inBackground;
+        stored["m_PreloadAudioData"] = preloads;
+        AudioClip& clip = *MakeObject<AudioClip>();
+        ReadStored(clip, stored);
+        clip.AwakeFromLoad(kAwakeDefault);
+        return clip;
+    }
 };
 
 /// A download of which some bytes have arrived.
@@ -91,14 +105,7 @@ TEST_F(AudioClipTest, PlaysHoweverItIsHeld)
             for (const bool inBackground : {false, true})
             {
                 SCOPED_TRACE(type + std::to_string(loadType) + (inBackground ? " in background" : ""));
-                folder.Write("tone.resource", file);
-                GameData::StoredObject stored =
-                    GameData::AudioClip("Tone", {.source = "tone.resource", .size = file.size(), .loadType = loadType});
-                stored["m_LoadInBackground"] = inBackground;
-                stored["m_PreloadAudioData"] = inBackground;
-                AudioClip& clip = *MakeObject<AudioClip>();
-                ReadStored(clip, stored);
-                clip.AwakeFromLoad(kAwakeDefault);
+                AudioClip& clip = ReadTone(file, loadType, inBackground, inBackground);
                 EXPECT_NEAR(MeasureClip(clip, 600), 0.3535F, 0.01F);
                 EXPECT_EQ(clip.GetSampleCount(), kRate);
                 uint32_t size;
@@ -181,16 +188,9 @@ TEST_F(AudioClipTest, TheSystemMayBeginAnewWhileClipsAreOnTheirWay)
 TEST_F(AudioClipTest, LoadsGoOnThoughScriptsAskAgain)
 {
     const std::string file = WriteWAV(MakeTone(600, kRate));
-    folder.Write("tone.resource", file);
     for (const int32_t loadType : {kDecompressOnLoad, kCompressedInMemory, kStreaming})
     {
-        GameData::StoredObject stored =
-            GameData::AudioClip("Tone", {.source = "tone.resource", .size = file.size(), .loadType = loadType});
-        stored["m_LoadInBackground"] = true;
-        stored["m_PreloadAudioData"] = false;
-        AudioClip& clip = *MakeObject<AudioClip>();
-        ReadStored(clip, stored);
-        clip.AwakeFromLoad(kAwakeDefault);
+        AudioClip& clip = ReadTone(file, loadType, true, false);
         clip.LoadAudioData();
         const SoundHandle sound = clip.GetSound();
         EXPECT_EQ(sound.GetLoadState(), SoundHandle::kBankLoading);

@@ -401,10 +401,18 @@ TEST_F(CrowdManagerTest, WhoIsCalledOffBeforeAJumpStaysOnHisSide)
     EXPECT_LT(Get(agent).m_Position.x, 7.01F);
 }
 
-TEST_F(CrowdManagerTest, WhoStopsBesideALadderLetsOthersClimb)
+struct LadderTest : CrowdManagerTest
 {
-    Begin(kRiver);
-    floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
+    void BeginBesideALadder()
+    {
+        Begin(kRiver);
+        floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
+    }
+};
+
+TEST_F(LadderTest, WhoStopsBesideItLetsOthersClimb)
+{
+    BeginBesideALadder();
     const CrowdHandle guard = Add({5.6F, 0, 8}), sleeper = Add({5.7F, 0, 9}, {.m_MaxSpeed = 0}),
                       climber = Add({2, 0, 8});
     for (const CrowdHandle agent : {guard, sleeper, climber})
@@ -421,10 +429,9 @@ TEST_F(CrowdManagerTest, WhoStopsBesideALadderLetsOthersClimb)
 }
 
 /// A script moves it, step by step, and takes it over the ladder.
-TEST_F(CrowdManagerTest, WhoHasNoSpeedOfHisOwnComesToALadder)
+TEST_F(LadderTest, WhoHasNoSpeedOfHisOwnComesToIt)
 {
-    Begin(kRiver);
-    floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8}, .end = {8.5F, 0, 8}, .flags = 1}, 0.5F, 0.4F);
+    BeginBesideALadder();
     const CrowdHandle puppet = Add({2, 0, 8}, {.m_MaxSpeed = 0, .m_UpdateFlags = 0});
     crowd.SetAgentDestination(puppet, {12, 0, 8});
     for (int i = 0; i < 200 && !Get(puppet).IsOnLink(); ++i)
