@@ -1,9 +1,11 @@
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -718,12 +720,42 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
     RenderFrame();
     EXPECT_TRUE(window.Shows("InstancedParticles"));
 
+    // A baked mesh has triangles of its own, whatever the device does.
+    Mesh& baked = *Mesh::Create();
+    rows[0]->GetGameObject().GetComponent<ParticleSystemRenderer>()->BakeMesh(baked, *camera, true, false);
+    EXPECT_EQ(baked.GetVertexCount(), 12);
+
     // Mirrored, they aren't inside out.
     for (Transform* row : rows)
         row->SetLocalScale({-1, 1, 1});
     RenderFrame();
     for (const int y : {48, 112})
         EXPECT_GT(window.GetPixel(128, y)[0], 100) << y;
+}
+
+/// Shaders hear how particles move in the world, however these are turned.
+TEST_F(ParticleDrawingTest, MultipliedMeshesKnowTheirVelocity)
+{
+    ParticleRecord rock = MakeParticle({0, 0, 0}, kRed);
+    rock.velocity = {3, 0, 0};
+    rock.rotation.z = 1;
+    ParticleSystem& system = AddSystem({rock}, ParticleRenderMode::kMesh);
+    system.GetTransform().SetRotation(EulerToQuaternion({0, kPi, 0}));
+    RenderFrame();
+    const CullingViewInfo view = CullingViewInfo::FromCamera(*camera, camera->GetWorldToCameraMatrix());
+    ParticleSystemGeometryJob geometry(system, *system.FindRenderer(), ParticleView(view));
+    const uint8_t streams[] = {kStreamVelocity};
+    geometry.layout = ParticleVertexLayout::FromStreams(streams, true);
+    geometry.meshes.choice.count = 1;
+    struct
+    {
+        float place[12];
+        Vector3f velocity;
+    } instance;
+    geometry.meshes.instanceSize = sizeof(instance);
+    ParticlePrepass prepass(geometry);
+    WriteParticleInstances(geometry, prepass, &instance);
+    EXPECT_LT(Magnitude(instance.velocity - Vector3f(-3, 0, 0)), 0.001F);
 }
 
 TEST_F(ParticleDrawingTest, MirroredFishKeepTheirEyes)
