@@ -514,8 +514,9 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. It is made all the same, to know whether the character
-    // stands.
+    // The least move is that of a fiftieth of a second: in shorter frames all go less far, the more so in slow motion.
+    const float minMoveDistance = m_MinMoveDistance * std::min(GetTimeManager().GetDeltaTime() * 50, 1.0F);
+    // Gravity alone may still be too short a move. It is made all the same, to know whether the character stands.
     const bool isGravity = motion.x == 0 && motion.z == 0 && motion.y < 0;
     uint32_t flags;
     {
@@ -526,10 +527,9 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         filters.mCCTReach = GetReach(*m_Controller, motion);
         const PxVec3 start = toVec3(m_Controller->getPosition());
         s_HitReport.isAtObstacle = false;
-        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);
+        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : minMoveDistance, elapsed, filters);
         if ((flags & kSides) && s_HitReport.isAtObstacle && motion.y <= 0)
-            flags =
-                GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, m_MinMoveDistance, filters);
+            flags = GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, minMoveDistance, filters);
     }
 
     Transform& transform = GetTransform();

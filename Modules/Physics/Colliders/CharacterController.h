@@ -71,7 +71,7 @@ public:
     void SetStepOffset(float offset);
     float GetSkinWidth() const { return m_SkinWidth; }
     void SetSkinWidth(float width);
-    float GetMinMoveDistance() const { return m_MinMoveDistance; }
+    float GetMinMoveDistance() const { return m_MinMoveDistance; } ///< in a fiftieth of a second
     void SetMinMoveDistance(float distance) { m_MinMoveDistance = distance > 0 ? distance : 0; }
     bool GetDetectCollisions() const { return m_DetectCollisions; }
     void SetDetectCollisions(bool detect);

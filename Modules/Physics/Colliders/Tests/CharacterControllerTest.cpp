@@ -183,6 +183,18 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
+TEST_F(CharacterControllerTest, WalksInSlowMotion)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    GetTimeManager().SetTimeScale(0.1F);
+    for (int i = 0; i < 144; ++i)
+    {
+        GetTimeManager().Update(0);
+        controller.SimpleMove({1, 0, 0});
+    }
+    EXPECT_NEAR(GetPosition().x, 0.1F, 0.01F);
+}
+
 TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
 {
     constexpr float kRise = 0.2F, kTread = 0.3F, kWay = 6;
