@@ -303,10 +303,10 @@ void NavMeshAgent::SynchronizeSimulationIfMoved()
         GetNavMeshManager().SynchronizeAgentSimulation(*this);
 }
 
+/// Puts the transform to where each frame puts it: the agent would else slide as far as its pivot leans over.
 void NavMeshAgent::PlaceTransform()
 {
-    if (const CrowdAgent* agent = GetAgent())
-        GetTransform().SetPositionWithLocalOffset(agent->m_Position, Vector3f(0, -m_Settings.baseOffset, 0));
+    GetTransform().SetPosition(GetAgent()->m_Position + GetPivotOffset(GetAccess()));
 }
 
 Vector3f NavMeshAgent::GetNextPosition()

@@ -67,6 +67,9 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     RunFrames(4);
     EXPECT_TRUE(agent.HasPath() && agent.GetPathStatus() == kPathComplete);
     EXPECT_GT(agent.GetVelocity().x * agent.GetVelocity().x + agent.GetVelocity().z * agent.GetVelocity().z, 0.1F);
+    NavMeshHit hit;
+    EXPECT_FALSE(agent.SamplePathPosition(~0u, 100, hit));
+    EXPECT_NEAR(hit.distance, agent.GetRemainingDistance(), 0.1F) << "around the corner, too";
     RunFrames(100);
     EXPECT_NEAR(GetPosition(agent).x, 7.5F, 0.1F);
     EXPECT_NEAR(GetPosition(agent).y, 1, 0.01F);
@@ -92,7 +95,6 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     NavMeshPath path;
     EXPECT_GT(agent.CalculatePath({1, 0, 7}, path), 1);
     EXPECT_TRUE(agent.SetPath(path));
-    NavMeshHit hit;
     RunFrames();
     EXPECT_FALSE(agent.SamplePathPosition(~0u, 2, hit));
     EXPECT_NEAR(Magnitude(hit.position - Vector3f(6.5F, 0, 5)), 2, 0.2F);
@@ -147,6 +149,29 @@ TEST_F(NavMeshComponentsTest, AgentsGetUpFromTheirHeads)
             EXPECT_GT(Dot(transform.TransformDirection(Vector3f::kZAxis), forward), 0.9999F) << degrees << ", " << tilt;
             transform.GetGameObject().Deactivate();
         }
+}
+
+/// As scripts and clips have them do in each frame, with a pivot above their feet.
+TEST_F(NavMeshComponentsTest, AgentsMayLeanOver)
+{
+    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8)}));
+    constexpr void (*kSayWhatIs[])(NavMeshAgent&) = {
+        [](NavMeshAgent& agent) { agent.Move(Vector3f::kZero); },
+        [](NavMeshAgent& agent) { agent.SetNextPosition(agent.GetNextPosition()); },
+        [](NavMeshAgent& agent) { agent.SetBaseOffset(1); }};
+    for (const auto& sayWhatIs : kSayWhatIs)
+    {
+        NavMeshAgent& agent = AddAgent({4, 1, 4});
+        agent.SetBaseOffset(1);
+        for (int frame = 0; frame < 20; ++frame)
+        {
+            agent.GetTransform().SetLocalEulerAngles({0, 0, 20});
+            sayWhatIs(agent);
+            RunFrames();
+        }
+        EXPECT_TRUE(CompareApproximately(GetPosition(agent), {4, 1, 4}, 0.01F));
+        agent.GetGameObject().Deactivate();
+    }
 }
 
 TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
