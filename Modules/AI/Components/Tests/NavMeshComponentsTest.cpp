@@ -181,8 +181,8 @@ TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
     NavMeshData& deck = MakeData({FloorTile(0, 0, 8)});
     int32_t ground = manager.AddNavMeshData(deck);
     Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
-    NavMeshAgent &sailor = AddAgent({1, 1, 1}), &captain = AddAgent({6, 1, 6});
-    for (NavMeshAgent* each : {&sailor, &captain})
+    NavMeshAgent &sailor = AddAgent({1, 1, 1}), &captain = AddAgent({6, 1, 6}), &mate = AddAgent({4, 1, 7});
+    for (NavMeshAgent* each : {&sailor, &captain, &mate})
     {
         each->SetBaseOffset(1);
         each->GetTransform().SetParent(&ship);
@@ -195,9 +195,14 @@ TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
         manager.RemoveNavMeshData(ground);
         ground = manager.AddNavMeshData(deck, place, heel);
         sailor.SetDestination(ship.TransformPoint({1, 0, 7}));
+        NavMeshPath path;
+        mate.CalculatePath(ship.TransformPoint({4, 0, 1}), path);
+        EXPECT_TRUE(mate.SetPath(path));
+        EXPECT_LE(mate.GetRemainingDistance(), 6.01F);
         RunFrames();
     }
     EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(sailor)), {1, 1, 7}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(mate)), {4, 1, 1}, 0.1F));
     EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(captain)), {6, 1, 6}, 0.01F));
 }
 
