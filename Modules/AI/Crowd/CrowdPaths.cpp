@@ -324,6 +324,14 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
 
 // --- Where the manager sends its agents ---
 
+void CrowdManager::FindNewGround(CrowdHandle handle)
+{
+    CrowdAgent* agent = GetAgentForChange(handle);
+    if (agent && GetNavMesh() && !agent->IsOnLink() &&
+        !GetNavMesh()->IsValidPolyRef(agent->m_Corridor.GetFirstPoly()))
+        ValidateAndRepairCorridor(*agent, GetFilter(*agent), m_NavMeshQuery);
+}
+
 void CrowdManager::StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vector3f& point)
 {
     if (GetNavMesh())

@@ -8,6 +8,7 @@
 #include "Tests/Support/NavigationSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 using GameData::FloorTile;
@@ -174,25 +175,35 @@ TEST_F(NavMeshComponentsTest, AgentsMayLeanOver)
     }
 }
 
+/// They also heel over, and the crew's pivots are above their feet.
 TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
 {
     NavMeshData& deck = MakeData({FloorTile(0, 0, 8)});
     int32_t ground = manager.AddNavMeshData(deck);
     Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
-    NavMeshAgent &sailor = AddAgent({1, 0, 1}), &captain = AddAgent({6, 0, 6});
-    for (NavMeshAgent* each : {&sailor, &captain})
+    NavMeshAgent &sailor = AddAgent({1, 1, 1}), &captain = AddAgent({6, 1, 6}), &mate = AddAgent({4, 1, 7});
+    for (NavMeshAgent* each : {&sailor, &captain, &mate})
+    {
+        each->SetBaseOffset(1);
         each->GetTransform().SetParent(&ship);
+    }
     for (int frame = 0; frame < 60; ++frame)
     {
         const Vector3f place = Vector3f(0.2F, 0.1F, 0) * float(frame);
-        ship.SetPosition(place);
+        const Quaternionf heel = EulerToQuaternion({0, 0, 0.2F * std::sin(float(frame) * 0.1F)});
+        ship.SetPositionAndRotation(place, heel);
         manager.RemoveNavMeshData(ground);
-        ground = manager.AddNavMeshData(deck, place, Quaternionf::kIdentity);
-        sailor.SetDestination(place + Vector3f(1, 0, 7));
+        ground = manager.AddNavMeshData(deck, place, heel);
+        sailor.SetDestination(ship.TransformPoint({1, 0, 7}));
+        NavMeshPath path;
+        mate.CalculatePath(ship.TransformPoint({4, 0, 1}), path);
+        EXPECT_TRUE(mate.SetPath(path));
+        EXPECT_LE(mate.GetRemainingDistance(), 6.01F);
         RunFrames();
     }
-    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(sailor)), {1, 0, 7}, 0.1F));
-    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(captain)), {6, 0, 6}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(sailor)), {1, 1, 7}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(mate)), {4, 1, 1}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(captain)), {6, 1, 6}, 0.01F));
 }
 
 /// Each has a hierarchy of its own, or shares it: the same happens to all of them.
