@@ -327,8 +327,7 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
 void CrowdManager::FindNewGround(CrowdHandle handle)
 {
     CrowdAgent* agent = GetAgentForChange(handle);
-    if (agent && GetNavMesh() && !agent->IsOnLink() &&
-        !GetNavMesh()->IsValidPolyRef(agent->m_Corridor.GetFirstPoly()))
+    if (agent && GetNavMesh() && !agent->IsOnLink() && !GetNavMesh()->IsValidPolyRef(agent->m_Corridor.GetFirstPoly()))
         ValidateAndRepairCorridor(*agent, GetFilter(*agent), m_NavMeshQuery);
 }
 
