@@ -210,3 +210,28 @@ TEST_F(TextFormatterTest, BestFitFindsTheLargestSize)
     EXPECT_EQ(generator.Populate("Play", &sans.GetImpl(), settings), 0);
     EXPECT_EQ(generator.GetFontSizeUsedForBestFit(), 30);
 }
+
+TEST_F(TextFormatterTest, TagsMayNameTheTextsOwnSize)
+{
+    Font& sans = MakeFont();
+    TextGenerator generator;
+    for (float height = 10; height < 40; height += 0.5F)
+    {
+        const auto getEnd = [&](const char* text)
+        {
+            generator.Populate(text, &sans.GetImpl(),
+                               {.fontSize = 22,
+                                .richText = true,
+                                .bestFit = true,
+                                .bestFitMinSize = 5,
+                                .bestFitMaxSize = 40,
+                                .extents = {500, height},
+                                .scale = 2,
+                                .lineSpacing = 1});
+            return generator.GetCharacters().back().cursorPosition;
+        };
+        const Vector2f end = getEnd("Play");
+        EXPECT_EQ(getEnd("<size=22>Play</size>"), end) << height;
+        EXPECT_EQ(getEnd("<size=0>Play</size>"), end) << height;
+    }
+}
