@@ -80,7 +80,8 @@ TEST_F(TextFormatterTest, LinesAndMarkup)
                   {"<B>a<I>b</I></B>c", 0, "---a---b--------c 30x20"},
                   {"<b>a</i>", 0, "<b>a</i> 80x20"},
                   {"1 < 2", 0, "1 < 2 40x20"},
-                  {"<b>a</b><\u6162>", 0, "---a----<?> 30x20"}, // ends in the same eight bits as "b"
+                  {"<size=32>a</size>", 0, "---------a------- 10x40"}, // the font has only letters of one size
+                  {"<b>a</b><\u6162>", 0, "---a----<?> 30x20"},        // ends in the same eight bits as "b"
                   {"\xF0\x9F\x98\x80"
                    "a",
                    0, "??a 10x20"}};
