@@ -41,7 +41,7 @@ public:
                                           const Vector3f& scale) const override;
     void Create(const Component* ignoredBody) override;
     void Cleanup() override;
-    bool ReattachIfBodyChanged() override { return false; } ///< it never is a part of a body
+    bool ReattachIfBodyChanged() override; ///< it never is a part of a body
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
 
@@ -71,7 +71,7 @@ public:
     void SetStepOffset(float offset);
     float GetSkinWidth() const { return m_SkinWidth; }
     void SetSkinWidth(float width);
-    float GetMinMoveDistance() const { return m_MinMoveDistance; }
+    float GetMinMoveDistance() const { return m_MinMoveDistance; } ///< in a fiftieth of a second
     void SetMinMoveDistance(float distance) { m_MinMoveDistance = distance > 0 ? distance : 0; }
     bool GetDetectCollisions() const { return m_DetectCollisions; }
     void SetDetectCollisions(bool detect);
@@ -89,6 +89,8 @@ private:
     ScaledCapsule GetScaledCapsule() const;
     void ApplyCapsule();
     bool MoveToTransform();
+    bool IsCarried() const;
+    void RememberParent();
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);
@@ -103,6 +105,10 @@ private:
 
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
     Vector3f m_LastCenter = Vector3f::kZero;            // where the last move ended
+    Vector3f m_LocalPosition = Vector3f::kZero;         // of the transform, when the physics last had it there, too
+    // Where the physics has the parent's floor and walls
+    Vector3f m_ParentPosition = Vector3f::kZero;
+    Quaternionf m_ParentRotation = Quaternionf::kIdentity;
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground
