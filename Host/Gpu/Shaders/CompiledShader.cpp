@@ -20,8 +20,8 @@ static std::string_view TrimEnd(std::string_view text)
 }
 
 /// Reads nothing of the text: there are megabytes of them, and most games need none.
-CompiledShader::CompiledShader(std::string_view text, std::vector<CompiledFunction> functions)
-    : text(text), functions(std::move(functions))
+CompiledShader::CompiledShader(std::string_view text, GetFunctions getFunctions)
+    : text(text), getFunctions(getFunctions)
 {
     GetShaders().push_back(this);
 }
@@ -93,7 +93,7 @@ public:
     Ref<Function> NewFunction(const std::string& name, const FunctionConstantValues* constants,
                               std::optional<Error>& error) override
     {
-        for (const CompiledFunction& function : m_Shader.functions)
+        for (const CompiledFunction& function : m_Shader.getFunctions())
             if (function.name == name)
                 return new SoftwareFunction(function);
         error = Error{"The library has no function \"" + name + "\".", ""};

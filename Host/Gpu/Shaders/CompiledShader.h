@@ -62,14 +62,16 @@ struct CompiledFunction
 /// cmake/Engine.cmake. Each makes one of these, which makes it known to the layer.
 struct CompiledShader
 {
-    CompiledShader(std::string_view text, std::vector<CompiledFunction> functions);
+    using GetFunctions = std::span<const CompiledFunction> (*)();
+
+    CompiledShader(std::string_view text, GetFunctions getFunctions);
 
     /// Finds the shader whose text the source ends with. Only preprocessor lines may stand before it. Returns null when
     /// nobody has compiled it.
     static const CompiledShader* Find(std::string_view source);
 
     const std::string_view text;
-    const std::vector<CompiledFunction> functions;
+    const GetFunctions getFunctions; ///< makes the list when it is first called: few games need any
 };
 
 class SoftwareFunction final : public Function

@@ -206,7 +206,8 @@ bool HasField(const Structure* structure, std::string_view attribute)
     return structure && std::ranges::any_of(structure->fields, has);
 }
 
-/// The entry of CompiledShader::functions. What a function does is looked up in the whole text: it may call others.
+/// An entry of what CompiledShader::getFunctions returns. What a function does is looked up in the whole text: it may
+/// call others.
 std::string WriteFunction(const ShaderText& shader, const EntryFunction& function, const std::string& source)
 {
     const bool isVertex = function.qualifier == "vertex";
@@ -275,10 +276,12 @@ std::string WriteTwin(const std::string& name, const std::string& source)
         throw std::runtime_error("functions with constants would have to be compiled at run time");
     std::ostringstream twin;
     twin << shader.translated << "\n#line 1 \"twin of " << name << "\"\nconst char kText[] =" << WriteLiteral(source)
-         << ";\nconst Host::Gpu::CompiledShader s_Shader(kText, {\n";
+         << ";\nconst Host::Gpu::CompiledShader s_Shader(kText, "
+         << "[]() -> std::span<const Host::Gpu::CompiledFunction>\n{\n"
+         << "    static const Host::Gpu::CompiledFunction s_Functions[] = {\n";
     for (const EntryFunction& function : shader.functions)
         twin << WriteFunction(shader, function, source);
-    twin << "});\n";
+    twin << "    };\n    return s_Functions;\n});\n";
     return twin.str();
 }
 } // namespace
