@@ -184,7 +184,7 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
         node.geometryFlags += 4 * m_RenderData->properties[0]->GetLayoutHash();
     node.ClearLightingData();
     if (m_SpriteSortPoint == kSpriteSortsByPivot)
-        CenterOnPivot(node, m_LocalAABB);
+        CenterOnPivot(node);
 }
 
 int32_t SpriteShapeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)

@@ -389,10 +389,10 @@ void RestoreDepthOfSprites(RenderNode& node)
         node.transformType = ComputeTransformTypeBits(node.worldMatrix);
 }
 
-void CenterOnPivot(RenderNode& node, const AABB& bounds)
+void CenterOnPivot(RenderNode& node)
 {
-    const Vector3f& center = bounds.m_Center;
-    node.localBounds = AABB(Vector3f::kZero, Max(center, -center) + bounds.m_Extent);
+    const Vector3f center = node.localBounds.m_Center;
+    node.localBounds = AABB(Vector3f::kZero, Max(center, -center) + node.localBounds.m_Extent);
     node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
 }
 

@@ -74,7 +74,7 @@ SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, const SpriteD
 void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
 {
     if (m_SpriteSortPoint == kSpriteSortsByPivot)
-        CenterOnPivot(node, ComputeLocalBounds(m_DrawMode));
+        CenterOnPivot(node);
     node.worldMatrix.SetPosition(SnapToPixelSpacing(node.worldMatrix.GetPosition()));
     draw.AttachTo(node);
     // Instances are drawn from the device's buffers, which sprites don't have before their texture comes.
