@@ -183,12 +183,8 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     if (!m_RenderData->properties.empty()) // shapes that set other textures aren't drawn together
         node.geometryFlags += 4 * m_RenderData->properties[0]->GetLayoutHash();
     node.ClearLightingData();
-    if (m_SpriteSortPoint != kSpriteSortsByPivot)
-        return;
-    // The whole shape lies in it, so that lamps and what overlaps are found. Its centre is the pivot.
-    const Vector3f center = m_LocalAABB.GetCenter();
-    node.localBounds = AABB(Vector3f::kZero, Max(center, -center) + m_LocalAABB.GetExtent());
-    node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
+    if (m_SpriteSortPoint == kSpriteSortsByPivot)
+        CenterOnPivot(node);
 }
 
 int32_t SpriteShapeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
