@@ -241,11 +241,10 @@ bool NavMeshAgent::SamplePathPosition(uint32_t areaMask, float maxDistance, NavM
         const bool isLast = length >= remaining;
         if (isLast)
             end = Lerp(start, end, remaining / length);
-        if (GetNavMeshManager().Raycast(hit, start, end, filter))
-        {
-            hit.distance += travelled;
+        const bool isHit = GetNavMeshManager().Raycast(hit, start, end, filter);
+        hit.distance += travelled;
+        if (isHit)
             return true;
-        }
         if (isLast)
         {
             hit.distance = maxDistance;

@@ -91,8 +91,8 @@ void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQu
 
 /// Finds a way around the first blocked polygon, up to where the path is free again. Returns false when there is none;
 /// true also when it is too early to tell.
-bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, NavMeshPolyRef startRef,
-                    const Vector3f& startPos, size_t blocked)
+bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, NavMeshPolyRef start,
+                    size_t blocked)
 {
     const NavMesh& navMesh = *query.GetNavMesh();
     PathCorridor& corridor = agent.m_Corridor;
@@ -122,18 +122,9 @@ bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& 
         rejoin = path.size() - 1;
     }
 
-    constexpr int32_t kMaxIterations = 128, kMaxPolys = 128;
-    NavMeshPolyRef detour[kMaxPolys];
-    int32_t count;
-    query.BeginFindPath(startRef, endRef, startPos, endPos, &filter);
-    query.UpdateFindPath(kMaxIterations);
-    const NavMeshStatus status = query.EndFindPath(count);
-    if (!NavMeshSucceeded(status) || status & kNavMeshPartialResult ||
-        !NavMeshSucceeded(query.GetPathResult(detour, count, kMaxPolys)))
+    dynamic_array<NavMeshPolyRef> repaired(1, start, kMemTempAlloc);
+    if (!AppendWay(repaired, agent.m_Position, endPos, endRef, filter, query))
         return false;
-
-    dynamic_array<NavMeshPolyRef> repaired(kMemTempAlloc);
-    repaired.assign(detour, detour + count);
     repaired.insert(repaired.end(), path.begin() + rejoin + 1, path.end());
     constexpr size_t kShort = 8;
     if (repaired.size() < kShort && agent.Does(kCrowdAutoRepath) && repaired.back() != path.back())
@@ -156,44 +147,10 @@ float GetRemainingDistance(const Vector3f& position, const CornerBuffer& corners
     return distance;
 }
 
-bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+/// The agent stands where it is, and asks for another path.
+static void LosePath(CrowdAgent& agent, NavMeshPolyRef poly, const NavMesh& navMesh)
 {
-    const NavMesh& navMesh = *query.GetNavMesh();
-    PathCorridor& corridor = agent.m_Corridor;
-    const Vector3f startPos = agent.m_Position;
-    NavMeshPolyRef poly = corridor.GetFirstPoly();
-    Vector3f point = startPos;
-    bool isWhole = true;
-    if (IsBlocked(poly, navMesh, filter))
-    {
-        // The ground has gone from below the agent.
-        Vector3f nearest;
-        if (const NavMeshPolyRef found = FindNearest(startPos, agent, filter, query, nearest))
-        {
-            poly = found;
-            agent.m_Position = corridor.m_Position = point = nearest;
-        }
-        else
-            isWhole = false;
-    }
-    if (isWhole && agent.m_State == kCrowdAgentIdle)
-    {
-        corridor.Reset(poly, point, navMesh);
-        return true;
-    }
-    if (isWhole)
-    {
-        constexpr size_t kChecked = 8;
-        const size_t size = corridor.m_Path.size();
-        const size_t checked = corridor.m_Flags & kCorridorFullCheck ? size : std::min(size, kChecked);
-        size_t blocked = 0;
-        while (blocked < checked && !IsBlocked(corridor.m_Path[blocked], navMesh, filter))
-            ++blocked;
-        if (blocked == checked || RepairCorridor(agent, filter, query, poly, startPos, blocked))
-            return true;
-    }
-
-    corridor.Reset(poly, point, navMesh);
+    agent.m_Corridor.Reset(poly, agent.m_Position, navMesh);
     agent.m_Boundary.Clear();
     agent.m_Corners.count = 0;
     agent.m_NeighbourCount = 0;
@@ -203,6 +160,41 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
     agent.m_State = kCrowdAgentIdle;
     agent.m_RemainingDistance = -1;
     agent.m_DesiredVelocity = Vector3f::kZero;
+}
+
+bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+{
+    const NavMesh& navMesh = *query.GetNavMesh();
+    PathCorridor& corridor = agent.m_Corridor;
+    NavMeshPolyRef poly = corridor.GetFirstPoly();
+    if (IsBlocked(poly, navMesh, filter))
+    {
+        // The ground has gone from below the agent.
+        Vector3f nearest;
+        const NavMeshPolyRef found = FindNearest(agent.m_Position, agent, filter, query, nearest);
+        if (!found)
+        {
+            LosePath(agent, poly, navMesh);
+            return false;
+        }
+        poly = found;
+        agent.m_Position = corridor.m_Position = nearest;
+    }
+    if (agent.m_State == kCrowdAgentIdle)
+    {
+        corridor.Reset(poly, agent.m_Position, navMesh);
+        return true;
+    }
+
+    constexpr size_t kChecked = 8;
+    const size_t size = corridor.m_Path.size();
+    const size_t checked = corridor.m_Flags & kCorridorFullCheck ? size : std::min(size, kChecked);
+    size_t blocked = 0;
+    while (blocked < checked && !IsBlocked(corridor.m_Path[blocked], navMesh, filter))
+        ++blocked;
+    if (blocked == checked || RepairCorridor(agent, filter, query, poly, blocked))
+        return true;
+    LosePath(agent, poly, navMesh);
     return false;
 }
 
@@ -331,6 +323,14 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
 }
 
 // --- Where the manager sends its agents ---
+
+void CrowdManager::FindNewGround(CrowdHandle handle)
+{
+    CrowdAgent* agent = GetAgentForChange(handle);
+    if (agent && GetNavMesh() && !agent->IsOnLink() &&
+        !GetNavMesh()->IsValidPolyRef(agent->m_Corridor.GetFirstPoly()))
+        ValidateAndRepairCorridor(*agent, GetFilter(*agent), m_NavMeshQuery);
+}
 
 void CrowdManager::StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vector3f& point)
 {

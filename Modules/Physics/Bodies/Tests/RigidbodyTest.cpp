@@ -1272,6 +1272,19 @@ TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAPlacedShipLosesItsBody)
     }
 }
 
+TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAShipThatAScriptHasMovedLosesItsBody)
+{
+    Rigidbody &ship = MakeBody(), &sailor = MakeBody();
+    sailor.GetTransform().SetParent(&ship.GetTransform());
+    sailor.SetInterpolation(kInterpolate);
+    Step();
+    sailor.SetIsKinematic(true);
+    ship.GetTransform().SetPosition({5, 0, 0});
+    DestroyObjectImmediate(&ship);
+    SyncTransforms();
+    EXPECT_EQ(sailor.GetPosition(), sailor.GetTransform().GetPosition());
+}
+
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)
 {
     GetTimeManager().SetCaptureDeltaTime(0.007F);
