@@ -530,6 +530,11 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         return 0;
     if (!CanMoveBy(*this, motion))
         return m_CollisionFlags;
+    if (motion == Vector3f::kZero && GetTimeManager().GetDeltaTime() == 0)
+    {
+        m_Velocity = Vector3f::kZero;
+        return m_CollisionFlags; // who stands when the game pauses stands on
+    }
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
     if (IsCarried())
