@@ -366,10 +366,15 @@ bool CharacterController::IsCarried() const
     return GetTransform().GetParent() && GetTransform().GetLocalPosition() == m_LocalPosition;
 }
 
+static PxTransform GetPose(const Transform& transform)
+{
+    return ToPx(transform.GetPosition(), transform.GetRotation());
+}
+
 PxTransform CharacterController::GetParentPose() const
 {
     const Transform* parent = GetTransform().GetParent();
-    return parent ? ToPx(parent->GetPosition(), parent->GetRotation()) : PxTransform(PxIdentity);
+    return parent ? GetPose(*parent) : PxTransform(PxIdentity);
 }
 
 bool CharacterController::ReattachIfBodyChanged()
@@ -407,25 +412,28 @@ void CharacterController::GoWithShip(float step)
 {
     if (!GetTransform().GetParent())
         return;
-    const PxTransform now = GetParentPose(), before = std::exchange(m_ParentAfterStep, now);
+    const PxTransform parent = GetParentPose();
+    PxTransform now = parent, next = parent; // where the physics has it, and where the step takes it
     const GameObject* above = FindBodyAbove(GetGameObject());
     const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
     if (ship && ship->GetActor())
     {
+        const PxTransform aboard = GetPose(*above->GetTransform()).transformInv(parent);
         const PxTransform shipNow = ship->GetActor()->getGlobalPose();
         PxTransform shipNext = ship->GetIsKinematic() ? shipNow : ship->GetPoseAfter(step);
         ship->GetActor()->getKinematicTarget(shipNext);
-        if (shipNext != shipNow)
-            m_ParentAfterStep = shipNext * shipNow.getInverse() * now;
+        now = shipNow * aboard;
+        next = shipNext * aboard;
     }
-    if (before == now && now == m_ParentAfterStep)
+    const PxTransform before = std::exchange(m_ParentAfterStep, next);
+    if (before == now && now == next)
         return;
     // From where the actor was aboard to where the character is now
     PxRigidDynamic& actor = *m_Controller->getActor();
     PxTransform pose = actor.getGlobalPose();
     pose.p = now.transform(before.transformInv(pose.p));
     actor.setGlobalPose(pose, false);
-    pose.p = m_ParentAfterStep.transform(now.transformInv(toVec3(m_Controller->getPosition())));
+    pose.p = next.transform(parent.transformInv(toVec3(m_Controller->getPosition())));
     actor.setKinematicTarget(pose);
 }
 
@@ -459,7 +467,7 @@ public:
         const Transform* ship = above ? above->GetTransform() : controller.GetTransform().GetParent();
         if (!ship || (above && !(body && body->GetActor())))
             return;
-        const PxTransform seen = ToPx(ship->GetPosition(), ship->GetRotation());
+        const PxTransform seen = GetPose(*ship);
         const PxTransform pose = body ? body->GetActor()->getGlobalPose() : controller.m_ParentInPhysics;
         if (pose != seen)
             m_Way = pose * seen.getInverse();
@@ -522,6 +530,11 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         return 0;
     if (!CanMoveBy(*this, motion))
         return m_CollisionFlags;
+    if (motion == Vector3f::kZero && GetTimeManager().GetDeltaTime() == 0)
+    {
+        m_Velocity = Vector3f::kZero;
+        return m_CollisionFlags; // who stands when the game pauses stands on
+    }
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
     if (IsCarried())

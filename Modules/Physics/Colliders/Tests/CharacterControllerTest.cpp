@@ -183,6 +183,17 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
+/// Scripts tell the animator, and play a sound when somebody lands.
+TEST_F(CharacterControllerTest, StandsAlsoWhileTheGamePauses)
+{
+    EXPECT_TRUE(controller.SimpleMove({1, 0, 0}));
+    GetTimeManager().SetTimeScale(0);
+    GetTimeManager().Update(0);
+    EXPECT_TRUE(controller.SimpleMove({1, 0, 0}));
+    EXPECT_TRUE(controller.IsGrounded());
+    EXPECT_EQ(controller.GetVelocity(), Vector3f::kZero);
+}
+
 TEST_F(CharacterControllerTest, WalksInSlowMotion)
 {
     GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
