@@ -74,16 +74,18 @@ bool IsValid(const Rigidbody& body, const Quaternionf& rotation)
 }
 } // namespace
 
+// The actor of a body that is off stands nowhere.
+
 Vector3f Rigidbody::GetPosition() const
 {
     SyncTransformsIfAutomatic();
-    return m_Actor ? FromPx(m_Actor->getGlobalPose().p) : Vector3f::kZero;
+    return m_InScene ? FromPx(m_Actor->getGlobalPose().p) : GetTransform().GetPosition();
 }
 
 Quaternionf Rigidbody::GetRotation() const
 {
     SyncTransformsIfAutomatic();
-    return m_Actor ? FromPx(m_Actor->getGlobalPose().q) : Quaternionf::kIdentity;
+    return m_InScene ? FromPx(m_Actor->getGlobalPose().q) : GetTransform().GetRotation();
 }
 
 /// The pose to which a kinematic body is on its way.

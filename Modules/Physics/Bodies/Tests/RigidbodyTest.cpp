@@ -408,6 +408,25 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     ExpectNear(body.GetInertiaTensor(), tensor);
 }
 
+TEST_F(RigidbodyTest, WhoIsOffSaysWhereItStands)
+{
+    GameObject& pooled = MakeGameObject("pooled", Vector3f::kZero);
+    pooled.SetActive(false);
+    auto& body = Add<Rigidbody>(pooled);
+    const Quaternionf turned(0, 0, 1, 0);
+    for (const float x : {3, 5})
+    {
+        body.SetCenterOfMass({1, 0, 0});
+        body.GetTransform().SetPositionAndRotation({x, 0, 0}, turned);
+        ExpectNear(body.GetPosition(), {x, 0, 0});
+        EXPECT_EQ(body.GetRotation(), turned);
+        ExpectNear(body.GetWorldCenterOfMass(), {x - 1, 0, 0});
+        pooled.SetActive(true);
+        Step();
+        pooled.SetActive(false);
+    }
+}
+
 TEST_F(RigidbodyTest, CollidersThatGoWhileItIsOffLeaveNoMass)
 {
     Rigidbody& body = MakeBody();
