@@ -1,6 +1,7 @@
 #include "Modules/AI/Builder/NavMeshBuildQueue.h"
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -310,6 +311,26 @@ TEST_F(NavMeshBuilderTest, BuildsWhileTheGameGoesOn)
     DeleteObjectInternal(&data);
     finish(*orphan);
     orphan->Release();
+}
+
+TEST_F(NavMeshBuilderTest, MeshesAreGroundWhereTheirCollidersAre)
+{
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    for (const Vector3f& scale : {Vector3f(1, 1, 1), Vector3f(-1, 1, 1), Vector3f(5, 1, 0.5F)})
+    {
+        Transform& house = *MakeGameObject("House", {}).GetTransform();
+        GameObject& wall = MakeGameObject("Wall", {});
+        wall.GetTransform()->SetParent(&house);
+        wall.GetTransform()->SetLocalRotation(EulerToQuaternion({0, 0.7F, 0}));
+        house.SetLocalScale(scale);
+        auto& collider = Add<MeshCollider>(wall);
+        collider.SetSharedMesh(&cube);
+        dynamic_array<NavMeshBuildSource> sources;
+        CollectNavMeshSources(sources, {.root = &house, .geometry = kCollectColliders}, nullptr, 0);
+        ASSERT_EQ(sources.size(), 1u);
+        const AABB ground = TransformAABB(cube.GetLocalBounds(), sources[0].transform);
+        EXPECT_LT(Magnitude(ground.GetExtent() - collider.GetBounds().GetExtent()), 0.001F) << scale.x;
+    }
 }
 
 TEST_F(NavMeshBuilderTest, MarkupsTellWhatCounts)
