@@ -129,6 +129,8 @@ TEST_F(MonoBehaviourTest, WakesByItsExecutionOrderWhereverItLiesInTheFile)
     Add("host");
     LoadScene();
     EXPECT_EQ(TakeTrace(), "host.Awake host.OnEnable guest.Awake guest.OnEnable ");
+    Frame();
+    EXPECT_EQ(TakeTrace(), "host.Start guest.Start host.Update guest.Update host.LateUpdate guest.LateUpdate ");
 }
 
 TEST_F(MonoBehaviourTest, ScriptsMayInterfereAtAnyPoint)
