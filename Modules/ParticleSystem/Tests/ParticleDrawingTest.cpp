@@ -6,6 +6,8 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -15,6 +17,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CubeScene.h"
@@ -22,6 +25,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -773,6 +777,50 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
     RenderFrame();
     for (const int y : {48, 112})
         EXPECT_GT(window.GetPixel(128, y)[0], 100) << y;
+}
+
+/// Shaders that know nothing of the instances draw them where they are, too.
+TEST_F(InstancedParticlesTest, MeshesStayInPlaceWhoeverDrawsThem)
+{
+    GameData::ShaderDescription plain = GameData::ReadShaderSource(R"(
+#pragma shader Plain
+#pragma pass
+#pragma tag LIGHTMODE ShadowCaster
+#pragma vertex
+uniform mat4 quarn_MatrixVP, quarn_ObjectToWorld;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(0, 0, 1, 1); })");
+    GameData::ShaderDescription swarm = ReadEngineShader("../../Modules/ParticleSystem/Tests/Swarm");
+    Shader& withoutCaster = AddShader(swarm);
+    swarm.passes.push_back(plain.passes[0]);
+    plain.passes[0].tags.clear();
+    Shader& other = AddShader(plain);
+    Shader& withCaster = AddShader(swarm);
+
+    ParticleSystem& system = AddSystem({MakeParticle({3, 0, 0}, kRed, 1.5F)}, ParticleRenderMode::kMesh);
+    SetMeshes(system, {&MakeTriangle(1)});
+    const auto see = [&](Shader& shader)
+    {
+        material->SetShader(&shader);
+        RenderFrame();
+        return window.GetPixel(128, 80);
+    };
+    using Pixel = OffscreenDevice::Pixel;
+    EXPECT_EQ(see(withoutCaster), (Pixel{128, 0, 0, 255})) << "multiplied";
+    EXPECT_EQ(see(withCaster), (Pixel{255, 0, 0, 255}));
+    camera->SetReplacementShader(&other, "");
+    EXPECT_EQ(see(withoutCaster), (Pixel{0, 0, 255, 255}));
+    camera->SetReplacementShader(nullptr, "");
+    GetGraphicsSettings().m_DepthNormals.m_Shader = PPtr<Shader>(other.GetInstanceID());
+    camera->SetDepthTextureMode(kDepthTextureDepthNormals);
+    EXPECT_EQ(see(withoutCaster), (Pixel{255, 0, 0, 255}));
+    const auto outline = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    outline->AddDrawRenderer(*system.FindRenderer(), Material::CreateMaterial(other, 0), 0, -1);
+    camera->GetRenderEvents().AddCommandBuffer(kBeforeImageEffects, *outline);
+    EXPECT_EQ(see(withoutCaster), (Pixel{0, 0, 255, 255}));
 }
 
 /// Shaders hear how particles move in the world, however these are turned.
