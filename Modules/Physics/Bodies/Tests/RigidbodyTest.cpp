@@ -664,6 +664,26 @@ TEST_F(RigidbodyTest, WhatIsPooledAsleepStaysThereWhateverItHadTouched)
     }
 }
 
+/// Deck and crate are moved one after the other.
+TEST_F(RigidbodyTest, CratesHoldOnTheDeckOfAShipThatAScriptMoves)
+{
+    GameObject& ship = MakeGameObject("Ship", {0, 0, 0});
+    Add<BoxCollider>(ship).SetSize({20, 1, 10});
+    Transform& crate = MakeBody({0, 1, 0}).GetTransform();
+    Add<BoxCollider>(crate.GetGameObject());
+    crate.GetGameObject().GetComponent<Rigidbody>()->SetUseGravity(true);
+    crate.SetParent(ship.GetTransform());
+    ship.GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0.2F}));
+    Step(50);
+    const Vector3f place = crate.GetLocalPosition();
+    for (int i = 0; i < 500; ++i)
+    {
+        ship.GetTransform()->SetPosition({0.02F * float(i), 0, 0});
+        Step();
+    }
+    EXPECT_LT(Magnitude(crate.GetLocalPosition() - place), 0.002F);
+}
+
 TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
 {
     const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25F});
