@@ -32,9 +32,15 @@ DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh
     const VertexFormat* format = mesh.format;
     if (!format)
         format = GetMeshVertexFormatManager().GetVertexFormat(mesh.geometry->vertices.GetChannels());
+    const VertexFormat *first = mesh.additional[0].format, *second = mesh.additional[1].format;
+    // Without a first one, the second has the places of a skin's vertices in the last frame. Few passes read them.
+    if (!first && second && !(channels & second->GetChannelMask()))
+    {
+        second = nullptr;
+        --m_Streams.streamCount;
+    }
     bool usesDefaultStream;
-    m_Streams.declaration = format->GetVertexDeclaration(device, channels, usesDefaultStream, mesh.additional[0].format,
-                                                         mesh.additional[1].format);
+    m_Streams.declaration = format->GetVertexDeclaration(device, channels, usesDefaultStream, first, second);
     if (usesDefaultStream)
         m_Streams.streams[m_Streams.streamCount++] = device.GetDefaultVertexBuffer(0);
 }
