@@ -183,6 +183,7 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     if (!m_RenderData->properties.empty()) // shapes that set other textures aren't drawn together
         node.geometryFlags += 4 * m_RenderData->properties[0]->GetLayoutHash();
     node.ClearLightingData();
+    node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix); // the shape may be new in this frame
     if (m_SpriteSortPoint == kSpriteSortsByPivot)
         CenterOnPivot(node);
 }

@@ -221,6 +221,18 @@ TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)
     EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
 }
 
+/// In which it becomes known where their line lies.
+TEST_F(SpriteShapeTest, TheyLieInTheirPlaceFromTheFirstFrameOn)
+{
+    const ShapeBuildPoint line[] = {At(0.6F, 0), At(1.6F, 0)};
+    Show({{}, line, {&m_AllAround, 1}, {&m_RoadSprite, 1}, {}});
+    SpriteScene::Show(MakeSprite(AddTexture(1, "g"), Vector4f(0, 0, 0, 0), 2), {1.1F, 0});
+    RenderFrame();
+    const Picture first = window.GetPicture();
+    RenderFrame();
+    EXPECT_TRUE(first.LooksLike(window.GetPicture()));
+}
+
 /// Their game object may stand far from their line.
 TEST_F(SpriteShapeTest, ThoseSortedByTheirPivotLieOnWhatIsOlder)
 {
@@ -230,7 +242,6 @@ TEST_F(SpriteShapeTest, ThoseSortedByTheirPivotLieOnWhatIsOlder)
     const ShapeSpriteInfo green(&makeLeaf("g"));
     const ShapeBuildPoint line[] = {At(0.6F, 0), At(1.6F, 0)};
     SpriteShapeRenderer& renderer = Show({{}, line, {&m_AllAround, 1}, {&green, 1}, {}});
-    RenderFrame(); // which measures it
     GameData::StoredObject stored = TakeStored(renderer);
     stored["m_SpriteSortPoint"] = int32_t(kSpriteSortsByPivot);
     ReadStored(renderer, stored);
