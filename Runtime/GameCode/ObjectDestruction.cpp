@@ -367,40 +367,42 @@ void DestroyObjectHighLevel(Object* object)
 
 // --- Scenes that are replaced ---
 
-/// The scene of survivors is loaded, and so are those that callbacks have made meanwhile.
-static bool IsRootOfReplacedScene(const GameObject& gameObject)
+/// Roots in the scene that survives, also when a callback has just put them there.
+static bool IsKept(const Transform& transform)
 {
-    const Transform* transform = gameObject.GetTransform();
-    const RuntimeScene* scene = transform ? transform->GetScene() : nullptr;
-    return transform && !transform->GetParent() && !(scene && scene->IsLoaded());
+    return !transform.GetParent() && transform.GetScene() == &GetSceneManager().GetDontDestroyOnLoadScene();
 }
 
-/// Returns false when it is busy, because one of its callbacks has waited for the new scene: it goes soon.
-static bool DestroyNowOrSoon(GameObject& gameObject)
+static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
 {
-    const int32_t instanceID = gameObject.GetInstanceID();
-    DestroyObjectImmediate(&gameObject);
-    const bool isBusy = Object::FindLoaded(instanceID);
-    if (isBusy)
-        DestroyObjectDelayed(&gameObject, 0);
-    return !isBusy;
-}
-
-/// Destroys all roots that are there now. Returns false when nothing went.
-static bool DestroyRootsOfReplacedScenes()
-{
-    dynamic_array<int32_t> roots(kMemTempAlloc);
     for (GameObject* object : FindAllObjectsInOrder<GameObject>())
-        if (!object->IsPersistent() && !object->HasHideFlag(kHideFlagSurvivesScenes) && IsRootOfReplacedScene(*object))
-            roots.push_back(object->GetInstanceID());
-    const auto find = [](int32_t root) { return dynamic_object_cast<GameObject>(Object::FindLoaded(root)); };
+    {
+        const Transform* transform = object->GetTransform();
+        if (!object->IsPersistent() && !object->HasHideFlag(kHideFlagSurvivesScenes) && transform &&
+            !transform->GetParent() && !IsKept(*transform))
+            instanceIDs.push_back(object->GetInstanceID());
+    }
+}
+
+/// Objects that callbacks copied or took out of a hierarchy go with its scene. Returns false when nothing went.
+static bool DestroyLateRootObjects()
+{
     bool hasDestroyed = false;
-    for (const int32_t root : roots)
-        if (GameObject* gameObject = find(root); gameObject && IsRootOfReplacedScene(*gameObject))
-            hasDestroyed |= DestroyNowOrSoon(*gameObject);
-    for (const int32_t root : roots) // callbacks of others may have given them parents
-        if (GameObject* gameObject = find(root); gameObject && gameObject->GetTransform()->GetParent())
-            hasDestroyed |= DestroyNowOrSoon(*gameObject);
+    dynamic_array<int32_t> late(kMemTempAlloc);
+    CollectSceneRootGameObjects(late);
+    for (const int32_t root : late)
+    {
+        GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
+        const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
+        const RuntimeScene* scene = transform ? transform->GetScene() : nullptr;
+        if (!scene || scene->GetLoadingState() != kSceneUnloading)
+            continue;
+        DestroyObjectImmediate(gameObject);
+        if (Object::FindLoaded(root))
+            DestroyObjectDelayed(gameObject, 0); // busy: one of its callbacks has waited for the new scene
+        else
+            hasDestroyed = true;
+    }
     return hasDestroyed;
 }
 
@@ -410,10 +412,22 @@ void DestroySceneRootObjects()
         device->SyncRenderJobs(); // they may still read what is destroyed
     const double start = GetTimeSinceStartup();
     GetSceneManager().MarkLoadedScenesAsUnloading();
+    dynamic_array<int32_t> roots(kMemTempAlloc);
+    CollectSceneRootGameObjects(roots);
+    for (const bool withChildren : {false, true}) // callbacks of others may have given them parents
+        for (const int32_t root : roots)
+        {
+            GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
+            const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
+            if (!gameObject || (transform && (IsKept(*transform) || (transform->GetParent() && !withChildren))))
+                continue;
+            DestroyObjectImmediate(gameObject);
+            if (withChildren && Object::FindLoaded(root))
+                DestroyObjectDelayed(gameObject, 0); // it is busy: one of its callbacks has waited for the new scene
+        }
 
-    // Callbacks leave others behind: barrels a fire, and that its smoke. Some copy themselves without end.
-    constexpr int kMostRounds = 11;
-    for (int round = 0; round < kMostRounds && DestroyRootsOfReplacedScenes(); ++round)
+    constexpr int kMostRounds = 10; // barrels leave fires behind, and these smoke; others copy themselves without end
+    for (int round = 0; round < kMostRounds && DestroyLateRootObjects(); ++round)
         ;
 
     GlobalCallbacks::Get().sceneObjectsUnloaded.Invoke();

@@ -276,9 +276,12 @@ float NavMeshAgent::GetAreaCost(uint32_t area) const
     return 0;
 }
 
-Object* NavMeshAgent::GetOwner() const
+Object* NavMeshAgent::GetOwner()
 {
-    return IsOnNavMesh() ? Object::IDToPointer(GetNavMeshManager().GetOwnerOfPolygon(GetCurrentRef())) : nullptr;
+    if (!IsOnNavMesh())
+        return nullptr;
+    SynchronizeSimulationIfMoved();
+    return Object::IDToPointer(GetNavMeshManager().GetOwnerOfPolygon(GetCurrentRef()));
 }
 
 // --- Off-mesh links ---

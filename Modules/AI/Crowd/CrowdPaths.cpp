@@ -60,6 +60,16 @@ void BeginWithWay(dynamic_array<NavMeshPolyRef>& path, dynamic_array<NavMeshPoly
     MergePathStartReversed(path, way.data(), way.size());
 }
 
+/// Replaces the path if the other one costs less.
+void TakeIfCheaper(PathCorridor& corridor, const dynamic_array<NavMeshPolyRef>& other, const QueryFilter& filter,
+                   const NavMeshQuery& query)
+{
+    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& path)
+    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, path.data(), path.size(), filter); };
+    if (getCost(other) < getCost(corridor.m_Path))
+        corridor.m_Path.assign(other.begin(), other.end());
+}
+
 /// Lets an agent go where it went before, if that is still possible, and shorter than its new path. The search only
 /// estimates lengths: on ground that changes all the time, agents would else turn back again and again.
 void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
@@ -82,11 +92,8 @@ void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQu
             return;
         position = corner;
     }
-    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& way)
-    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, way.data(), way.size(), filter); };
-    if (AppendWay(path, position, corridor.m_Target, corridor.GetLastPoly(), filter, query) &&
-        getCost(path) < getCost(corridor.m_Path))
-        corridor.m_Path.assign(path.begin(), path.end());
+    if (AppendWay(path, position, corridor.m_Target, corridor.GetLastPoly(), filter, query))
+        TakeIfCheaper(corridor, path, filter, query);
 }
 
 /// Finds a way around the first blocked polygon, up to where the path is free again. Returns false when there is none;
@@ -275,10 +282,7 @@ static void TakeWayToCorner(PathCorridor& corridor, const Vector3f& corner, NavM
     if (!AppendWay(way, corridor.m_Position, corner, *rejoin, filter, query))
         return;
     way.insert(way.end(), rejoin + 1, path.end());
-    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& polys)
-    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, polys.data(), polys.size(), filter); };
-    if (getCost(way) < getCost(path))
-        corridor.m_Path.swap(way);
+    TakeIfCheaper(corridor, way, filter, query);
 }
 
 void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
@@ -327,8 +331,7 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
 void CrowdManager::FindNewGround(CrowdHandle handle)
 {
     CrowdAgent* agent = GetAgentForChange(handle);
-    if (agent && GetNavMesh() && !agent->IsOnLink() &&
-        !GetNavMesh()->IsValidPolyRef(agent->m_Corridor.GetFirstPoly()))
+    if (agent && GetNavMesh() && !agent->IsOnLink() && !GetNavMesh()->IsValidPolyRef(agent->m_Corridor.GetFirstPoly()))
         ValidateAndRepairCorridor(*agent, GetFilter(*agent), m_NavMeshQuery);
 }
 

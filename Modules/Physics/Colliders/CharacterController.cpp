@@ -277,7 +277,7 @@ void CharacterController::Create(const Component*)
     if (AreApart(GetWorldCenter(), m_LastCenter))
         m_VerticalSpeed = 0; // somebody has put it elsewhere while it was off
     m_LocalPosition = GetTransform().GetLocalPosition();
-    RememberParent();
+    m_ParentInPhysics = m_ParentAfterStep = GetParentPose();
     PxRigidDynamic& actor = *m_Controller->getActor();
     // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
     actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
@@ -366,18 +366,15 @@ bool CharacterController::IsCarried() const
     return GetTransform().GetParent() && GetTransform().GetLocalPosition() == m_LocalPosition;
 }
 
-void CharacterController::RememberParent()
+PxTransform CharacterController::GetParentPose() const
 {
-    if (const Transform* parent = GetTransform().GetParent())
-    {
-        m_ParentPosition = parent->GetPosition();
-        m_ParentRotation = parent->GetRotation();
-    }
+    const Transform* parent = GetTransform().GetParent();
+    return parent ? ToPx(parent->GetPosition(), parent->GetRotation()) : PxTransform(PxIdentity);
 }
 
 bool CharacterController::ReattachIfBodyChanged()
 {
-    RememberParent();
+    m_ParentInPhysics = m_ParentAfterStep = GetParentPose();
     return false;
 }
 
@@ -388,7 +385,7 @@ void CharacterController::PoseChanged(bool)
     if (MoveToTransform() && !IsCarried())
         m_VerticalSpeed = 0;
     m_LocalPosition = GetTransform().GetLocalPosition();
-    RememberParent();
+    m_ParentInPhysics = GetParentPose();
 }
 
 static const GameObject* FindBodyAbove(const GameObject& gameObject)
@@ -404,6 +401,32 @@ void CharacterController::FollowBodyAbove()
 {
     if (FindBodyAbove(GetGameObject()))
         MoveToTransform();
+}
+
+void CharacterController::GoWithShip(float step)
+{
+    if (!GetTransform().GetParent())
+        return;
+    const PxTransform now = GetParentPose(), before = std::exchange(m_ParentAfterStep, now);
+    const GameObject* above = FindBodyAbove(GetGameObject());
+    const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
+    if (ship && ship->GetActor())
+    {
+        const PxTransform shipNow = ship->GetActor()->getGlobalPose();
+        PxTransform shipNext = ship->GetIsKinematic() ? shipNow : ship->GetPoseAfter(step);
+        ship->GetActor()->getKinematicTarget(shipNext);
+        if (shipNext != shipNow)
+            m_ParentAfterStep = shipNext * shipNow.getInverse() * now;
+    }
+    if (before == now && now == m_ParentAfterStep)
+        return;
+    // From where the actor was aboard to where the character is now
+    PxRigidDynamic& actor = *m_Controller->getActor();
+    PxTransform pose = actor.getGlobalPose();
+    pose.p = now.transform(before.transformInv(pose.p));
+    actor.setGlobalPose(pose, false);
+    pose.p = m_ParentAfterStep.transform(now.transformInv(toVec3(m_Controller->getPosition())));
+    actor.setKinematicTarget(pose);
 }
 
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
@@ -437,8 +460,7 @@ public:
         if (!ship || (above && !(body && body->GetActor())))
             return;
         const PxTransform seen = ToPx(ship->GetPosition(), ship->GetRotation());
-        const PxTransform pose =
-            body ? body->GetActor()->getGlobalPose() : ToPx(controller.m_ParentPosition, controller.m_ParentRotation);
+        const PxTransform pose = body ? body->GetActor()->getGlobalPose() : controller.m_ParentInPhysics;
         if (pose != seen)
             m_Way = pose * seen.getInverse();
         Go(m_Way);

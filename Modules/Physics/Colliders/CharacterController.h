@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/PhysX.h"
 
 struct RootMotionData;
 namespace physx
@@ -47,6 +48,9 @@ public:
 
     /// Called when the physics has moved a body that it is a child of. It goes on falling as fast as it did.
     void FollowBodyAbove();
+    /// Called before a step of so many seconds. Others aboard a ship meet the character where it stands there, however
+    /// fast the ship moves.
+    void GoWithShip(float step);
 
     static void InitializeClass();
 
@@ -90,7 +94,7 @@ private:
     void ApplyCapsule();
     bool MoveToTransform();
     bool IsCarried() const;
-    void RememberParent();
+    PxTransform GetParentPose() const;
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);
@@ -106,9 +110,8 @@ private:
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
     Vector3f m_LastCenter = Vector3f::kZero;            // where the last move ended
     Vector3f m_LocalPosition = Vector3f::kZero;         // of the transform, when the physics last had it there, too
-    // Where the physics has the parent's floor and walls
-    Vector3f m_ParentPosition = Vector3f::kZero;
-    Quaternionf m_ParentRotation = Quaternionf::kIdentity;
+    PxTransform m_ParentInPhysics{PxIdentity};          // where the physics has the floor and walls around it
+    PxTransform m_ParentAfterStep{PxIdentity};          // where the last step was to take it, with all aboard
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground

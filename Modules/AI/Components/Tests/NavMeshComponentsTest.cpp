@@ -194,6 +194,8 @@ TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
         ship.SetPositionAndRotation(place, heel);
         manager.RemoveNavMeshData(ground);
         ground = manager.AddNavMeshData(deck, place, heel);
+        manager.SetInstanceOwner(ground, ship.GetInstanceID());
+        EXPECT_EQ(captain.GetOwner(), &ship);
         sailor.SetDestination(ship.TransformPoint({1, 0, 7}));
         NavMeshPath path;
         mate.CalculatePath(ship.TransformPoint({4, 0, 1}), path);

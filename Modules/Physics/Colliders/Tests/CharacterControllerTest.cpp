@@ -303,6 +303,39 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
     }
 }
 
+/// What others meet of it moves in steps, and must not sweep through the train.
+TEST_F(CharacterControllerTest, LeavesItsLuggageAloneOnTrains)
+{
+    constexpr float kSpeed = 30;
+    for (const bool isMovedByScript : {false, true})
+    {
+        const float frame = isMovedByScript ? 1 / 30.0F : 0.02F; // of one or two steps
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        BoxCollider &floor = MakeBox({0, 4.5F, 0}, {4, 1, 10}), &luggage = MakeBox({0, 5.5F, -1}, {1, 1, 1});
+        Transform &train = floor.GetTransform(), &hero = controller.GetTransform();
+        auto& engine = Add<Rigidbody>(floor.GetGameObject());
+        engine.SetIsKinematic(true);
+        hero.SetPosition({0, 6.08F, 0});
+        hero.SetParent(&train);
+        luggage.GetTransform().SetParent(&train);
+        auto& body = Add<Rigidbody>(luggage.GetGameObject());
+        body.SetUseGravity(true);
+        RunPhysicsFrame(); // what is left of the time before
+        if (!isMovedByScript)
+            body.SetVelocity({0, 0, kSpeed});
+        for (int i = 0; i < 100; ++i)
+        {
+            const Vector3f next = train.GetPosition() + Vector3f(0, 0, kSpeed * frame);
+            isMovedByScript ? train.SetPosition(next) : engine.MovePosition(next);
+            controller.SimpleMove(Vector3f::kZero);
+            RunPhysicsFrame();
+        }
+        EXPECT_NEAR(luggage.GetTransform().GetLocalPosition().z, -1, 0.02F) << isMovedByScript;
+        hero.SetParent(nullptr);
+        DestroyObjectImmediate(&floor.GetGameObject());
+    }
+}
+
 TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
 {
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {-3, 1, 0}));
