@@ -7,8 +7,6 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/Rounding.h"
 
-#include <utility>
-
 namespace
 {
 /// The vertices and indices that particles leave in a mesh.
@@ -98,10 +96,8 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
         geometry.scale = Vector3f::kOne;
     }
     const ParticleRenderMode mode = geometry.look.renderMode;
-    const bool wasInstanced = std::exchange(m_Settings.enableGPUInstancing, false); // the mesh has all triangles
-    const bool hasShape = mode != ParticleRenderMode::kMesh || AddMeshes(geometry);
-    m_Settings.enableGPUInstancing = wasInstanced;
-    if (!hasShape)
+    geometry.view.hasOtherShaders = true; // the mesh may have any, so it needs all triangles
+    if (mode == ParticleRenderMode::kMesh && !AddMeshes(geometry))
         return;
     if (bakesTrails)
         return BakeTrails(geometry, mesh);

@@ -379,6 +379,14 @@ TEST_F(ParticleDrawingTest, BoundsHoldAllThatIsDrawn)
                            renderer.SetSetting(&Settings::freeformStretching, true);
                            renderer.SetSetting(&Settings::lengthScale, 6.0F);
                        });
+    expectStreakWithin("freeform beside its particle, and larger",
+                       [](ParticleSystem& system, ParticleSystemRenderer& renderer)
+                       {
+                           renderer.SetSetting(&Settings::freeformStretching, true);
+                           renderer.SetSetting(&Settings::velocityScale, 1.0F);
+                           renderer.SetSetting(&Settings::pivot, {0.5F, 0.5F, 0});
+                           system.GetTransform().SetLocalScale({3, 3, 3});
+                       });
 
     auto* const texture = MakeObject<Texture2D>();
     texture->InitTexture(2, 8, kTextureFormatRGBA32);

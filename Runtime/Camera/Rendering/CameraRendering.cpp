@@ -97,10 +97,7 @@ void Camera::RenderCulled(CullResults& cull, GlobalShaderProperties& shaderConte
 {
     GfxDevice& device = *GetGfxDevice();
     CullingViewInfo view = CullingViewInfo::FromCamera(*this, GetWorldToCameraMatrix());
-    if (cull.replacementShader)
-        view.replacement = {cull.replacementShader, cull.replacementTag};
-    else if (m_DepthTextureMode & kDepthTextureDepthNormals)
-        view.replacement.shader = GetGraphicsSettings().m_DepthNormals.m_Shader;
+    view.hasOtherShaders = cull.replacementShader || m_DepthTextureMode & kDepthTextureDepthNormals;
     InvokeRendererTypeWillRender(cull.visibleRenderersByType, view);
     for (dynamic_array<BaseRenderer*>& renderers : cull.visibleRenderersByType)
         renderers.clear(); // a second eye shares their nodes, and scripts may have destroyed them before it is drawn
