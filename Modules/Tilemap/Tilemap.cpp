@@ -119,7 +119,7 @@ void Tilemap::RemoveFromManager()
     m_AnimatedRegions.clear_dealloc();
 }
 
-/// Finds the nearest grid that is switched on.
+/// Finds the nearest grid that is switched on, or would be if nothing above it were off.
 static const Grid* FindGridAbove(const GameObject& gameObject, bool mayBeOff)
 {
     for (const Transform* transform = gameObject.GetTransform(); transform; transform = transform->GetParent())
