@@ -432,6 +432,13 @@ void PlayableDirector::SetWrapMode(TimeWrapMode mode)
         root->SetTimeWrapMode(mode);
 }
 
+void PlayableDirector::SetPlayOnAwake(bool play)
+{
+    const PlayState state = play ? kPlayStatePlaying : kPlayStatePaused;
+    if (std::exchange(m_InitialState, state) != state && !GetGraph())
+        m_PlayState = state; // it may have been read long before it is switched on
+}
+
 void PlayableDirector::SetTimeUpdateMode(DirectorUpdateMode mode)
 {
     if (std::exchange(m_DirectorUpdateMode, mode) != mode && GetGraph())

@@ -83,7 +83,7 @@ public:
     DirectorUpdateMode GetTimeUpdateMode() const { return m_DirectorUpdateMode; }
     void SetTimeUpdateMode(DirectorUpdateMode mode);
     bool GetPlayOnAwake() const { return m_InitialState == kPlayStatePlaying; }
-    void SetPlayOnAwake(bool play) { m_InitialState = play ? kPlayStatePlaying : kPlayStatePaused; }
+    void SetPlayOnAwake(bool play);
     PlayableGraphHandle GetGraphHandle() const { return m_Graph; }
 
     // --- Objects of the scene ---

@@ -161,12 +161,24 @@ float GetLargestSize(const ParticleSystemModules& modules, const ParticleSystemR
 }
 } // namespace
 
+/// How much farther than others freeform streaks may reach: they draw out the whole quad, away from its particle.
+static float GetStreakFactor(const ParticleSystemRuntimeState& state)
+{
+    const Vector3f& pivot = state.renderer.pivot;
+    const Vector3f& scale = state.emitterScale;
+    const Vector3f corner(0.5F + std::abs(pivot.x), 0.5F + std::abs(pivot.y), std::abs(pivot.z));
+    const float largest = std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
+    return state.renderer.isFreeform ? std::max(1.0F, Magnitude(corner) * largest) : 1;
+}
+
 MinMaxAABB ParticleSystem::CalculateParticleBounds() const
 {
     const ParticleBuffer& particles = m_Data->particles;
     const ParticleRendererInfo& renderer = m_State.renderer;
     const dynamic_array<float>& lengths = particles.size3D ? particles.GetSizes().y : particles.GetSizes().x;
-    const float lengthScale = renderer.lengthScale * GetScaleOfSizes();
+    const float factor = GetStreakFactor(m_State);
+    const float velocityScale = renderer.velocityScale * factor;
+    const float lengthScale = renderer.lengthScale * GetScaleOfSizes() * factor;
     Box4 box;
     for (size_t i = 0; i < particles.GetCount(); i += 4)
     {
@@ -181,7 +193,7 @@ MinMaxAABB ParticleSystem::CalculateParticleBounds() const
         const Float4 squared = vx * vx + vy * vy + vz * vz;
         const Float4 length = lengthScale * load(lengths) * ReciprocalSquareRoot(squared);
         const Float4 speed = particles.hasSpeedModifier ? load(particles.speedModifier) : Splat(1);
-        const Float4 tail = renderer.velocityScale * speed + (squared > 1e-30F ? length : Splat(0));
+        const Float4 tail = velocityScale * speed + (squared > 1e-30F ? length : Splat(0));
         box.Add(x - vx * tail, y - vy * tail, z - vz * tail);
         if (renderer.isFreeform)
             box.Add(x + vx * tail, y + vy * tail, z + vz * tail);
@@ -225,9 +237,10 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
             const MinMaxAABB withinSecond = modules.velocity.CalculateDisplacementBounds(1, fromWorld);
             speed += Magnitude(Max(-withinSecond.m_Min, withinSecond.m_Max));
         }
-        const float tail = std::abs(m_State.renderer.velocityScale) * speed +
-                           GetLargestSize(modules, m_State, m_Data->particles) * GetScaleOfSizes() *
-                               std::abs(m_State.renderer.lengthScale);
+        const float tail = GetStreakFactor(m_State) *
+                           (std::abs(m_State.renderer.velocityScale) * speed +
+                            GetLargestSize(modules, m_State, m_Data->particles) * GetScaleOfSizes() *
+                                std::abs(m_State.renderer.lengthScale));
         box.m_Min = box.m_Min - Vector3f::kOne * tail;
         box.m_Max = box.m_Max + Vector3f::kOne * tail;
     }

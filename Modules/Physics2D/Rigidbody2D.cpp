@@ -207,6 +207,8 @@ void Rigidbody2D::AwakeFromLoad(AwakeFromLoadMode mode)
         RecalculateContacts();
         UpdateParentBody();
     }
+    if (mode & kAwakeInstantiated && m_Body->flags & PhysicsBody2D::kCreatedAsleep)
+        m_Body->PutToSleep(); // its own colliders have woken it
 }
 
 /// Values have changed without their setters.

@@ -183,10 +183,9 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     if (!m_RenderData->properties.empty()) // shapes that set other textures aren't drawn together
         node.geometryFlags += 4 * m_RenderData->properties[0]->GetLayoutHash();
     node.ClearLightingData();
-    if (m_SpriteSortPoint != kSpriteSortsByPivot)
-        return;
-    node.localBounds = AABB(Vector3f::kZero, m_LocalAABB.GetExtent());
-    node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
+    node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix); // the shape may be new in this frame
+    if (m_SpriteSortPoint == kSpriteSortsByPivot)
+        CenterOnPivot(node);
 }
 
 int32_t SpriteShapeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)

@@ -37,6 +37,19 @@ bool IsLostComponent(Object& object)
     const bool isOnItsWay = gameObject && Object::FindLoaded(gameObject->GetInstanceID()) != gameObject;
     return !isOnItsWay && !ManagedHostAttribute::Of(object.GetType());
 }
+
+/// Scripts with the same execution order stay as they are.
+template <class Item>
+void SortByExecutionOrder(dynamic_array<Item>& scripts)
+{
+    const auto getOrder = [](const Item& item)
+    {
+        Object* object = Object::IDToPointer(item.instanceID);
+        return object ? AwakeOrderTable::GetExecutionOrder(*object) : 0;
+    };
+    if (!std::ranges::is_sorted(scripts, {}, getOrder))
+        std::ranges::stable_sort(scripts, {}, getOrder);
+}
 } // namespace
 
 void AwakeFromLoadQueue::Reserve(size_t count)
@@ -122,7 +135,9 @@ void AwakeFromLoadQueue::PersistentManagerAwakeFromLoad()
     for (uint32_t i = 0; i < kQueueCount; ++i)
     {
         dynamic_array<Item>& queue = m_Queues[i];
-        std::sort(queue.begin(), queue.end(), [](const Item& a, const Item& b) { return a.instanceID < b.instanceID; });
+        std::ranges::sort(queue, {}, &Item::instanceID);
+        if (i == AwakeOrderTable::kScriptQueue) // most files have them in this order already
+            SortByExecutionOrder(queue);
 
         const uint32_t restrictions = GetExecutionRestrictions();
         if (i == kGameObjectQueue)
@@ -136,20 +151,10 @@ void AwakeFromLoadQueue::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     for (uint32_t i = 0; i < kQueueCount; ++i)
     {
-        dynamic_array<Item>& queue = m_Queues[i];
         if (i == AwakeOrderTable::kScriptQueue)
         {
-            const auto order = [](const Item& item)
-            {
-                Object* object = Object::IDToPointer(item.instanceID);
-                return object ? AwakeOrderTable::GetExecutionOrder(*object) : 0;
-            };
-            std::sort(queue.begin(), queue.end(),
-                      [&](const Item& a, const Item& b)
-                      {
-                          const int32_t orderOfA = order(a), orderOfB = order(b);
-                          return orderOfA != orderOfB ? orderOfA < orderOfB : a.instanceID > b.instanceID;
-                      });
+            std::ranges::sort(m_Queues[i], std::ranges::greater(), &Item::instanceID);
+            SortByExecutionOrder(m_Queues[i]);
         }
         AwakeQueue(i, mode);
     }

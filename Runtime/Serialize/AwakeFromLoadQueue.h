@@ -32,11 +32,10 @@ public:
     /// Call it for those who look at the transforms before they awake.
     void PrepareTransformHierarchies();
 
-    /// Awakes them after a load: by instance ID within each class.
+    /// Awakes them after a load: by instance ID within each class, but scripts by their execution order.
     void PersistentManagerAwakeFromLoad();
 
-    /// Awakes them after cloning or activation: in the order in which they were added, and scripts by their execution
-    /// order.
+    /// Awakes them after cloning or activation: in the order in which they were added, but scripts likewise.
     void AwakeFromLoad(AwakeFromLoadMode mode);
 
     /// Calls `visit(Object&)` for all, by class.

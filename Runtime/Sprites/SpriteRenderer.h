@@ -128,7 +128,6 @@ private:
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
     SpriteDraw* MakeDraw(const SpriteRenderData& data, const SpriteDraw* last, RenderNodeMemory& memory) const;
     void FinishNode(RenderNode& node, SpriteDraw& draw) const;
-    AABB GetBoundsAroundPivot() const;
 
     PPtr<Sprite> m_Sprite;
     Sprite* m_CachedSprite = nullptr; // the one that we listen to

@@ -133,7 +133,10 @@ void SourceCollector::AddColliders(PhysicsModuleInterface& physics)
             continue;
         const bool isMesh = description.kind == ColliderDescription::kMesh;
         Matrix4x4f transform;
-        transform.SetTRS(description.center, description.rotation, isMesh ? description.size : Vector3f::kOne);
+        if (isMesh)
+            transform = collider->GetTransform().GetLocalToWorldMatrix(); // it may be sheared
+        else
+            transform.SetTR(description.center, description.rotation);
         const SourceShape shape = isMesh                                              ? kSourceShapeMesh
                                   : description.kind == ColliderDescription::kSphere  ? kSourceShapeSphere
                                   : description.kind == ColliderDescription::kCapsule ? kSourceShapeCapsule

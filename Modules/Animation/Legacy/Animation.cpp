@@ -102,6 +102,9 @@ void Animation::Reset()
 
 void Animation::AwakeFromLoad(AwakeFromLoadMode mode)
 {
+    if (mode & kAwakeActivated) // what a script has played before begins now, when it is seen
+        for (const auto& state : m_States)
+            state->RestartClock();
     Super::AwakeFromLoad(mode);
     if (mode & kAwakeInstantiated)
         for (const PPtr<AnimationClip>& clip : m_Animations)

@@ -157,8 +157,13 @@ void AnimationState::SetWrapMode(int32_t wrapMode)
 void AnimationState::SetEnabled(bool enabled)
 {
     if (enabled && !m_IsEnabled)
-        m_LastGlobalTime = GetTimeManager().GetCurTime();
+        RestartClock();
     m_IsEnabled = enabled;
+}
+
+void AnimationState::RestartClock()
+{
+    m_LastGlobalTime = GetTimeManager().GetCurTime();
 }
 
 void AnimationState::SetLayer(int32_t layer)

@@ -60,6 +60,8 @@ public:
 
     bool IsEnabled() const { return m_IsEnabled; }
     void SetEnabled(bool enabled);
+    /// The next update takes no time, however long ago the last one was.
+    void RestartClock();
     int32_t GetLayer() const { return m_Layer; } ///< higher ones go first
     void SetLayer(int32_t layer);
     int32_t GetWrapMode() const { return m_WrapMode; }

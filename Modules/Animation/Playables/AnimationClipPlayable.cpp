@@ -519,7 +519,7 @@ void AnimationClipPlayable::WriteHumanPose(const AnimatorEvaluationContext& cont
             HumanPoseFromClipStartValues(constant, reference);
         else
             HumanPoseFromClipValues(constant, constant.m_ValueArrayReferencePose.data(), reference);
-        if (constant.m_Mirror)
+        if (constant.m_Mirror != playback.mirror)
             HumanPoseMirror(reference);
         pose.m_RootX = evaluation.root.motionX * pose.m_RootX;
         HumanPoseSub(pose, pose, reference);

@@ -100,6 +100,20 @@ TEST_F(PlayableDirectorTest, GoesOnWhereItWasSwitchedOff)
     EXPECT_EQ(TakeEvents(), "");
 }
 
+TEST_F(PlayableDirectorTest, PlaysOnAwakeAsWasSaidBefore)
+{
+    for (const bool plays : {false, true})
+    {
+        PlayableDirector& director = MakeDirector();
+        director.GetGameObject().SetActive(false);
+        director.SetPlayOnAwake(!plays);
+        director.AwakeFromLoad(kAwakeFromFile);
+        director.SetPlayOnAwake(plays);
+        director.GetGameObject().SetActive(true);
+        EXPECT_EQ(director.IsPlaying(), plays);
+    }
+}
+
 namespace
 {
 struct Deed

@@ -83,8 +83,10 @@ public:
 private:
     void CollideWithPlanes(const ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
                            dynamic_array<ParticleCollision>& hits) const;
-    void CollideWithWorld(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
-                          dynamic_array<ParticleCollision>& hits);
-    void Respond(ParticleSystemUpdateContext& context, Float4 steps, const dynamic_array<ParticleCollision>& hits);
+    /// Returns how many of the hits the physics has found just now. They come first.
+    size_t CollideWithWorld(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
+                            dynamic_array<ParticleCollision>& hits);
+    void Respond(ParticleSystemUpdateContext& context, Float4 steps, const dynamic_array<ParticleCollision>& hits,
+                 size_t foundCount);
     bool HasMemory() const { return type == Type::kWorld && quality != Quality::kHigh; }
 };

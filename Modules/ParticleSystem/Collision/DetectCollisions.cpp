@@ -184,13 +184,13 @@ void CollisionModule::CollideWithPlanes(const ParticleSystemUpdateContext& conte
     }
 }
 
-void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
-                                       dynamic_array<ParticleCollision>& hits)
+size_t CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
+                                         dynamic_array<ParticleCollision>& hits)
 {
     PhysicsQueryInterface* const physics = collisionMode == Mode::k3D ? GetPhysicsQueryInterface() : nullptr;
     Physics2DModuleInterface* const physics2D = collisionMode == Mode::k2D ? GetPhysics2DModuleInterface() : nullptr;
     if (!physics && !physics2D)
-        return;
+        return 0;
     ParticleSystemRuntimeState& state = context.state;
     const Askers askers = ChooseAskers(state, first, end, HasMemory());
     const dynamic_array<ParticleSweeps> sweeps = MakeSweeps(context, *this, askers, steps, HasMemory());
@@ -217,6 +217,7 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
             memory.Add(hit, hit.start, hit.direction, voxelSize);
         TakeToSimulation(context, hit);
     }
+    const size_t foundCount = hits.size();
     for (size_t i = first; i < end && HasMemory(); ++i)
     {
         if (askers.Contain(i))
@@ -231,6 +232,7 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
         hits.back().direction = way.end - way.start;
         TakeToSimulation(context, hits.back());
     }
+    return foundCount;
 }
 
 void CollisionModule::Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps)
@@ -242,10 +244,11 @@ void CollisionModule::Update(ParticleSystemUpdateContext& context, size_t first,
     if (!collisionMessages)
         particles.collisionEvents.clear();
     dynamic_array<ParticleCollision> hits(kMemTempAlloc);
+    size_t foundCount = 0;
     if (type == Type::kWorld)
-        CollideWithWorld(context, first, end, steps, hits);
+        foundCount = CollideWithWorld(context, first, end, steps, hits);
     else
         CollideWithPlanes(context, first, end, steps, hits);
     if (!hits.empty())
-        Respond(context, steps, hits);
+        Respond(context, steps, hits, foundCount);
 }

@@ -11,17 +11,18 @@
 
 namespace
 {
-/// Whether the particle has crossed the surface in this step, of which only the memory tells. Moves the hit to where.
-bool HasCrossed(ParticleCollision& hit, const Vector3f& position, const Vector3f& way)
+/// Whether the particle has crossed the surface in this step, or begins it no deeper than `reach` below. Moves the hit
+/// to where.
+bool HasCrossed(ParticleCollision& hit, const Vector3f& position, const Vector3f& way, float reach)
 {
     constexpr float kFlattest = std::numeric_limits<float>::epsilon();
     const Vector3f start = position - way;
     const float approach = Dot(hit.normal, way);
     if (!(approach < 0) || -approach < kFlattest)
         return false;
-    const float time = Dot(hit.normal, hit.position - start) / approach;
-    hit.position = start + way * time;
-    return time >= 0 && time <= 1;
+    const float depth = Dot(hit.normal, hit.position - start);
+    hit.position = start + (depth > 0 ? hit.normal * depth : way * (depth / approach));
+    return depth <= reach && depth >= approach;
 }
 
 struct Surface
@@ -60,7 +61,7 @@ dynamic_array<Losses> DrawLosses(CollisionModule& module, size_t hitCount)
 } // namespace
 
 void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps,
-                              const dynamic_array<ParticleCollision>& hits)
+                              const dynamic_array<ParticleCollision>& hits, size_t foundCount)
 {
     const dynamic_array<Losses> losses = DrawLosses(*this, hits.size());
     ParticleBuffer& particles = context.particles;
@@ -75,7 +76,9 @@ void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps
         const float speedFactor = particles.hasSpeedModifier ? particles.speedModifier[i] : 1;
         const Vector3f position = particles.position.Get(i), animated = particles.animatedVelocity.Get(i);
         const Vector3f velocity = (particles.velocity.Get(i) + animated) * speedFactor;
-        if (HasMemory() && !HasCrossed(hit, position, velocity * steps[i % 4]))
+        // Who lies on a surface begins a hair below it. What is only remembered may have ended before.
+        const float reach = j < foundCount ? std::numeric_limits<float>::infinity() : 0.1F * voxelSize;
+        if (HasMemory() && !HasCrossed(hit, position, velocity * steps[i % 4], reach))
             continue;
 
         float& age = particles.agePercent[i];

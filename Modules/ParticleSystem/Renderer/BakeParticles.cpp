@@ -96,6 +96,7 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
         geometry.scale = Vector3f::kOne;
     }
     const ParticleRenderMode mode = geometry.look.renderMode;
+    geometry.view.hasOtherShaders = true; // the mesh may have any, so it needs all triangles
     if (mode == ParticleRenderMode::kMesh && !AddMeshes(geometry))
         return;
     if (bakesTrails)

@@ -4,8 +4,10 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Physics2DModule.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Tests/Support/Physics2DSystem.h"
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <algorithm>
@@ -115,6 +117,45 @@ TEST_F(ParticlePhysicsTest, WallsThatAreGoneAreForgotten)
     wall->SetEnabled(false);
     RunFrames(200);
     EXPECT_GT(countPassed(), 100);
+}
+
+/// Leaves on a slope, which slide more and more slowly.
+TEST_F(ParticlePhysicsTest, NothingSinksIntoSlopes)
+{
+    StartPhysics2D();
+    const Quaternionf slope = EulerToQuaternion(Vector3f(0, 0, 0.1F));
+    GameObject &ground = MakeGameObject("ground", {50, -2, 0}), &ground2D = MakeGameObject("ground", {50, -2, 0});
+    for (GameObject* object : {&ground, &ground2D})
+        object->GetTransform()->SetRotation(slope);
+    Add<BoxCollider>(ground).SetSize({40, 2, 40});
+    Add<BoxCollider2D>(ground2D).SetSize({40, 2});
+    PhysicsSystem::Step();
+    Physics2DSystem::Step();
+    for (const auto mode : {CollisionModule::Mode::k2D, CollisionModule::Mode::k3D})
+        for (const auto quality : {CollisionModule::Quality::kHigh, CollisionModule::Quality::kMedium})
+        {
+            ParticleSystem& system = MakeSystem("leaves", {50, 0, 0});
+            system.GetTransform().SetRotation(EulerToQuaternion(Vector3f(1.5707963F, 0, 0))); // down
+            ParticleSystemModules& modules = system.GetModules();
+            modules.initial.gravityModifier.Reset(MinMaxCurve::kConstant, 1);
+            modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, 20);
+            modules.collision.enabled = true;
+            modules.collision.type = CollisionModule::Type::kWorld;
+            modules.collision.collisionMode = mode;
+            modules.collision.quality = quality;
+            modules.collision.bounce.Reset(MinMaxCurve::kConstant, 0.3F);
+            modules.collision.dampen.Reset(MinMaxCurve::kConstant, 0.2F);
+            RunFrames(150);
+            const size_t count = system.GetParticles().GetCount();
+            EXPECT_GT(count, 50U);
+            for (size_t i = 0; i < count; ++i)
+            {
+                const Vector3f place = system.GetTransform().TransformPoint(system.GetParticles().position.Get(i));
+                EXPECT_GT(ground.GetTransform()->InverseTransformPoint(place).y, 1) << int(mode) << int(quality);
+            }
+        }
+    DestroyAllObjects();
+    StopPhysics2D();
 }
 
 TEST_F(ParticlePhysicsTest, ParticlesEnterAndLeaveTriggers)

@@ -215,9 +215,9 @@ void Rigidbody::SetCenterOfMass(const Vector3f& center)
 
 Vector3f Rigidbody::GetWorldCenterOfMass() const
 {
-    if (const PxRigidDynamic* actor = GetWeighedActor())
-        return FromPx(actor->getGlobalPose().transform(actor->getCMassLocalPose().p));
-    return GetTransform().GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
+    const Vector3f center = GetCenterOfMass();
+    return m_InScene ? FromPx(m_Actor->getGlobalPose().transform(ToPx(center)))
+                     : GetTransform().GetLocalToWorldMatrixNoScale().MultiplyPoint3(center);
 }
 
 /// Called before the tensor is no longer automatic: what the colliders made of it must outlive the actor.

@@ -74,16 +74,18 @@ bool IsValid(const Rigidbody& body, const Quaternionf& rotation)
 }
 } // namespace
 
+// The actor of a body that is off stands nowhere.
+
 Vector3f Rigidbody::GetPosition() const
 {
     SyncTransformsIfAutomatic();
-    return m_Actor ? FromPx(m_Actor->getGlobalPose().p) : Vector3f::kZero;
+    return m_InScene ? FromPx(m_Actor->getGlobalPose().p) : GetTransform().GetPosition();
 }
 
 Quaternionf Rigidbody::GetRotation() const
 {
     SyncTransformsIfAutomatic();
-    return m_Actor ? FromPx(m_Actor->getGlobalPose().q) : Quaternionf::kIdentity;
+    return m_InScene ? FromPx(m_Actor->getGlobalPose().q) : GetTransform().GetRotation();
 }
 
 /// The pose to which a kinematic body is on its way.
@@ -380,8 +382,10 @@ void Rigidbody::FollowBodyAbove()
     if (!m_ParentBody || !FollowsTransform() || m_TransformState == kTransformIsBehind)
         return;
     const PxTransform pose = GetTransformPose(*this), last = GetKinematicTarget();
-    if (!PoseMatches(pose, last) && IsPlace(pose))
-        Carry(pose * last.getInverse());
+    if (PoseMatches(pose, last) || !IsPlace(pose))
+        return;
+    Carry(pose * last.getInverse());
+    SetKnownPose(pose); // or else the next sync would carry it once more
 }
 
 /// How far a body that somebody has pushed there is seen ahead of the last step.

@@ -172,7 +172,7 @@ const Collider* FindCollision(const Particle& particle, const dynamic_array<cons
         if (hit.distance < 0) // it began inside
         {
             collision.position = particle.start - normal * distance;
-            collision.normal = -normal;
+            collision.normal = normal;
             return collider;
         }
         collision.position = particle.start + direction * distance;

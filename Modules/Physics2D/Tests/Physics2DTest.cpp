@@ -308,6 +308,16 @@ TEST_F(Physics2DTest, SleepersFeelTheirWeightChange)
         }
 }
 
+/// Bridges that wait for somebody to step on them are often prefabs.
+TEST_F(Physics2DTest, CopiesStartAsleepToo)
+{
+    GameObject& plank = MakeGameObject("Plank", {0, 5, 0});
+    Add<Rigidbody2D>(plank).SetSleepMode(kStartAsleep2D);
+    const auto* copy = CloneObject(plank)->GetComponent<Rigidbody2D>();
+    Step(10);
+    EXPECT_EQ(copy->GetPosition().y, 5);
+}
+
 /// Otherwise, tumblers would fall over once they are copied.
 TEST_F(Physics2DTest, CopiesHaveTheirWeightWhereTheOriginalHasIt)
 {

@@ -127,6 +127,7 @@ struct CullingViewInfo
     bool isOrthographic = false;   ///< the camera
     bool isSeenInParallel = false; ///< in this pass: by an orthographic camera, or by a directional light
     bool isShadowPass = false;
+    bool hasOtherShaders = false;  ///< than the materials' own, for all or some of what is drawn
     ReplacementShader replacement; ///< of a shadow pass
 };
 

@@ -73,10 +73,11 @@ void BaseRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* 
     GfxDevice& device = *GetGfxDevice();
     const Matrix4x4f& viewMatrix = view ? *view : device.GetViewMatrix();
     Camera* camera = GetRenderManagerPtr() ? GetRenderManager().GetCurrentCamera() : nullptr;
-    const CullingViewInfo info =
+    CullingViewInfo info =
         camera
             ? CullingViewInfo::FromCamera(*camera, viewMatrix)
             : CullingViewInfo::FromDeviceMatrices(viewMatrix, projection ? *projection : device.GetProjectionMatrix());
+    info.hasOtherShaders = true; // the caller may draw it with any material
     BaseRenderer* self = this;
     willRender(&self, 1, info);
 }

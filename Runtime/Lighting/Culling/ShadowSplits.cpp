@@ -231,6 +231,7 @@ bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const 
     const Matrix4x4f lightView = GetLightView(light, view, bounds.ToAABB().GetCenter());
     CullingViewInfo info = CullingViewInfo::FromShadowCullData(view, lightView);
     info.isSeenInParallel = light.m_Type == kLightDirectional;
+    info.hasOtherShaders = replacement.shader != nullptr;
     info.replacement = replacement;
     InvokeRendererTypeWillRender(renderers, info);
     return !renderers[kRendererTrail].empty() || !renderers[kRendererLine].empty() ||

@@ -122,6 +122,17 @@ TEST_F(MonoBehaviourTest, LivesItsLifeInOrder)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(MonoBehaviourTest, WakesByItsExecutionOrderWhereverItLiesInTheFile)
+{
+    Add("guest");
+    script = file.Add(GameData::MonoScript("DrawingTracer", "Game", "Game.dll", -5));
+    Add("host");
+    LoadScene();
+    EXPECT_EQ(TakeTrace(), "host.Awake host.OnEnable guest.Awake guest.OnEnable ");
+    Frame();
+    EXPECT_EQ(TakeTrace(), "host.Start guest.Start host.Update guest.Update host.LateUpdate guest.LateUpdate ");
+}
+
 TEST_F(MonoBehaviourTest, ScriptsMayInterfereAtAnyPoint)
 {
     for (const char* name : {"shy", "gone", "late", "end"})

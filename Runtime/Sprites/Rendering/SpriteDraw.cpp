@@ -389,6 +389,13 @@ void RestoreDepthOfSprites(RenderNode& node)
         node.transformType = ComputeTransformTypeBits(node.worldMatrix);
 }
 
+void CenterOnPivot(RenderNode& node)
+{
+    const Vector3f center = node.localBounds.m_Center;
+    node.localBounds = AABB(Vector3f::kZero, Max(center, -center) + node.localBounds.m_Extent);
+    node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
+}
+
 void SpriteDraw::AttachTo(RenderNode& node)
 {
     Matrix4x4f& matrix = node.worldMatrix;

@@ -36,6 +36,9 @@ struct SpriteDraw
 
 /// Lets sprites face forward that a script has scaled flat. For nodes that draw many of them, like the tiles of a map.
 void RestoreDepthOfSprites(RenderNode& node);
+/// Has a node sorted by its pivot, which becomes the centre of its bounds. These grow, so that all still lies in them:
+/// lamps and what overlaps are found by them.
+void CenterOnPivot(RenderNode& node);
 /// Draws with the properties and the place in the world that are set.
 void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels);
 /// Shaders would colour and flip what DrawSprite has coloured and flipped already: this keeps them from it.

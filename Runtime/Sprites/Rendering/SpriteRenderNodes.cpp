@@ -11,7 +11,6 @@
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 
-#include <cmath>
 #include <cstring>
 
 static ProfilerMarker s_PrepareNode("SpriteRenderer.PrepareNode", kProfilerRender);
@@ -72,29 +71,10 @@ SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, const SpriteD
     return draw;
 }
 
-/// All flips of the sprite lie in it, so that its centre is the pivot.
-AABB SpriteRenderer::GetBoundsAroundPivot() const
-{
-    if (m_DrawMode == kSpriteDrawSimple && !m_Data.flags.hasOwnLocalBounds)
-        return m_CachedSprite->GetBounds(m_FlipX, m_FlipY, true);
-    AABB box = ComputeLocalBounds(m_DrawMode);
-    const Vector2f& pivot = m_CachedSprite->GetPivot();
-    const Vector2f seen(m_FlipX ? 1 - pivot.x : pivot.x, m_FlipY ? 1 - pivot.y : pivot.y);
-    for (int i = 0; i < 2; ++i)
-    {
-        box.m_Center[i] += (2 * seen[i] - 1) * box.m_Extent[i];
-        box.m_Extent[i] *= std::abs(seen[i] - 0.5F) + 0.5F;
-    }
-    return box;
-}
-
 void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
 {
     if (m_SpriteSortPoint == kSpriteSortsByPivot)
-    {
-        node.localBounds = GetBoundsAroundPivot();
-        node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
-    }
+        CenterOnPivot(node);
     node.worldMatrix.SetPosition(SnapToPixelSpacing(node.worldMatrix.GetPosition()));
     draw.AttachTo(node);
     // Instances are drawn from the device's buffers, which sprites don't have before their texture comes.

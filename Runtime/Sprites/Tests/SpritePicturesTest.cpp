@@ -305,6 +305,32 @@ TEST_F(SpritePicturesTest, OfTwoInOnePlaceTheNewerOneStaysOnTop)
     }
 }
 
+/// Also where it is long, or a script has given it larger bounds, and neither ends nor centre are near its pivot.
+TEST_F(SpritePicturesTest, WhatIsSortedByItsPivotLiesOnWhatIsOlder)
+{
+    const auto addSprite = [](const char* color) -> Sprite& {
+        return AddSprite({.texture = &AddTexture(1, color), .rect = {0, 0, 1, 1}, .pixelsToUnits = 2});
+    };
+    SpriteRenderer& older = Show(addSprite("r"), {1.5F, 0});
+    SpriteRenderer& newer = Show(addSprite("g"), {0, 0});
+    newer.SetDrawMode(kSpriteDrawSliced);
+    newer.SetSize({3.4F, 0.5F});
+    newer.SetSpriteSortPoint(kSpriteSortsByPivot);
+    const auto expectNewer = [&]
+    {
+        // One of them has its turn before the other, unless they overlap.
+        for (SpriteRenderer* renderer : {&older, &newer})
+        {
+            renderer->GetAndAssignInstantiatedMaterial(0, true);
+            RenderFrame();
+            EXPECT_EQ(window.GetPixel(170, 75), (OffscreenDevice::Pixel{0, 255, 0, 255}));
+        }
+    };
+    expectNewer();
+    newer.SetLocalBounds(AABB({0, 0, 1}, {2, 2, 2}));
+    expectNewer();
+}
+
 TEST_F(SpritePicturesTest, WhatASkeletonStretchesIsSeenWhereverItIsFlippedTo)
 {
     // Its pivot lies right of the window, and its arm reaches one unit and more away from there.

@@ -1,6 +1,7 @@
 #include "Modules/AI/Builder/NavMeshBuildQueue.h"
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -286,24 +287,50 @@ TEST_F(NavMeshBuilderTest, BuildsWhileTheGameGoesOn)
         EXPECT_EQ(operation.GetProgress(), 1);
     };
     manager.AddNavMeshData(data);
+    // Games may ask for the next one before one is finished, time after time.
     NavMeshBuildOperation* first = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
-    NavMeshBuildOperation* second = BuildLater({Box({30, -0.5F, 0}, {20, 1, 20})});
-    finish(*second);
+    NavMeshBuildOperation* skipped = BuildLater({Box({60, -0.5F, 0}, {20, 1, 20})});
+    NavMeshBuildOperation* last = BuildLater({Box({30, -0.5F, 0}, {20, 1, 20})});
     finish(*first);
+    EXPECT_EQ(GetArea({0, 0, 0}), 0);
+    finish(*skipped);
+    EXPECT_EQ(GetArea({60, 0, 0}), -1);
+    finish(*last);
     EXPECT_TRUE(GetArea({0, 0, 0}) == -1 && GetArea({30, 0, 0}) == 0);
-    first->Release();
-    second->Release();
 
     NavMeshBuildOperation* cancelled = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
+    NavMeshBuildOperation* waiting = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
     manager.GetBuildQueue().Cancel(data);
     finish(*cancelled);
+    finish(*waiting);
     EXPECT_EQ(GetArea({30, 0, 0}), 0);
-    cancelled->Release();
+    for (NavMeshBuildOperation* operation : {first, skipped, last, cancelled, waiting})
+        operation->Release();
 
     NavMeshBuildOperation* orphan = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
     DeleteObjectInternal(&data);
     finish(*orphan);
     orphan->Release();
+}
+
+TEST_F(NavMeshBuilderTest, MeshesAreGroundWhereTheirCollidersAre)
+{
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    for (const Vector3f& scale : {Vector3f(1, 1, 1), Vector3f(-1, 1, 1), Vector3f(5, 1, 0.5F)})
+    {
+        Transform& house = *MakeGameObject("House", {}).GetTransform();
+        GameObject& wall = MakeGameObject("Wall", {});
+        wall.GetTransform()->SetParent(&house);
+        wall.GetTransform()->SetLocalRotation(EulerToQuaternion({0, 0.7F, 0}));
+        house.SetLocalScale(scale);
+        auto& collider = Add<MeshCollider>(wall);
+        collider.SetSharedMesh(&cube);
+        dynamic_array<NavMeshBuildSource> sources;
+        CollectNavMeshSources(sources, {.root = &house, .geometry = kCollectColliders}, nullptr, 0);
+        ASSERT_EQ(sources.size(), 1u);
+        const AABB ground = TransformAABB(cube.GetLocalBounds(), sources[0].transform);
+        EXPECT_LT(Magnitude(ground.GetExtent() - collider.GetBounds().GetExtent()), 0.001F) << scale.x;
+    }
 }
 
 TEST_F(NavMeshBuilderTest, MarkupsTellWhatCounts)

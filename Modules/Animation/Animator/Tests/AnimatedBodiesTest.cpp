@@ -711,6 +711,28 @@ TEST_F(AnimatedBodiesTest, SailorsMoveOnShips)
 }
 
 /// They look like those of a puppet that nobody can touch, also after they have hung as the physics had them.
+TEST_F(AnimatedBodiesTest, PassengersLeaveTheirLuggageAlone)
+{
+    constexpr float kSpeed = 30;
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    GameObject &train = MakeGameObject("train", Vector3f::kZero), &luggage = MakeGameObject("luggage", {1, 1, 0});
+    Add<BoxCollider>(train).SetSize({9, 1, 3});
+    Add<Rigidbody>(train).SetIsKinematic(true);
+    Add<BoxCollider>(luggage);
+    auto& body = Add<Rigidbody>(luggage);
+    Transform& passenger = MakeChild(train, "passenger");
+    passenger.SetLocalPosition({0, 1.58F, 0});
+    Add<CharacterController>(passenger.GetGameObject()).SetRadius(0.3F);
+    RunFrame();
+    LetGoWithThePhysics(train, "", kSpeed);
+    RunFrame();
+    body.SetVelocity({kSpeed, 0, 0});
+    body.SetPosition(train.GetTransform()->GetPosition() + Vector3f(1, 1, 0));
+    for (int i = 0; i < 40; ++i)
+        RunFrame();
+    EXPECT_NEAR(luggage.GetTransform()->GetPosition().x - train.GetTransform()->GetPosition().x, 1, 0.02F);
+}
+
 TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
 {
     GetTimeManager().SetCaptureDeltaTime(0.03F); // one step of the physics, or two

@@ -1318,6 +1318,40 @@ TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
     EXPECT_GT(Magnitude(getPlace(hand) - handBefore), 0.1F);
 }
 
+/// Added clips count from their first pose, which isn't the same on both sides.
+TEST_F(AnimatorTest, PeopleAddMirroredGesturesOnTheOtherSide)
+{
+    Animator& animator = AddPerson();
+    auto* idle = CreateEngineObject<AnimationClip>();
+    auto* gesture = CreateEngineObject<AnimationClip>();
+    const int32_t muscle = GameData::kHumanMuscles + BodyMuscleFromBone(kLeftUpperArm, 2);
+    ReadStored(*idle, GameData::AnimationClip({.sampleRate = 1, .human = {{muscle, {0, 0}}}}));
+    ReadStored(*gesture, GameData::AnimationClip({.sampleRate = 1, .human = {{muscle, {0.4F, 0.9F}}}}));
+    PlayableGraph& graph = MakeGraph();
+    auto& layers = graph.CreatePlayable<AnimationLayerMixerPlayable>();
+    layers.SetInputCount(2);
+    layers.SetInputWeight(0, 1);
+    layers.SetLayerAdditive(1, true);
+    Playable::Connect(&MakePlayable(graph, *idle), &layers, 0, 0);
+    AnimationClipPlayable& added = MakePlayable(graph, *gesture);
+    Playable::Connect(&added, &layers, 0, 1);
+    MakeOutput(layers).SetTarget(&animator);
+
+    const auto getHeights = [&](float weight, bool isMirrored)
+    {
+        layers.SetInputWeight(1, weight);
+        added.playback.mirror = isMirrored;
+        added.SetTime(0.5);
+        RunFrame();
+        return std::vector<float>{animator.GetBoneTransform(kLeftHand)->GetPosition().y,
+                                  animator.GetBoneTransform(kRightHand)->GetPosition().y};
+    };
+    const std::vector<float> idleHeights = getHeights(0, false), heights = getHeights(1, false);
+    EXPECT_GT(heights[0], idleHeights[0] + 0.01F);
+    EXPECT_THAT(heights[1], testing::FloatNear(idleHeights[1], 1e-4F));
+    EXPECT_THAT(getHeights(1, true), Are({heights[1], heights[0]}));
+}
+
 /// A bone leads them, which clips move with all that hangs on it. In cut scenes the object goes there in its stead.
 TEST_F(AnimatorTest, AnimalsGoTheirWayOnce)
 {

@@ -7,6 +7,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
@@ -608,6 +609,25 @@ TEST_F(AnimationTest, SurvivesWhatScriptsDoToIt)
     }
     EXPECT_GE(GetField<int32_t>(saboteur, "count"), 8);
     EXPECT_NE(arm.GetTransform()->GetLocalPosition().x, 0);
+}
+
+TEST_F(AnimationTest, WhatIsPlayedBeforeItIsShownBeginsThen)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.25F);
+    puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 4), "open");
+    puppet.SetClip(puppet.GetState("open")->GetClip());
+    for (const bool isAutomatic : {false, true})
+    {
+        root.SetActive(false);
+        puppet.SetPlayAutomatically(isAutomatic);
+        puppet.Play("open", kStopSameLayer);
+        for (int frame = 0; frame < 20; ++frame)
+            GetTimeManager().Update(0);
+        root.SetActive(true);
+        GetTimeManager().Update(0);
+        puppet.UpdateAnimation(GetTimeManager().GetCurTime());
+        EXPECT_EQ(root.GetTransform()->GetLocalPosition().x, 1) << isAutomatic;
+    }
 }
 
 TEST_F(AnimationTest, ScriptsSeeWhatMovedBefore)

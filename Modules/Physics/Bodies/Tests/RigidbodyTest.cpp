@@ -408,6 +408,25 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     ExpectNear(body.GetInertiaTensor(), tensor);
 }
 
+TEST_F(RigidbodyTest, WhoIsOffSaysWhereItStands)
+{
+    GameObject& pooled = MakeGameObject("pooled", Vector3f::kZero);
+    pooled.SetActive(false);
+    auto& body = Add<Rigidbody>(pooled);
+    const Quaternionf turned(0, 0, 1, 0);
+    for (const float x : {3, 5})
+    {
+        body.SetCenterOfMass({1, 0, 0});
+        body.GetTransform().SetPositionAndRotation({x, 0, 0}, turned);
+        ExpectNear(body.GetPosition(), {x, 0, 0});
+        EXPECT_EQ(body.GetRotation(), turned);
+        ExpectNear(body.GetWorldCenterOfMass(), {x - 1, 0, 0});
+        pooled.SetActive(true);
+        Step();
+        pooled.SetActive(false);
+    }
+}
+
 TEST_F(RigidbodyTest, CollidersThatGoWhileItIsOffLeaveNoMass)
 {
     Rigidbody& body = MakeBody();
@@ -609,6 +628,60 @@ TEST_F(RigidbodyTest, RidersFallOnceTheirCrateIsGone)
             for (Rigidbody* body : {&lift, &crate, &rider})
                 DestroyObjectImmediate(&body->GetGameObject());
         }
+}
+
+TEST_F(RigidbodyTest, WhatIsPooledAsleepStaysThereWhateverItHadTouched)
+{
+    const auto pool = [](Rigidbody& body, float x)
+    {
+        body.SetPosition({x, 5, 0});
+        body.Sleep();
+    };
+    const std::function<void(Rigidbody&)> ends[] = {
+        [&](Rigidbody& crate)
+        {
+            pool(crate, 10);
+            Step();
+        },
+        [](Rigidbody& crate) { crate.GetGameObject().SetActive(false); },
+        [](Rigidbody& crate) { crate.GetGameObject().GetComponent<Collider>()->SetIsTrigger(true); }};
+    for (const auto& end : ends)
+    {
+        Rigidbody &crate = MakeBody({0, 0.5F, 0}), &rider = MakeBody({0, 1.5F, 0});
+        Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize({10, 1, 10});
+        for (Rigidbody* body : {&crate, &rider})
+        {
+            Add<BoxCollider>(body->GetGameObject());
+            body->SetUseGravity(true);
+        }
+        Step(100);
+        end(crate);
+        pool(rider, 20);
+        Step(25);
+        EXPECT_EQ(rider.GetPosition().y, 5) << &end - ends;
+        for (Rigidbody* body : {&crate, &rider})
+            DestroyObjectImmediate(&body->GetGameObject());
+    }
+}
+
+/// Deck and crate are moved one after the other.
+TEST_F(RigidbodyTest, CratesHoldOnTheDeckOfAShipThatAScriptMoves)
+{
+    GameObject& ship = MakeGameObject("Ship", {0, 0, 0});
+    Add<BoxCollider>(ship).SetSize({20, 1, 10});
+    Transform& crate = MakeBody({0, 1, 0}).GetTransform();
+    Add<BoxCollider>(crate.GetGameObject());
+    crate.GetGameObject().GetComponent<Rigidbody>()->SetUseGravity(true);
+    crate.SetParent(ship.GetTransform());
+    ship.GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0.2F}));
+    Step(50);
+    const Vector3f place = crate.GetLocalPosition();
+    for (int i = 0; i < 500; ++i)
+    {
+        ship.GetTransform()->SetPosition({0.02F * float(i), 0, 0});
+        Step();
+    }
+    EXPECT_LT(Magnitude(crate.GetLocalPosition() - place), 0.002F);
 }
 
 TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
@@ -1236,6 +1309,19 @@ TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAPlacedShipLosesItsBody)
         EXPECT_EQ(sailor.GetTransform().GetPosition().x, isKinematic ? 5 : 0);
         EXPECT_EQ(sailor.GetPosition().x, isKinematic ? 5 : 0);
     }
+}
+
+TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAShipThatAScriptHasMovedLosesItsBody)
+{
+    Rigidbody &ship = MakeBody(), &sailor = MakeBody();
+    sailor.GetTransform().SetParent(&ship.GetTransform());
+    sailor.SetInterpolation(kInterpolate);
+    Step();
+    sailor.SetIsKinematic(true);
+    ship.GetTransform().SetPosition({5, 0, 0});
+    DestroyObjectImmediate(&ship);
+    SyncTransforms();
+    EXPECT_EQ(sailor.GetPosition(), sailor.GetTransform().GetPosition());
 }
 
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)

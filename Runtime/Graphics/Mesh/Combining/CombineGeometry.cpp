@@ -89,6 +89,12 @@ int GetFormatRank(VertexAttributeFormat format)
     }
 }
 
+/// Whether no other format can be converted to it.
+bool IsOnlyRead(VertexAttributeFormat format)
+{
+    return format == kVertexUNorm16 || format == kVertexSNorm16;
+}
+
 /// A combined mesh while it is filled, channel by channel.
 class Combination
 {
@@ -151,7 +157,9 @@ void Combination::ChooseLayout()
                 continue;
             const auto attribute = source.GetAttributeFormats().channels[channel];
             auto& ours = formats.channels[channel];
-            if (ours.dimension == 0 || GetFormatRank(attribute.format) > GetFormatRank(ours.format))
+            if (m_Options.usesTransforms && IsOnlyRead(attribute.format))
+                ours.format = kVertexFloat;
+            else if (ours.dimension == 0 || GetFormatRank(attribute.format) > GetFormatRank(ours.format))
                 ours.format = attribute.format;
             ours.dimension = std::max(ours.dimension, attribute.dimension);
         }
@@ -220,7 +228,7 @@ void Combination::Change(uint32_t channel, uint32_t first, uint32_t count, const
     ConvertVertexAttributes(count, {data, stride, attribute.format, attribute.dimension}, floats, 0);
     std::for_each(values.begin(), values.end(), function);
     ConvertVertexAttributes(count, {floats.data, sizeof(T), kVertexFloat, kDimension},
-                            {data, stride, attribute.format, attribute.dimension}, 0);
+                            {data, stride, attribute.format, kDimension}, 0);
 }
 
 /// Normals stay upright on what they belong to, tangents stay within it. Both keep their length.

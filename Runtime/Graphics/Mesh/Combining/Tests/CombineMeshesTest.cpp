@@ -2,6 +2,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Mesh/OptimizeMesh.h"
+#include "Runtime/Graphics/Mesh/VertexAttributes.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Shaders/Material.h"
@@ -88,6 +89,33 @@ TEST_F(CombineMeshesTest, InstancesComeTogetherWhereTheyAre)
     EXPECT_THAT(log.TakeText(), testing::HasSubstr("that is also in the CombineInstances input"));
     EXPECT_EQ(all.GetVertexCount(), 6);
     EXPECT_EQ(exception, nullptr);
+}
+
+TEST_F(CombineMeshesTest, SmallFormatsAreTurnedAndPlacedToo)
+{
+    struct Vertex
+    {
+        float position[3];
+        int16_t normal[4];
+        uint16_t lightmap[4];
+    };
+    constexpr uint16_t kOne = 0x3C00, kHalf = 0x3800;
+    const Vertex vertices[] = {{{}, {32767, 0, 0, 0}, {kOne, kOne, kHalf, kOne}}};
+    const VertexAttributeDescriptor attributes[] = {{kChannelPosition, kVertexFloat, 3, 0},
+                                                    {kChannelNormal, kVertexSNorm16, 4, 0},
+                                                    {kChannelTexCoord0 + 1, kVertexFloat16, 4, 0}};
+    Mesh& mesh = *Mesh::Create();
+    ScriptingExceptionPtr exception = nullptr;
+    mesh.SetVertexBufferParams(1, attributes, std::size(attributes), &exception);
+    mesh.SetVertexData(vertices, sizeof(Vertex), 1, 0, 0, 0);
+    mesh.SetIndices(std::to_array<uint16_t>({0, 0, 0}).data(), 3, 0, kPrimitiveTriangles);
+    MeshCombineInstance instance = Place(mesh, {}, {-1, 1, 1});
+    instance.lightmapScaleOffset = {0.5F, 0.5F, 0.25F, 0};
+    Mesh& all = *Mesh::Create();
+    CombineMeshes(all, std::vector{instance}, true, true, true, &exception);
+    EXPECT_EQ(log.TakeText(), "");
+    EXPECT_NEAR(GetChannel(all, kChannelNormal)[0].x, -1, 1e-4F);
+    EXPECT_EQ(GetChannel(all, kChannelTexCoord0 + 1)[0], Vector3f(0.75F, 0.5F, 0.5F)); // the third isn't the lightmap's
 }
 
 TEST_F(CombineMeshesTest, RenderersShareAMesh)
