@@ -48,9 +48,11 @@ function(engine_game name)
   target_compile_definitions(${name}Data PRIVATE GAME_NAME="${name}")
 
   # The program reads them while it runs.
-  file(GLOB_RECURSE shaders CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Resources/*.shader ${CMAKE_SOURCE_DIR}/Resources/*.glsl
-    ${CMAKE_SOURCE_DIR}/Resources/*.compute ${CMAKE_SOURCE_DIR}/Samples/*.shader ${CMAKE_SOURCE_DIR}/Samples/*.glsl
-    ${CMAKE_SOURCE_DIR}/Samples/*.compute)
+  set(shaders)
+  foreach(folder ${CMAKE_SOURCE_DIR}/Resources ${CMAKE_SOURCE_DIR}/Samples ${CMAKE_CURRENT_SOURCE_DIR})
+    file(GLOB_RECURSE texts CONFIGURE_DEPENDS ${folder}/*.shader ${folder}/*.glsl ${folder}/*.compute)
+    list(APPEND shaders ${texts})
+  endforeach()
 
   set(executable ${contents}/MacOS/${name})
   set(info ${CMAKE_CURRENT_SOURCE_DIR}/Info.plist) # names and versions, for games that care
