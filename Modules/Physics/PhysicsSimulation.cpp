@@ -82,16 +82,19 @@ void WriteBackArticulations(const PxScene& scene)
     }
 }
 
+template <class Function>
+void ForEachCharacter(const PhysicsSceneRecord& scene, Function function)
+{
+    PxControllerManager& controllers = *scene.GetControllerManager();
+    for (uint32_t i = 0; i < controllers.getNbControllers(); ++i)
+        function(*static_cast<CharacterController*>(static_cast<Object*>(controllers.getController(i)->getUserData())));
+}
+
 /// Characters are no part of the body that they stand on, and hear nothing of its moves. The transforms are moved
 /// already.
 void TakeControllersAlong(const PhysicsSceneRecord& scene)
 {
-    PxControllerManager& controllers = *scene.GetControllerManager();
-    for (uint32_t i = 0; i < controllers.getNbControllers(); ++i)
-    {
-        auto* controller = static_cast<Object*>(controllers.getController(i)->getUserData());
-        static_cast<CharacterController*>(controller)->FollowBodyAbove();
-    }
+    ForEachCharacter(scene, [](CharacterController& character) { character.FollowBodyAbove(); });
 }
 
 void WriteBackPoses(const PhysicsSceneRecord& scene)
@@ -162,6 +165,7 @@ void SimulatePhysics(uint32_t handle, float step)
     SettleBodies(*scene);
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->UpdateVehicles(handle, step);
+    ForEachCharacter(*scene, [&](CharacterController& character) { character.GoWithShip(step); });
     scene->Simulate(step);
     WriteBackPoses(*scene);
     ReportToScripts(*scene);

@@ -185,7 +185,9 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     node.ClearLightingData();
     if (m_SpriteSortPoint != kSpriteSortsByPivot)
         return;
-    node.localBounds = AABB(Vector3f::kZero, m_LocalAABB.GetExtent());
+    // The whole shape lies in it, so that lamps and what overlaps are found. Its centre is the pivot.
+    const Vector3f center = m_LocalAABB.GetCenter();
+    node.localBounds = AABB(Vector3f::kZero, Max(center, -center) + m_LocalAABB.GetExtent());
     node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
 }
 

@@ -248,15 +248,12 @@ CharacterKey FontImpl::MakeKey(uint32_t character, int32_t size, int32_t style, 
 
     uint32_t ignored = 0;
     if (size != m_Owner.GetFontSize())
-    {
         ignored |= kFontSizeIgnored;
-        size = 0;
-    }
     if (style != kFontStyleNormal)
         ignored |= kFontStyleIgnored;
     if (errorFlags)
         *errorFlags |= ignored;
-    return {index, size, 0, 1.0F};
+    return {index, m_Owner.GetFontSize(), 0, 1.0F};
 }
 
 bool FontImpl::HasCharacterInTexture(uint32_t character, int32_t size, int32_t style, float scale)

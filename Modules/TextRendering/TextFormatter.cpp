@@ -51,9 +51,11 @@ int32_t TextFormatter::PrepareTags()
         TextFormat& format = tag.format;
         if (tag.kind & MarkupTag::kSize)
         {
-            const float size = format.size != 0 ? float(format.size) * m_Settings.scale * m_Settings.sizeRatio
-                                                : float(m_Size) * m_Settings.scale;
-            format.size = int32_t(std::clamp(size, size > 0 ? 1.0F : -1e6F, 1e6F)); // 0 would be the font's own
+            constexpr float kRoundingError = 0.001F; // a tag may name the text's own size
+            const float size =
+                format.size != 0 ? float(format.size) * m_Settings.scale * m_Settings.sizeRatio : float(m_Size);
+            const float least = size > 0 ? 1.0F : -1e6F; // 0 would be the font's own
+            format.size = int32_t(std::clamp(size + kRoundingError, least, 1e6F));
         }
         if (format.material < 0 || format.material >= kMaxMaterials)
         {

@@ -5,6 +5,8 @@
 #include "Runtime/Jobs/JobQueue.h"
 #include "Runtime/Threads/Thread.h"
 
+#include <algorithm>
+
 static const BootConfigParameter<uint64_t> s_TempAllocatorSize("memorysetup-temp-allocator-size-nav-mesh-worker",
                                                                65536);
 
@@ -57,13 +59,26 @@ NavMeshBuildOperation* NavMeshBuildQueue::UpdateNavMeshDataAsync(NavMeshData& da
 {
     if (!m_Jobs)
         m_Jobs = std::make_unique<JobQueue>(1, s_TempAllocatorSize.Get(), "NavMesh Builder", Thread::kNormalPriority);
-    Cancel(data);
+    // What is being built is finished: else a game that asks again before that, time after time, would get no ground.
+    bool isBeingBuilt = false;
+    for (NavMeshBuildOperation* other : m_Pending)
+        if (other->m_Data == &data && other->m_HasBegun)
+            isBeingBuilt = true;
+        else if (other->m_Data == &data)
+            CancelOperation(*other);
     auto* operation = NewWithLabel<NavMeshBuildOperation>(kMemAI, kMemAI, data, settings, localBounds);
     operation->m_State->PrepareSources(sources, count, localBounds);
     operation->Retain();
     m_Pending.push_back(operation);
-    operation->m_PlanFence = m_Jobs->ScheduleJob(&Plan, operation);
+    if (!isBeingBuilt)
+        Begin(*operation);
     return operation;
+}
+
+void NavMeshBuildQueue::Begin(NavMeshBuildOperation& operation)
+{
+    operation.m_HasBegun = true;
+    operation.m_PlanFence = m_Jobs->ScheduleJob(&Plan, &operation);
 }
 
 void NavMeshBuildQueue::Plan(void* userData)
@@ -97,14 +112,20 @@ void NavMeshBuildQueue::Update()
 {
     dynamic_array<NavMeshBuildOperation*> finished(kMemTempAlloc);
     for (NavMeshBuildOperation* operation : m_Pending)
-        if (operation->m_Planned && operation->m_State->IsDone())
+        if (!operation->m_Data || (operation->m_Planned && operation->m_State->IsDone()))
             finished.push_back(operation);
     for (NavMeshBuildOperation* operation : finished)
     {
-        // The callback of another one may have cancelled this one.
-        if (operation->m_Data)
-            operation->m_State->Integrate(operation->m_Bounds);
         erase(m_Pending, operation);
+        if (operation->m_Data) // the callback of another one may have cancelled this one
+        {
+            operation->m_State->Integrate(operation->m_Bounds);
+            const auto next =
+                std::find_if(m_Pending.begin(), m_Pending.end(),
+                             [=](const NavMeshBuildOperation* other) { return other->m_Data == operation->m_Data; });
+            if (next != m_Pending.end())
+                Begin(**next);
+        }
         operation->m_State.reset();
         operation->m_Done = true;
         operation->InvokeCompletionEvent();

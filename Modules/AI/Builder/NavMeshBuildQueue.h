@@ -24,7 +24,8 @@ private:
     NavMeshBuildSettings m_Settings;
     AABB m_Bounds;
     std::unique_ptr<NavMeshBuildState> m_State;
-    JobFence m_PlanFence; // a fence of the builder's own queue
+    JobFence m_PlanFence;    // a fence of the builder's own queue
+    bool m_HasBegun = false; // else it waits until another one has built the same data
     std::atomic<bool> m_Planned{false};
     bool m_Done = false;
 };
@@ -34,9 +35,9 @@ private:
 ///     queue.UpdateNavMeshData(data, settings, sources, count, bounds);                   // done when it returns
 ///     AsyncOperation* operation = queue.UpdateNavMeshDataAsync(data, settings, ...);    // done in a later frame
 ///
-/// Where the data are loaded, agents walk on the new ground at once. Of the updates of one mesh only the last one
-/// counts: it cancels the others, which are then done without having changed anything. Main thread only; a thread of
-/// its own plans, and jobs build.
+/// Where the data are loaded, agents walk on the new ground at once. A mesh is built by one update at a time. Of those
+/// that are asked for meanwhile only the last one counts, and is next; the others are then done without having changed
+/// anything. Main thread only; a thread of its own plans, and jobs build.
 class NavMeshBuildQueue
 {
 public:
@@ -56,6 +57,7 @@ public:
     void Update();
 
 private:
+    void Begin(NavMeshBuildOperation& operation);
     static void Plan(void* operation);
     void CancelOperation(NavMeshBuildOperation& operation);
 

@@ -295,18 +295,19 @@ void NavMeshAgent::MoveSimulation(const TransformAccess& transform, uint32_t que
         GetCrowd().MoveAgent(m_AgentHandle, transform.GetPosition() - GetPivotOffset(transform), querySlot);
 }
 
-/// Moves the agent if somebody has moved the transform in this frame.
+/// Since the last update, somebody may have moved the transform, or replaced the ground.
 void NavMeshAgent::SynchronizeSimulationIfMoved()
 {
     const TransformAccess transform = GetAccess();
     if (transform.hierarchy->changedMask[transform.index] & GetMoveMask())
         GetNavMeshManager().SynchronizeAgentSimulation(*this);
+    GetCrowd().FindNewGround(m_AgentHandle);
 }
 
+/// Puts the transform to where each frame puts it: the agent would else slide as far as its pivot leans over.
 void NavMeshAgent::PlaceTransform()
 {
-    if (const CrowdAgent* agent = GetAgent())
-        GetTransform().SetPositionWithLocalOffset(agent->m_Position, Vector3f(0, -m_Settings.baseOffset, 0));
+    GetTransform().SetPosition(GetAgent()->m_Position + GetPivotOffset(GetAccess()));
 }
 
 Vector3f NavMeshAgent::GetNextPosition()

@@ -143,7 +143,7 @@ public:
     void SetAreaCost(uint32_t area, float cost);
     float GetAreaCost(uint32_t area) const;
     /// The owner of the ground on which the agent stands.
-    Object* GetOwner() const;
+    Object* GetOwner();
 
     // --- Off-mesh links ---
 

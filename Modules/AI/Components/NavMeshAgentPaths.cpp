@@ -241,11 +241,10 @@ bool NavMeshAgent::SamplePathPosition(uint32_t areaMask, float maxDistance, NavM
         const bool isLast = length >= remaining;
         if (isLast)
             end = Lerp(start, end, remaining / length);
-        if (GetNavMeshManager().Raycast(hit, start, end, filter))
-        {
-            hit.distance += travelled;
+        const bool isHit = GetNavMeshManager().Raycast(hit, start, end, filter);
+        hit.distance += travelled;
+        if (isHit)
             return true;
-        }
         if (isLast)
         {
             hit.distance = maxDistance;
@@ -277,9 +276,12 @@ float NavMeshAgent::GetAreaCost(uint32_t area) const
     return 0;
 }
 
-Object* NavMeshAgent::GetOwner() const
+Object* NavMeshAgent::GetOwner()
 {
-    return IsOnNavMesh() ? Object::IDToPointer(GetNavMeshManager().GetOwnerOfPolygon(GetCurrentRef())) : nullptr;
+    if (!IsOnNavMesh())
+        return nullptr;
+    SynchronizeSimulationIfMoved();
+    return Object::IDToPointer(GetNavMeshManager().GetOwnerOfPolygon(GetCurrentRef()));
 }
 
 // --- Off-mesh links ---

@@ -338,9 +338,14 @@ Vector3f CrowdManager::GetAgentUpAxis(CrowdHandle handle) const
 {
     Vector3f up = Vector3f::kYAxis;
     const CrowdAgent* agent = GetAgent(handle);
-    if (agent && GetNavMesh())
-        m_NavMeshQuery.GetPolyUpAxis(
-            agent->IsOnLink() ? m_AgentOffMeshLinks[GetIndex(*agent)].m_LinkRef : agent->m_Corridor.GetFirstPoly(), up);
+    if (!agent || !GetNavMesh())
+        return up;
+    const uint32_t index = GetIndex(*agent);
+    NavMeshPolyRef ground = agent->IsOnLink() ? m_AgentOffMeshLinks[index].m_LinkRef : agent->m_Corridor.GetFirstPoly();
+    Vector3f point;
+    if (!GetNavMesh()->IsValidPolyRef(ground)) // it was carved, or moves, as a ship's does: there is other ground now
+        ground = FindNearestPoly(agent->m_Position, agent->m_Params.m_Radius, m_AgentFilters[index], point);
+    m_NavMeshQuery.GetPolyUpAxis(ground, up);
     return up;
 }
 

@@ -213,6 +213,8 @@ public:
     /// Moves an agent along the ground, or to any place while it is on a link. Jobs may move agents, each with a slot
     /// of its own below kMaxBatches.
     void MoveAgent(CrowdHandle handle, const Vector3f& position, uint32_t querySlot = 0);
+    /// Brings an agent onto the ground that is there now, if its own was replaced since the last update.
+    void FindNewGround(CrowdHandle handle);
     void SetAgentStopped(CrowdHandle handle, bool isStopped);
     bool IsAgentStopped(CrowdHandle handle) const;
     void SetAgentAreaCost(CrowdHandle handle, uint32_t area, float cost);

@@ -60,6 +60,16 @@ void BeginWithWay(dynamic_array<NavMeshPolyRef>& path, dynamic_array<NavMeshPoly
     MergePathStartReversed(path, way.data(), way.size());
 }
 
+/// Replaces the path if the other one costs less.
+void TakeIfCheaper(PathCorridor& corridor, const dynamic_array<NavMeshPolyRef>& other, const QueryFilter& filter,
+                   const NavMeshQuery& query)
+{
+    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& path)
+    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, path.data(), path.size(), filter); };
+    if (getCost(other) < getCost(corridor.m_Path))
+        corridor.m_Path.assign(other.begin(), other.end());
+}
+
 /// Lets an agent go where it went before, if that is still possible, and shorter than its new path. The search only
 /// estimates lengths: on ground that changes all the time, agents would else turn back again and again.
 void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
@@ -82,17 +92,14 @@ void PreferFormerCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQu
             return;
         position = corner;
     }
-    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& way)
-    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, way.data(), way.size(), filter); };
-    if (AppendWay(path, position, corridor.m_Target, corridor.GetLastPoly(), filter, query) &&
-        getCost(path) < getCost(corridor.m_Path))
-        corridor.m_Path.assign(path.begin(), path.end());
+    if (AppendWay(path, position, corridor.m_Target, corridor.GetLastPoly(), filter, query))
+        TakeIfCheaper(corridor, path, filter, query);
 }
 
 /// Finds a way around the first blocked polygon, up to where the path is free again. Returns false when there is none;
 /// true also when it is too early to tell.
-bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, NavMeshPolyRef startRef,
-                    const Vector3f& startPos, size_t blocked)
+bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, NavMeshPolyRef start,
+                    size_t blocked)
 {
     const NavMesh& navMesh = *query.GetNavMesh();
     PathCorridor& corridor = agent.m_Corridor;
@@ -122,18 +129,9 @@ bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& 
         rejoin = path.size() - 1;
     }
 
-    constexpr int32_t kMaxIterations = 128, kMaxPolys = 128;
-    NavMeshPolyRef detour[kMaxPolys];
-    int32_t count;
-    query.BeginFindPath(startRef, endRef, startPos, endPos, &filter);
-    query.UpdateFindPath(kMaxIterations);
-    const NavMeshStatus status = query.EndFindPath(count);
-    if (!NavMeshSucceeded(status) || status & kNavMeshPartialResult ||
-        !NavMeshSucceeded(query.GetPathResult(detour, count, kMaxPolys)))
+    dynamic_array<NavMeshPolyRef> repaired(1, start, kMemTempAlloc);
+    if (!AppendWay(repaired, agent.m_Position, endPos, endRef, filter, query))
         return false;
-
-    dynamic_array<NavMeshPolyRef> repaired(kMemTempAlloc);
-    repaired.assign(detour, detour + count);
     repaired.insert(repaired.end(), path.begin() + rejoin + 1, path.end());
     constexpr size_t kShort = 8;
     if (repaired.size() < kShort && agent.Does(kCrowdAutoRepath) && repaired.back() != path.back())
@@ -156,44 +154,10 @@ float GetRemainingDistance(const Vector3f& position, const CornerBuffer& corners
     return distance;
 }
 
-bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+/// The agent stands where it is, and asks for another path.
+static void LosePath(CrowdAgent& agent, NavMeshPolyRef poly, const NavMesh& navMesh)
 {
-    const NavMesh& navMesh = *query.GetNavMesh();
-    PathCorridor& corridor = agent.m_Corridor;
-    const Vector3f startPos = agent.m_Position;
-    NavMeshPolyRef poly = corridor.GetFirstPoly();
-    Vector3f point = startPos;
-    bool isWhole = true;
-    if (IsBlocked(poly, navMesh, filter))
-    {
-        // The ground has gone from below the agent.
-        Vector3f nearest;
-        if (const NavMeshPolyRef found = FindNearest(startPos, agent, filter, query, nearest))
-        {
-            poly = found;
-            agent.m_Position = corridor.m_Position = point = nearest;
-        }
-        else
-            isWhole = false;
-    }
-    if (isWhole && agent.m_State == kCrowdAgentIdle)
-    {
-        corridor.Reset(poly, point, navMesh);
-        return true;
-    }
-    if (isWhole)
-    {
-        constexpr size_t kChecked = 8;
-        const size_t size = corridor.m_Path.size();
-        const size_t checked = corridor.m_Flags & kCorridorFullCheck ? size : std::min(size, kChecked);
-        size_t blocked = 0;
-        while (blocked < checked && !IsBlocked(corridor.m_Path[blocked], navMesh, filter))
-            ++blocked;
-        if (blocked == checked || RepairCorridor(agent, filter, query, poly, startPos, blocked))
-            return true;
-    }
-
-    corridor.Reset(poly, point, navMesh);
+    agent.m_Corridor.Reset(poly, agent.m_Position, navMesh);
     agent.m_Boundary.Clear();
     agent.m_Corners.count = 0;
     agent.m_NeighbourCount = 0;
@@ -203,6 +167,41 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
     agent.m_State = kCrowdAgentIdle;
     agent.m_RemainingDistance = -1;
     agent.m_DesiredVelocity = Vector3f::kZero;
+}
+
+bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+{
+    const NavMesh& navMesh = *query.GetNavMesh();
+    PathCorridor& corridor = agent.m_Corridor;
+    NavMeshPolyRef poly = corridor.GetFirstPoly();
+    if (IsBlocked(poly, navMesh, filter))
+    {
+        // The ground has gone from below the agent.
+        Vector3f nearest;
+        const NavMeshPolyRef found = FindNearest(agent.m_Position, agent, filter, query, nearest);
+        if (!found)
+        {
+            LosePath(agent, poly, navMesh);
+            return false;
+        }
+        poly = found;
+        agent.m_Position = corridor.m_Position = nearest;
+    }
+    if (agent.m_State == kCrowdAgentIdle)
+    {
+        corridor.Reset(poly, agent.m_Position, navMesh);
+        return true;
+    }
+
+    constexpr size_t kChecked = 8;
+    const size_t size = corridor.m_Path.size();
+    const size_t checked = corridor.m_Flags & kCorridorFullCheck ? size : std::min(size, kChecked);
+    size_t blocked = 0;
+    while (blocked < checked && !IsBlocked(corridor.m_Path[blocked], navMesh, filter))
+        ++blocked;
+    if (blocked == checked || RepairCorridor(agent, filter, query, poly, blocked))
+        return true;
+    LosePath(agent, poly, navMesh);
     return false;
 }
 
@@ -283,10 +282,7 @@ static void TakeWayToCorner(PathCorridor& corridor, const Vector3f& corner, NavM
     if (!AppendWay(way, corridor.m_Position, corner, *rejoin, filter, query))
         return;
     way.insert(way.end(), rejoin + 1, path.end());
-    const auto getCost = [&](const dynamic_array<NavMeshPolyRef>& polys)
-    { return query.GetPathCost(corridor.m_Position, corridor.m_Target, polys.data(), polys.size(), filter); };
-    if (getCost(way) < getCost(path))
-        corridor.m_Path.swap(way);
+    TakeIfCheaper(corridor, way, filter, query);
 }
 
 void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
@@ -331,6 +327,13 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
 }
 
 // --- Where the manager sends its agents ---
+
+void CrowdManager::FindNewGround(CrowdHandle handle)
+{
+    CrowdAgent* agent = GetAgentForChange(handle);
+    if (agent && GetNavMesh() && !agent->IsOnLink() && !GetNavMesh()->IsValidPolyRef(agent->m_Corridor.GetFirstPoly()))
+        ValidateAndRepairCorridor(*agent, GetFilter(*agent), m_NavMeshQuery);
+}
 
 void CrowdManager::StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vector3f& point)
 {

@@ -26,7 +26,7 @@ ParticlePrepass::ParticlePrepass(const ParticleSystemGeometryJob& geometry)
         sheet = &uv;
         sheetChannels = uint32_t(uv.uvChannelMask) & ((1 << kMostChannels) - 1);
         sheetFrames.resize_uninitialized(count);
-        uv.UpdateFrames(particles, geometry.meshes.choice.count, sheetFrames.data());
+        uv.UpdateFrames(particles, geometry.meshes.choice, sheetFrames.data());
     }
     if (geometry.layout.HasRecords())
         WriteParticleStreamRecords(geometry);

@@ -16,6 +16,7 @@ ParticleView::ParticleView(const CullingViewInfo& view)
     , isOrthographic(view.isOrthographic)
     , isSeenInParallel(view.isSeenInParallel)
     , isShadowPass(view.isShadowPass)
+    , hasOtherShaders(view.replacement.shader != nullptr)
 {
     if (!Matrix4x4f::Invert3DAffine(toView, fromView))
         fromView = Matrix4x4f::identity;

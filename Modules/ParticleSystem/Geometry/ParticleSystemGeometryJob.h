@@ -26,6 +26,7 @@ struct ParticleView
     bool isOrthographic;
     bool isSeenInParallel;
     bool isShadowPass;
+    bool hasOtherShaders; ///< than those of the materials
 };
 
 /// Chooses the mesh of a particle from those of the renderer.

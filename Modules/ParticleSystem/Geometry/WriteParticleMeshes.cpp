@@ -31,8 +31,7 @@ struct MeshPlace
 {
     Vector3f GetPoint(const Vector3f& p) const { return axes.MultiplyVector3(p) + position; }
 
-    Matrix3x3f axes;     ///< with the size
-    Matrix3x3f rotation; ///< without it
+    Matrix3x3f axes; ///< with the size
     Vector3f position;
 };
 
@@ -152,11 +151,7 @@ MeshPlace MeshPlacer::operator()(size_t i) const
     const Vector3f size = GetSize(i);
     MeshPlace place;
     for (int axis = 0; axis < 3; ++axis)
-    {
-        const Vector3f column = rotation.GetColumn(axis);
-        place.rotation.SetColumn(axis, basis.MultiplyVector3(column));
-        place.axes.SetColumn(axis, basis.MultiplyVector3(Scale(m_Scale, column) * size[axis]));
-    }
+        place.axes.SetColumn(axis, basis.MultiplyVector3(Scale(m_Scale, rotation.GetColumn(axis)) * size[axis]));
     place.position = center + place.axes.MultiplyVector3(m_Pivot);
     return place;
 }
@@ -339,11 +334,7 @@ void WriteParticleInstances(const ParticleSystemGeometryJob& geometry, ParticleP
             continue;
         }
         uint8_t* const record = prepass.GetRecord(particle);
-        const Vector3f velocity =
-            place.rotation.MultiplyVector3(particles.velocity.Get(particle) + particles.animatedVelocity.Get(particle));
-        SetParticleRecordValue(record, geometry.layout, kStreamCenter, place.position);
-        SetParticleRecordValue(record, geometry.layout, kStreamVelocity, velocity);
-        SetParticleRecordValue(record, geometry.layout, kStreamSpeed, Magnitude(velocity));
+        WriteParticleMotion(record, geometry, particle, place.position);
         writer.PutBytes(record, geometry.layout.GetRecordSize());
     }
 }

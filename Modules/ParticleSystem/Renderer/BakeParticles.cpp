@@ -7,6 +7,8 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/Rounding.h"
 
+#include <utility>
+
 namespace
 {
 /// The vertices and indices that particles leave in a mesh.
@@ -96,7 +98,10 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
         geometry.scale = Vector3f::kOne;
     }
     const ParticleRenderMode mode = geometry.look.renderMode;
-    if (mode == ParticleRenderMode::kMesh && !AddMeshes(geometry))
+    const bool wasInstanced = std::exchange(m_Settings.enableGPUInstancing, false); // the mesh has all triangles
+    const bool hasShape = mode != ParticleRenderMode::kMesh || AddMeshes(geometry);
+    m_Settings.enableGPUInstancing = wasInstanced;
+    if (!hasShape)
         return;
     if (bakesTrails)
         return BakeTrails(geometry, mesh);

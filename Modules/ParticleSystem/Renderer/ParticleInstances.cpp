@@ -6,6 +6,9 @@
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Graphics/Mesh.h"
 
+static FastPropertyName s_UsesMeshColors("quarn_ParticleUseMeshColors"), s_BaseInstance("quarn_BaseInstanceID"),
+    s_Sheet("quarn_ParticleUVShiftData"), s_Instances("quarn_ParticleInstanceData");
+
 ParticleInstances::ParticleInstances(const ParticleSystemGeometryJob& geometry, const PPtr<Mesh>* meshes,
                                      ViewGeometryBuffers& buffers, MemLabelId label)
     : SharedObject(label)
@@ -34,9 +37,6 @@ ParticleInstances::~ParticleInstances()
 
 void ParticleInstances::Draw(GfxDevice& device, uint32_t channels)
 {
-    static const FastPropertyName s_UsesMeshColors("quarn_ParticleUseMeshColors"),
-        s_BaseInstance("quarn_BaseInstanceID"), s_Sheet("quarn_ParticleUVShiftData"),
-        s_Instances("quarn_ParticleInstanceData");
     m_Buffers->WaitForJobs(device);
     PrepareProceduralInstances(device);
     ShaderPropertySheet properties(kMemTempAlloc);

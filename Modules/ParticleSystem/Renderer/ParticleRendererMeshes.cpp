@@ -97,7 +97,7 @@ bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
     set.bounds = GetMeshBounds();
 
     const ParticleBuffer& particles = geometry.GetParticles();
-    set.isInstanced = set.choice.count > 0 && CanUseMeshGPUInstancing();
+    set.isInstanced = set.choice.count > 0 && !geometry.view.hasOtherShaders && CanUseMeshGPUInstancing();
     if (set.isInstanced)
     {
         for (size_t i = 0; i < particles.GetCount(); ++i)
@@ -131,6 +131,12 @@ bool ParticleSystemRenderer::CanUseMeshGPUInstancing() const
     const Material* const material = GetMaterialCount() > 0 ? GetMaterialArray()[0] : nullptr;
     const Shader* const shader = material ? material->GetShader() : nullptr;
     if (!shader || !shader->GetRuntimeShader())
+        return false;
+    // Whatever doesn't know the instances would draw them all in the middle of the world.
+    int32_t casterPass, casterSubShader;
+    const ShaderPass* const caster =
+        shader->GetShadowCasterPass(shader->GetActiveSubShaderIndex(), casterPass, casterSubShader);
+    if (caster && !caster->HasProceduralInstancingVariant())
         return false;
     const SubShader& subShader = shader->GetRuntimeShader()->GetActiveSubShader();
     for (uint32_t i = 0; i < subShader.GetPassCount(); ++i)

@@ -16,6 +16,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <optional>
+#include <utility>
 
 static ProfilerMarker s_Schedule("ParticleSystem.ScheduleGeometryJobs", kProfilerParticles);
 static ProfilerMarker s_Geometry("ParticleSystem.GeometryJob", kProfilerParticles);
@@ -229,7 +230,9 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
 void ParticleSystemRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)
 {
     ForgetView();
+    const bool wasInstanced = std::exchange(m_Settings.enableGPUInstancing, false); // it may be any material
     Super::RendererWillRender(view, projection, skip);
+    m_Settings.enableGPUInstancing = wasInstanced;
 }
 
 int32_t ParticleSystemRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)

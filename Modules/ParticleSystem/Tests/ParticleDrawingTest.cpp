@@ -1,9 +1,13 @@
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -13,6 +17,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CubeScene.h"
@@ -20,6 +25,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -242,6 +248,48 @@ TEST_F(ParticleDrawingTest, AFrameShowsNothingOfWhatLiesBesideItInItsSheet)
             redCount += seen.rows[pixel] == 255 && seen.rows[pixel + 1] == 0;
         EXPECT_EQ(redCount, 0u) << i;
     }
+}
+
+/// Builds cut off what is clear around a sprite, and may turn the rest round.
+TEST_F(ParticleDrawingTest, SpritesLookTheSameHoweverTheyArePacked)
+{
+    std::string pixels; // the whole sprite, then what is painted of it, and the same turned round
+    for (const char color : std::string_view("....rgwb"
+                                             "rg..bwgr"
+                                             "bw......"
+                                             "........"))
+        for (const char channel : std::string_view("rgba"))
+            pixels += (color == channel || color == 'w' || (channel == 'a' && color != '.')) ? '\xFF' : '\0';
+    Texture2D& texture = MakeTexture({.name = "Page", .width = 8, .height = 4, .pixels = pixels, .filterMode = 0});
+
+    ParticleSystem& system =
+        AddSystem({MakeParticle({0, 0, 0}, {255, 255, 255, 255}, 4)}, ParticleRenderMode::kBillboard);
+    UVModule& sheet = system.GetModules().uv;
+    sheet.enabled = true;
+    sheet.mode = UVModule::Mode::kSprites;
+    sheet.sprites.clear();
+    const std::pair<Rectf, SpritePackingRotation> places[] = {
+        {{0, 0, 4, 4}, kSpriteNotRotated}, {{4, 0, 2, 2}, kSpriteNotRotated}, {{6, 0, 2, 2}, kSpriteRotated180}};
+    for (const auto& [rect, rotation] : places)
+    {
+        auto* const sprite = CreateEngineObject<Sprite>();
+        sprite->Initialize({.texture = &texture, .rect = {0, 0, 4, 4}, .pivot = {0.25F, 0}});
+        SpriteRenderData& data = sprite->GetRenderDataForWriting();
+        data.textureRect = rect;
+        data.textureRectOffset = {0, rect.width < 4 ? 1.0F : 0};
+        data.settingsRaw = rotation << 2;
+        sheet.sprites.push_back({PPtr<Object>(sprite)});
+    }
+    Picture whole;
+    for (int i = 0; i < 3; ++i)
+    {
+        sheet.frameOverTime.Reset(MinMaxCurve::kConstant, float(i) / 3);
+        RenderFrame();
+        if (i == 0)
+            whole = window.GetPicture();
+        EXPECT_TRUE(window.GetPicture().rows == whole.rows) << i;
+    }
+    EXPECT_EQ(window.GetPixel(72, 104), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
 TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)
@@ -718,12 +766,86 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
     RenderFrame();
     EXPECT_TRUE(window.Shows("InstancedParticles"));
 
+    // A baked mesh has triangles of its own, whatever the device does.
+    Mesh& baked = *Mesh::Create();
+    rows[0]->GetGameObject().GetComponent<ParticleSystemRenderer>()->BakeMesh(baked, *camera, true, false);
+    EXPECT_EQ(baked.GetVertexCount(), 12);
+
     // Mirrored, they aren't inside out.
     for (Transform* row : rows)
         row->SetLocalScale({-1, 1, 1});
     RenderFrame();
     for (const int y : {48, 112})
         EXPECT_GT(window.GetPixel(128, y)[0], 100) << y;
+}
+
+/// Shaders that know nothing of the instances draw them where they are, too.
+TEST_F(InstancedParticlesTest, MeshesStayInPlaceWhoeverDrawsThem)
+{
+    GameData::ShaderDescription plain = GameData::ReadShaderSource(R"(
+#pragma shader Plain
+#pragma pass
+#pragma tag LIGHTMODE ShadowCaster
+#pragma vertex
+uniform mat4 quarn_MatrixVP, quarn_ObjectToWorld;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(0, 0, 1, 1); })");
+    GameData::ShaderDescription swarm = ReadEngineShader("../../Modules/ParticleSystem/Tests/Swarm");
+    Shader& withoutCaster = AddShader(swarm);
+    swarm.passes.push_back(plain.passes[0]);
+    plain.passes[0].tags.clear();
+    Shader& other = AddShader(plain);
+    Shader& withCaster = AddShader(swarm);
+
+    ParticleSystem& system = AddSystem({MakeParticle({3, 0, 0}, kRed, 1.5F)}, ParticleRenderMode::kMesh);
+    SetMeshes(system, {&MakeTriangle(1)});
+    const auto see = [&](Shader& shader)
+    {
+        material->SetShader(&shader);
+        RenderFrame();
+        return window.GetPixel(128, 80);
+    };
+    using Pixel = OffscreenDevice::Pixel;
+    EXPECT_EQ(see(withoutCaster), (Pixel{128, 0, 0, 255})) << "multiplied";
+    EXPECT_EQ(see(withCaster), (Pixel{255, 0, 0, 255}));
+    camera->SetReplacementShader(&other, "");
+    EXPECT_EQ(see(withoutCaster), (Pixel{0, 0, 255, 255}));
+    camera->SetReplacementShader(nullptr, "");
+    GetGraphicsSettings().m_DepthNormals.m_Shader = PPtr<Shader>(other.GetInstanceID());
+    camera->SetDepthTextureMode(kDepthTextureDepthNormals);
+    EXPECT_EQ(see(withoutCaster), (Pixel{255, 0, 0, 255}));
+    const auto outline = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    outline->AddDrawRenderer(*system.FindRenderer(), Material::CreateMaterial(other, 0), 0, -1);
+    camera->GetRenderEvents().AddCommandBuffer(kBeforeImageEffects, *outline);
+    EXPECT_EQ(see(withoutCaster), (Pixel{0, 0, 255, 255}));
+}
+
+/// Shaders hear how particles move in the world, however these are turned.
+TEST_F(ParticleDrawingTest, MultipliedMeshesKnowTheirVelocity)
+{
+    ParticleRecord rock = MakeParticle({0, 0, 0}, kRed);
+    rock.velocity = {3, 0, 0};
+    rock.rotation.z = 1;
+    ParticleSystem& system = AddSystem({rock}, ParticleRenderMode::kMesh);
+    system.GetTransform().SetRotation(EulerToQuaternion({0, kPi, 0}));
+    RenderFrame();
+    const CullingViewInfo view = CullingViewInfo::FromCamera(*camera, camera->GetWorldToCameraMatrix());
+    ParticleSystemGeometryJob geometry(system, *system.FindRenderer(), ParticleView(view));
+    const uint8_t streams[] = {kStreamVelocity};
+    geometry.layout = ParticleVertexLayout::FromStreams(streams, true);
+    geometry.meshes.choice.count = 1;
+    struct
+    {
+        float place[12];
+        Vector3f velocity;
+    } instance;
+    geometry.meshes.instanceSize = sizeof(instance);
+    ParticlePrepass prepass(geometry);
+    WriteParticleInstances(geometry, prepass, &instance);
+    EXPECT_LT(Magnitude(instance.velocity - Vector3f(-3, 0, 0)), 0.001F);
 }
 
 TEST_F(ParticleDrawingTest, MirroredFishKeepTheirEyes)

@@ -102,7 +102,7 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
         sheet.rowIndex = 2;
         sheet.speedRange = {2, 6};
         float frames[4];
-        sheet.UpdateFrames(particles, 3, frames);
+        sheet.UpdateFrames(particles, {.count = 3}, frames);
         for (int i = 0; i < 4; ++i)
             EXPECT_NEAR(frames[i], each.expected[i], 0.002F) << int(each.time) << ' ' << int(each.row) << ' ' << i;
     }
@@ -111,8 +111,26 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
     M sheet;
     sheet.timeMode = M::TimeMode::kFPS;
     float frames[4];
-    sheet.UpdateFrames(particles, 0, frames);
+    sheet.UpdateFrames(particles, {}, frames);
     EXPECT_EQ(frames[0], 0);
+}
+
+TEST(ParticleValuesTest, MeshesShowTheirOwnRowHoweverRareTheyAre)
+{
+    const ParticleMeshChoice meshes = {.count = 2, .weights = {1, 9}, .totalWeight = 10};
+    UVModule sheet;
+    sheet.tilesY = 2;
+    sheet.animationType = UVModule::AnimationType::kSingleRow;
+    sheet.rowMode = UVModule::RowMode::kMeshIndex;
+    ParticleBuffer particles;
+    particles.SetCount(40);
+    std::ranges::fill(particles.agePercent, 0.0F);
+    for (uint32_t i = 0; i < 40; ++i)
+        particles.randomSeed[i] = i;
+    float frames[40];
+    sheet.UpdateFrames(particles, meshes, frames);
+    for (uint32_t i = 0; i < 40; ++i)
+        EXPECT_EQ(int(frames[i]), meshes(i, -1)) << i;
 }
 
 /// Fractions such as 1/5 are rounded.
@@ -135,7 +153,7 @@ TEST(ParticleValuesTest, ParticlesShowTheFrameThatIsMeantOfSheetsOfAnySize)
             {
                 sheet.frameOverTime.Reset(MinMaxCurve::kConstant, float(i) / float(length));
                 float frames[4];
-                sheet.UpdateFrames(particles, 0, frames);
+                sheet.UpdateFrames(particles, {}, frames);
                 EXPECT_EQ(int(frames[0]), firstFrame + i) << tiles;
                 EXPECT_EQ(sheet.GetNextFrame(int(frames[0])), firstFrame + (i + 1) % length) << tiles;
             }

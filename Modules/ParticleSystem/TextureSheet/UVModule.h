@@ -6,11 +6,12 @@
 
 class ParticleBuffer;
 class Texture2D;
+struct ParticleMeshChoice;
 
 /// The part of the texture that a sprite shows, and its size.
 struct ParticleSpriteInfo
 {
-    float uvRect[4] = {}; ///< from the lower left corner to the upper right one
+    float uvRect[4] = {}; ///< of the lower left corner, and of the upper right one
     Vector2f pivotOffset = {0, 0};
     Vector2f sizeScale = {1, 1}; ///< as parts of the first sprite's width
 };
@@ -105,7 +106,7 @@ public:
     int32_t GetNextFrame(int32_t frame) const;
     /// Computes the number of the frame that each particle shows, with a fraction on the way to the next one. There is
     /// room for a multiple of 4.
-    void UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const;
+    void UpdateFrames(const ParticleBuffer& particles, const ParticleMeshChoice& meshes, float* frames) const;
     /// Gets the sprites for the frames that follow. Returns the texture that they share, or null.
     Texture2D* UpdateSpriteRenderInfo();
 

@@ -1,3 +1,4 @@
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
@@ -27,8 +28,8 @@ namespace
 class RowChooser
 {
 public:
-    RowChooser(const UVModule& module, int32_t meshCount)
-        : m_Module(module), m_MeshCount(meshCount), m_RowCount(float(module.tilesY)), m_RowLength(float(module.tilesX))
+    RowChooser(const UVModule& module, const ParticleMeshChoice& meshes)
+        : m_Module(module), m_Meshes(meshes), m_RowCount(float(module.tilesY)), m_RowLength(float(module.tilesX))
     {
     }
 
@@ -45,29 +46,25 @@ public:
             return Min(Floor(random * m_RowCount), Splat(m_RowCount - 1)) * m_RowLength;
         }
         default:
-            return Floor(GetMeshes(particles, first) * m_RowCount / float(std::max(m_MeshCount, 1))) * m_RowLength;
+            return Floor(GetMeshes(particles, first) * m_RowCount / float(std::max(m_Meshes.count, 1))) * m_RowLength;
         }
     }
 
 private:
     Float4 GetMeshes(const ParticleBuffer& particles, size_t first) const
     {
-        constexpr uint32_t kMeshOffset = 0xBC524E5F;
-        Float4 meshes = Splat(0);
-        for (int lane = 0; lane < 4 && m_MeshCount > 0; ++lane)
+        Float4 meshes;
+        for (int lane = 0; lane < 4; ++lane)
         {
             const size_t i = first + size_t(lane);
-            const int32_t mesh = particles.hasMeshIndex ? int32_t(particles.meshIndex.data()[i]) : -1;
-            XorshiftRandom random;
-            random.SetSeed(particles.randomSeed.data()[i] + kMeshOffset);
-            meshes[lane] = float(mesh == -1 ? int32_t(random.Next() % uint32_t(m_MeshCount))
-                                            : std::clamp(mesh, 0, m_MeshCount - 1));
+            const int32_t wanted = particles.hasMeshIndex ? int32_t(particles.meshIndex.data()[i]) : -1;
+            meshes[lane] = float(m_Meshes(particles.randomSeed.data()[i], wanted));
         }
         return meshes;
     }
 
     const UVModule& m_Module;
-    const int32_t m_MeshCount;
+    const ParticleMeshChoice& m_Meshes;
     const float m_RowCount;
     const float m_RowLength;
 };
@@ -82,7 +79,7 @@ Float4 GetFrameNumber(Float4 position, float count)
 }
 } // namespace
 
-void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const
+void UVModule::UpdateFrames(const ParticleBuffer& particles, const ParticleMeshChoice& meshes, float* frames) const
 {
     constexpr uint32_t kFrameOffset = 0x13740583, kStartOffset = 0x56B3DBB0;
     constexpr float kJustBelowOne = 0.999999F; // the fastest show the last frame, not the first one again
@@ -90,7 +87,7 @@ void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, 
     const int32_t frameCount = mode == Mode::kSprites ? int32_t(sprites.size()) : hasRows ? tilesX : tilesX * tilesY;
     const float framesPerSecond = fps / float(std::max(frameCount, 1));
     const RangeToScaleOffset speedMap(speedRange);
-    const RowChooser rows(*this, meshCount);
+    const RowChooser rows(*this, meshes);
     MinMaxCurveEvaluator start(startFrame), overTime(frameOverTime);
     for (size_t i = 0; i < particles.GetCount(); i += 4)
     {
@@ -150,10 +147,17 @@ Texture2D* UVModule::UpdateSpriteRenderInfo()
         }
         shareTexture &= texture == firstTexture;
         const auto width = float(texture->GetDataWidth()), height = float(texture->GetDataHeight());
-        infos.push_back({{rect.x * scale / width, rect.y * scale / height, (rect.x + rect.width) * scale / width,
-                          (rect.y + rect.height) * scale / height},
-                         {0.5F - sprite->GetPivot().x, 0.5F - sprite->GetPivot().y},
-                         {rect.width * scale / unit, rect.height * scale / unit}});
+        // The sprite's pivot stays where it is, whatever the build has cut off around what is painted.
+        const Vector2f center = data.textureRectOffset + rect.GetSize() * 0.5F - sprite->GetPivotInPixels();
+        ParticleSpriteInfo& info = infos.emplace_back();
+        info = {{rect.x * scale / width, rect.y * scale / height, (rect.x + rect.width) * scale / width,
+                 (rect.y + rect.height) * scale / height},
+                {center.x / rect.width, center.y / rect.height},
+                {rect.width * scale / unit, rect.height * scale / unit}};
+        if (data.GetPackingRotation() & kSpriteFlippedHorizontally)
+            std::swap(info.uvRect[0], info.uvRect[2]);
+        if (data.GetPackingRotation() & kSpriteFlippedVertically)
+            std::swap(info.uvRect[1], info.uvRect[3]);
     }
     if (infos.empty())
         infos.emplace_back();

@@ -380,8 +380,10 @@ void Rigidbody::FollowBodyAbove()
     if (!m_ParentBody || !FollowsTransform() || m_TransformState == kTransformIsBehind)
         return;
     const PxTransform pose = GetTransformPose(*this), last = GetKinematicTarget();
-    if (!PoseMatches(pose, last) && IsPlace(pose))
-        Carry(pose * last.getInverse());
+    if (PoseMatches(pose, last) || !IsPlace(pose))
+        return;
+    Carry(pose * last.getInverse());
+    SetKnownPose(pose); // or else the next sync would carry it once more
 }
 
 /// How far a body that somebody has pushed there is seen ahead of the last step.

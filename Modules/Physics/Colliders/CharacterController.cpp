@@ -276,6 +276,8 @@ void CharacterController::Create(const Component*)
         return;
     if (AreApart(GetWorldCenter(), m_LastCenter))
         m_VerticalSpeed = 0; // somebody has put it elsewhere while it was off
+    m_LocalPosition = GetTransform().GetLocalPosition();
+    m_ParentInPhysics = m_ParentAfterStep = GetParentPose();
     PxRigidDynamic& actor = *m_Controller->getActor();
     // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
     actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
@@ -358,10 +360,32 @@ bool CharacterController::MoveToTransform()
     return true;
 }
 
+/// Whether only its parent has moved, if anything: then it goes along, and falls on as fast as it did.
+bool CharacterController::IsCarried() const
+{
+    return GetTransform().GetParent() && GetTransform().GetLocalPosition() == m_LocalPosition;
+}
+
+PxTransform CharacterController::GetParentPose() const
+{
+    const Transform* parent = GetTransform().GetParent();
+    return parent ? ToPx(parent->GetPosition(), parent->GetRotation()) : PxTransform(PxIdentity);
+}
+
+bool CharacterController::ReattachIfBodyChanged()
+{
+    m_ParentInPhysics = m_ParentAfterStep = GetParentPose();
+    return false;
+}
+
 void CharacterController::PoseChanged(bool)
 {
-    if (m_Controller && MoveToTransform())
+    if (!m_Controller)
+        return;
+    if (MoveToTransform() && !IsCarried())
         m_VerticalSpeed = 0;
+    m_LocalPosition = GetTransform().GetLocalPosition();
+    m_ParentInPhysics = GetParentPose();
 }
 
 static const GameObject* FindBodyAbove(const GameObject& gameObject)
@@ -377,6 +401,32 @@ void CharacterController::FollowBodyAbove()
 {
     if (FindBodyAbove(GetGameObject()))
         MoveToTransform();
+}
+
+void CharacterController::GoWithShip(float step)
+{
+    if (!GetTransform().GetParent())
+        return;
+    const PxTransform now = GetParentPose(), before = std::exchange(m_ParentAfterStep, now);
+    const GameObject* above = FindBodyAbove(GetGameObject());
+    const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
+    if (ship && ship->GetActor())
+    {
+        const PxTransform shipNow = ship->GetActor()->getGlobalPose();
+        PxTransform shipNext = ship->GetIsKinematic() ? shipNow : ship->GetPoseAfter(step);
+        ship->GetActor()->getKinematicTarget(shipNext);
+        if (shipNext != shipNow)
+            m_ParentAfterStep = shipNext * shipNow.getInverse() * now;
+    }
+    if (before == now && now == m_ParentAfterStep)
+        return;
+    // From where the actor was aboard to where the character is now
+    PxRigidDynamic& actor = *m_Controller->getActor();
+    PxTransform pose = actor.getGlobalPose();
+    pose.p = now.transform(before.transformInv(pose.p));
+    actor.setGlobalPose(pose, false);
+    pose.p = m_ParentAfterStep.transform(now.transformInv(toVec3(m_Controller->getPosition())));
+    actor.setKinematicTarget(pose);
 }
 
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
@@ -405,12 +455,12 @@ public:
     explicit AboardInPhysics(CharacterController& controller) : m_Controller(*controller.m_Controller)
     {
         const GameObject* above = FindBodyAbove(controller.GetGameObject());
-        const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
-        if (!ship || !ship->GetActor())
+        const auto* body = above ? above->GetComponent<Rigidbody>() : nullptr;
+        const Transform* ship = above ? above->GetTransform() : controller.GetTransform().GetParent();
+        if (!ship || (above && !(body && body->GetActor())))
             return;
-        const Transform& transform = *above->GetTransform();
-        const PxTransform seen = ToPx(transform.GetPosition(), transform.GetRotation());
-        const PxTransform pose = ship->GetActor()->getGlobalPose();
+        const PxTransform seen = ToPx(ship->GetPosition(), ship->GetRotation());
+        const PxTransform pose = body ? body->GetActor()->getGlobalPose() : controller.m_ParentInPhysics;
         if (pose != seen)
             m_Way = pose * seen.getInverse();
         Go(m_Way);
@@ -474,7 +524,10 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         return m_CollisionFlags;
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
-    FollowBodyAbove(); // also one that a script has just moved
+    if (IsCarried())
+        MoveToTransform(); // a script may just have moved the ship
+    else
+        FollowBodyAbove();
     const PxExtendedVec3 before = m_Controller->getPosition();
     m_Controller->invalidateCache();
 
@@ -483,8 +536,9 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. It is made all the same, to know whether the character
-    // stands.
+    // The least move is that of a fiftieth of a second: in shorter frames all go less far, the more so in slow motion.
+    const float minMoveDistance = m_MinMoveDistance * std::min(GetTimeManager().GetDeltaTime() * 50, 1.0F);
+    // Gravity alone may still be too short a move. It is made all the same, to know whether the character stands.
     const bool isGravity = motion.x == 0 && motion.z == 0 && motion.y < 0;
     uint32_t flags;
     {
@@ -495,10 +549,9 @@ uint32_t CharacterController::Move(const Vector3f& motion)
         filters.mCCTReach = GetReach(*m_Controller, motion);
         const PxVec3 start = toVec3(m_Controller->getPosition());
         s_HitReport.isAtObstacle = false;
-        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : m_MinMoveDistance, elapsed, filters);
+        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : minMoveDistance, elapsed, filters);
         if ((flags & kSides) && s_HitReport.isAtObstacle && motion.y <= 0)
-            flags =
-                GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, m_MinMoveDistance, filters);
+            flags = GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, minMoveDistance, filters);
     }
 
     Transform& transform = GetTransform();
@@ -516,7 +569,10 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     if (!IsPlace(transform.GetPosition()))
         transform.SetPosition(after); // no way leads back from nowhere
     if (!wasMoved)
+    {
         transform.SetPositionWithLocalOffset(after, m_Center);
+        m_LocalPosition = transform.GetLocalPosition();
+    }
     return flags;
 }
 

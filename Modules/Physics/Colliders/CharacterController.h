@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/PhysX.h"
 
 struct RootMotionData;
 namespace physx
@@ -41,12 +42,15 @@ public:
                                           const Vector3f& scale) const override;
     void Create(const Component* ignoredBody) override;
     void Cleanup() override;
-    bool ReattachIfBodyChanged() override { return false; } ///< it never is a part of a body
+    bool ReattachIfBodyChanged() override; ///< it never is a part of a body
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
 
     /// Called when the physics has moved a body that it is a child of. It goes on falling as fast as it did.
     void FollowBodyAbove();
+    /// Called before a step of so many seconds. Others aboard a ship meet the character where it stands there, however
+    /// fast the ship moves.
+    void GoWithShip(float step);
 
     static void InitializeClass();
 
@@ -71,7 +75,7 @@ public:
     void SetStepOffset(float offset);
     float GetSkinWidth() const { return m_SkinWidth; }
     void SetSkinWidth(float width);
-    float GetMinMoveDistance() const { return m_MinMoveDistance; }
+    float GetMinMoveDistance() const { return m_MinMoveDistance; } ///< in a fiftieth of a second
     void SetMinMoveDistance(float distance) { m_MinMoveDistance = distance > 0 ? distance : 0; }
     bool GetDetectCollisions() const { return m_DetectCollisions; }
     void SetDetectCollisions(bool detect);
@@ -89,6 +93,8 @@ private:
     ScaledCapsule GetScaledCapsule() const;
     void ApplyCapsule();
     bool MoveToTransform();
+    bool IsCarried() const;
+    PxTransform GetParentPose() const;
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);
@@ -103,6 +109,9 @@ private:
 
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
     Vector3f m_LastCenter = Vector3f::kZero;            // where the last move ended
+    Vector3f m_LocalPosition = Vector3f::kZero;         // of the transform, when the physics last had it there, too
+    PxTransform m_ParentInPhysics{PxIdentity};          // where the physics has the floor and walls around it
+    PxTransform m_ParentAfterStep{PxIdentity};          // where the last step was to take it, with all aboard
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground

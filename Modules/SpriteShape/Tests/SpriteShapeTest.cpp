@@ -8,6 +8,7 @@
 #include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/SeenFrame.h"
+#include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <atomic>
@@ -218,6 +219,23 @@ TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)
     using Pixel = OffscreenDevice::Pixel;
     EXPECT_EQ(window.GetPixel(100, 100), (Pixel{255, 0, 0, 255}));
     EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
+}
+
+/// Their game object may stand far from their line.
+TEST_F(SpriteShapeTest, ThoseSortedByTheirPivotLieOnWhatIsOlder)
+{
+    const auto makeLeaf = [&](const char* color) -> Sprite&
+    { return MakeSprite(AddTexture(1, color), Vector4f(0, 0, 0, 0), 2); };
+    SpriteScene::Show(makeLeaf("r"), {1.1F, 0});
+    const ShapeSpriteInfo green(&makeLeaf("g"));
+    const ShapeBuildPoint line[] = {At(0.6F, 0), At(1.6F, 0)};
+    SpriteShapeRenderer& renderer = Show({{}, line, {&m_AllAround, 1}, {&green, 1}, {}});
+    RenderFrame(); // which measures it
+    GameData::StoredObject stored = TakeStored(renderer);
+    stored["m_SpriteSortPoint"] = int32_t(kSpriteSortsByPivot);
+    ReadStored(renderer, stored);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(155, 75), (OffscreenDevice::Pixel{0, 255, 0, 255}));
 }
 
 /// Otherwise, there is a gap before the next strip.

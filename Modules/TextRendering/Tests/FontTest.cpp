@@ -82,7 +82,7 @@ TEST_F(FontTest, SheetsHaveOneSize)
     EXPECT_EQ(impl.GetCharacterAdvance('A', 0, 0), 10) << "the first of two counts";
     EXPECT_TRUE(impl.FindCharacter('A', 16, kFontStyleBold, 2, &flags));
     EXPECT_EQ(flags, kFontStyleIgnored);
-    EXPECT_FALSE(impl.FindCharacter('A', 12, 0, 1, &flags));
+    EXPECT_TRUE(impl.FindCharacter('A', 12, 0, 1, &flags));
     EXPECT_EQ(flags, kFontStyleIgnored | kFontSizeIgnored);
     EXPECT_EQ(impl.GetCharacterAdvance(2, 0, 0), 4) << "its place is its number";
     EXPECT_TRUE(font.HasCharacter('A'));

@@ -80,7 +80,8 @@ TEST_F(TextFormatterTest, LinesAndMarkup)
                   {"<B>a<I>b</I></B>c", 0, "---a---b--------c 30x20"},
                   {"<b>a</i>", 0, "<b>a</i> 80x20"},
                   {"1 < 2", 0, "1 < 2 40x20"},
-                  {"<b>a</b><\u6162>", 0, "---a----<?> 30x20"}, // ends in the same eight bits as "b"
+                  {"<size=32>a</size>", 0, "---------a------- 10x40"}, // the font has only letters of one size
+                  {"<b>a</b><\u6162>", 0, "---a----<?> 30x20"},        // ends in the same eight bits as "b"
                   {"\xF0\x9F\x98\x80"
                    "a",
                    0, "??a 10x20"}};
@@ -209,4 +210,29 @@ TEST_F(TextFormatterTest, BestFitFindsTheLargestSize)
                                              .lineSpacing = 1};
     EXPECT_EQ(generator.Populate("Play", &sans.GetImpl(), settings), 0);
     EXPECT_EQ(generator.GetFontSizeUsedForBestFit(), 30);
+}
+
+TEST_F(TextFormatterTest, TagsMayNameTheTextsOwnSize)
+{
+    Font& sans = MakeFont();
+    TextGenerator generator;
+    for (float height = 10; height < 40; height += 0.5F)
+    {
+        const auto getEnd = [&](const char* text)
+        {
+            generator.Populate(text, &sans.GetImpl(),
+                               {.fontSize = 22,
+                                .richText = true,
+                                .bestFit = true,
+                                .bestFitMinSize = 5,
+                                .bestFitMaxSize = 40,
+                                .extents = {500, height},
+                                .scale = 2,
+                                .lineSpacing = 1});
+            return generator.GetCharacters().back().cursorPosition;
+        };
+        const Vector2f end = getEnd("Play");
+        EXPECT_EQ(getEnd("<size=22>Play</size>"), end) << height;
+        EXPECT_EQ(getEnd("<size=0>Play</size>"), end) << height;
+    }
 }

@@ -127,7 +127,7 @@ struct CullingViewInfo
     bool isOrthographic = false;   ///< the camera
     bool isSeenInParallel = false; ///< in this pass: by an orthographic camera, or by a directional light
     bool isShadowPass = false;
-    ReplacementShader replacement; ///< of a shadow pass
+    ReplacementShader replacement; ///< draws this pass, or at least some of it, in place of the materials' own shaders
 };
 
 /// Calls the code that prepares renderers, type by type. `renderers` has an array for each type.

@@ -4,6 +4,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/EachEye.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/RendererScene.h"
@@ -21,6 +22,7 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Shaders/Shader.h"
 
 static ProfilerMarker s_Drawing("Drawing", kProfilerRender);
 
@@ -94,8 +96,12 @@ void Camera::FireOnPreRender()
 void Camera::RenderCulled(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags)
 {
     GfxDevice& device = *GetGfxDevice();
-    InvokeRendererTypeWillRender(cull.visibleRenderersByType,
-                                 CullingViewInfo::FromCamera(*this, GetWorldToCameraMatrix()));
+    CullingViewInfo view = CullingViewInfo::FromCamera(*this, GetWorldToCameraMatrix());
+    if (cull.replacementShader)
+        view.replacement = {cull.replacementShader, cull.replacementTag};
+    else if (m_DepthTextureMode & kDepthTextureDepthNormals)
+        view.replacement.shader = GetGraphicsSettings().m_DepthNormals.m_Shader;
+    InvokeRendererTypeWillRender(cull.visibleRenderersByType, view);
     for (dynamic_array<BaseRenderer*>& renderers : cull.visibleRenderersByType)
         renderers.clear(); // a second eye shares their nodes, and scripts may have destroyed them before it is drawn
     UpdateAllRenderers();

@@ -286,19 +286,25 @@ TEST_F(NavMeshBuilderTest, BuildsWhileTheGameGoesOn)
         EXPECT_EQ(operation.GetProgress(), 1);
     };
     manager.AddNavMeshData(data);
+    // Games may ask for the next one before one is finished, time after time.
     NavMeshBuildOperation* first = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
-    NavMeshBuildOperation* second = BuildLater({Box({30, -0.5F, 0}, {20, 1, 20})});
-    finish(*second);
+    NavMeshBuildOperation* skipped = BuildLater({Box({60, -0.5F, 0}, {20, 1, 20})});
+    NavMeshBuildOperation* last = BuildLater({Box({30, -0.5F, 0}, {20, 1, 20})});
     finish(*first);
+    EXPECT_EQ(GetArea({0, 0, 0}), 0);
+    finish(*skipped);
+    EXPECT_EQ(GetArea({60, 0, 0}), -1);
+    finish(*last);
     EXPECT_TRUE(GetArea({0, 0, 0}) == -1 && GetArea({30, 0, 0}) == 0);
-    first->Release();
-    second->Release();
 
     NavMeshBuildOperation* cancelled = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
+    NavMeshBuildOperation* waiting = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
     manager.GetBuildQueue().Cancel(data);
     finish(*cancelled);
+    finish(*waiting);
     EXPECT_EQ(GetArea({30, 0, 0}), 0);
-    cancelled->Release();
+    for (NavMeshBuildOperation* operation : {first, skipped, last, cancelled, waiting})
+        operation->Release();
 
     NavMeshBuildOperation* orphan = BuildLater({Box({0, -0.5F, 0}, {20, 1, 20})});
     DeleteObjectInternal(&data);

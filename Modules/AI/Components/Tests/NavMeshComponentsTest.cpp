@@ -8,6 +8,7 @@
 #include "Tests/Support/NavigationSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 using GameData::FloorTile;
@@ -67,6 +68,9 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     RunFrames(4);
     EXPECT_TRUE(agent.HasPath() && agent.GetPathStatus() == kPathComplete);
     EXPECT_GT(agent.GetVelocity().x * agent.GetVelocity().x + agent.GetVelocity().z * agent.GetVelocity().z, 0.1F);
+    NavMeshHit hit;
+    EXPECT_FALSE(agent.SamplePathPosition(~0u, 100, hit));
+    EXPECT_NEAR(hit.distance, agent.GetRemainingDistance(), 0.1F) << "around the corner, too";
     RunFrames(100);
     EXPECT_NEAR(GetPosition(agent).x, 7.5F, 0.1F);
     EXPECT_NEAR(GetPosition(agent).y, 1, 0.01F);
@@ -92,7 +96,6 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     NavMeshPath path;
     EXPECT_GT(agent.CalculatePath({1, 0, 7}, path), 1);
     EXPECT_TRUE(agent.SetPath(path));
-    NavMeshHit hit;
     RunFrames();
     EXPECT_FALSE(agent.SamplePathPosition(~0u, 2, hit));
     EXPECT_NEAR(Magnitude(hit.position - Vector3f(6.5F, 0, 5)), 2, 0.2F);
@@ -149,25 +152,60 @@ TEST_F(NavMeshComponentsTest, AgentsGetUpFromTheirHeads)
         }
 }
 
+/// As scripts and clips have them do in each frame, with a pivot above their feet.
+TEST_F(NavMeshComponentsTest, AgentsMayLeanOver)
+{
+    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8)}));
+    constexpr void (*kSayWhatIs[])(NavMeshAgent&) = {
+        [](NavMeshAgent& agent) { agent.Move(Vector3f::kZero); },
+        [](NavMeshAgent& agent) { agent.SetNextPosition(agent.GetNextPosition()); },
+        [](NavMeshAgent& agent) { agent.SetBaseOffset(1); }};
+    for (const auto& sayWhatIs : kSayWhatIs)
+    {
+        NavMeshAgent& agent = AddAgent({4, 1, 4});
+        agent.SetBaseOffset(1);
+        for (int frame = 0; frame < 20; ++frame)
+        {
+            agent.GetTransform().SetLocalEulerAngles({0, 0, 20});
+            sayWhatIs(agent);
+            RunFrames();
+        }
+        EXPECT_TRUE(CompareApproximately(GetPosition(agent), {4, 1, 4}, 0.01F));
+        agent.GetGameObject().Deactivate();
+    }
+}
+
+/// They also heel over, and the crew's pivots are above their feet.
 TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
 {
     NavMeshData& deck = MakeData({FloorTile(0, 0, 8)});
     int32_t ground = manager.AddNavMeshData(deck);
     Transform& ship = *MakeGameObject("Ship", Vector3f::kZero).GetTransform();
-    NavMeshAgent &sailor = AddAgent({1, 0, 1}), &captain = AddAgent({6, 0, 6});
-    for (NavMeshAgent* each : {&sailor, &captain})
+    NavMeshAgent &sailor = AddAgent({1, 1, 1}), &captain = AddAgent({6, 1, 6}), &mate = AddAgent({4, 1, 7});
+    for (NavMeshAgent* each : {&sailor, &captain, &mate})
+    {
+        each->SetBaseOffset(1);
         each->GetTransform().SetParent(&ship);
+    }
     for (int frame = 0; frame < 60; ++frame)
     {
         const Vector3f place = Vector3f(0.2F, 0.1F, 0) * float(frame);
-        ship.SetPosition(place);
+        const Quaternionf heel = EulerToQuaternion({0, 0, 0.2F * std::sin(float(frame) * 0.1F)});
+        ship.SetPositionAndRotation(place, heel);
         manager.RemoveNavMeshData(ground);
-        ground = manager.AddNavMeshData(deck, place, Quaternionf::kIdentity);
-        sailor.SetDestination(place + Vector3f(1, 0, 7));
+        ground = manager.AddNavMeshData(deck, place, heel);
+        manager.SetInstanceOwner(ground, ship.GetInstanceID());
+        EXPECT_EQ(captain.GetOwner(), &ship);
+        sailor.SetDestination(ship.TransformPoint({1, 0, 7}));
+        NavMeshPath path;
+        mate.CalculatePath(ship.TransformPoint({4, 0, 1}), path);
+        EXPECT_TRUE(mate.SetPath(path));
+        EXPECT_LE(mate.GetRemainingDistance(), 6.01F);
         RunFrames();
     }
-    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(sailor)), {1, 0, 7}, 0.1F));
-    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(captain)), {6, 0, 6}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(sailor)), {1, 1, 7}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(mate)), {4, 1, 1}, 0.1F));
+    EXPECT_TRUE(CompareApproximately(ship.InverseTransformPoint(GetPosition(captain)), {6, 1, 6}, 0.01F));
 }
 
 /// Each has a hierarchy of its own, or shares it: the same happens to all of them.

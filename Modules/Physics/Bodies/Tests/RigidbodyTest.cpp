@@ -611,6 +611,40 @@ TEST_F(RigidbodyTest, RidersFallOnceTheirCrateIsGone)
         }
 }
 
+TEST_F(RigidbodyTest, WhatIsPooledAsleepStaysThereWhateverItHadTouched)
+{
+    const auto pool = [](Rigidbody& body, float x)
+    {
+        body.SetPosition({x, 5, 0});
+        body.Sleep();
+    };
+    const std::function<void(Rigidbody&)> ends[] = {
+        [&](Rigidbody& crate)
+        {
+            pool(crate, 10);
+            Step();
+        },
+        [](Rigidbody& crate) { crate.GetGameObject().SetActive(false); },
+        [](Rigidbody& crate) { crate.GetGameObject().GetComponent<Collider>()->SetIsTrigger(true); }};
+    for (const auto& end : ends)
+    {
+        Rigidbody &crate = MakeBody({0, 0.5F, 0}), &rider = MakeBody({0, 1.5F, 0});
+        Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize({10, 1, 10});
+        for (Rigidbody* body : {&crate, &rider})
+        {
+            Add<BoxCollider>(body->GetGameObject());
+            body->SetUseGravity(true);
+        }
+        Step(100);
+        end(crate);
+        pool(rider, 20);
+        Step(25);
+        EXPECT_EQ(rider.GetPosition().y, 5) << &end - ends;
+        for (Rigidbody* body : {&crate, &rider})
+            DestroyObjectImmediate(&body->GetGameObject());
+    }
+}
+
 TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
 {
     const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25F});
@@ -1236,6 +1270,19 @@ TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAPlacedShipLosesItsBody)
         EXPECT_EQ(sailor.GetTransform().GetPosition().x, isKinematic ? 5 : 0);
         EXPECT_EQ(sailor.GetPosition().x, isKinematic ? 5 : 0);
     }
+}
+
+TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAShipThatAScriptHasMovedLosesItsBody)
+{
+    Rigidbody &ship = MakeBody(), &sailor = MakeBody();
+    sailor.GetTransform().SetParent(&ship.GetTransform());
+    sailor.SetInterpolation(kInterpolate);
+    Step();
+    sailor.SetIsKinematic(true);
+    ship.GetTransform().SetPosition({5, 0, 0});
+    DestroyObjectImmediate(&ship);
+    SyncTransforms();
+    EXPECT_EQ(sailor.GetPosition(), sailor.GetTransform().GetPosition());
 }
 
 TEST_F(RigidbodyTest, SailorsWalkByMovePositionOnShipsThatScriptsMove)

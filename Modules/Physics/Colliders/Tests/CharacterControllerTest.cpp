@@ -110,6 +110,20 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
     EXPECT_NEAR(GetPosition().z, 0, 0.01F);
 }
 
+TEST_F(CharacterControllerTest, FallsAboardAShipAsOnLand)
+{
+    Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
+    controller.GetTransform().SetPosition({0, 10, 0});
+    controller.GetTransform().SetParent(&ship);
+    for (int i = 0; i < 50; ++i)
+    {
+        RunPhysicsFrame();
+        controller.SimpleMove(Vector3f::kZero);
+        ship.SetPosition(ship.GetPosition() + Vector3f(0.1F, 0, 0));
+    }
+    EXPECT_LT(Magnitude(GetPosition() - Vector3f(5, 10 - 4.9F, 0)), 0.3F);
+}
+
 TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
 {
     Transform& hero = controller.GetTransform();
@@ -167,6 +181,18 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
         GetTimeManager().Update(0);
         EXPECT_FALSE(controller.SimpleMove(Vector3f::kZero)) << frame;
     }
+}
+
+TEST_F(CharacterControllerTest, WalksInSlowMotion)
+{
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    GetTimeManager().SetTimeScale(0.1F);
+    for (int i = 0; i < 144; ++i)
+    {
+        GetTimeManager().Update(0);
+        controller.SimpleMove({1, 0, 0});
+    }
+    EXPECT_NEAR(GetPosition().x, 0.1F, 0.01F);
 }
 
 TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
@@ -240,26 +266,30 @@ TEST_F(CharacterControllerTest, WalksOnceItHasGrownOutOfNothing)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-/// The physics has walls and floor elsewhere than one sees them: a body is shown between steps, and learns only there
-/// where a script has put it.
+/// The physics has walls and floor elsewhere than one sees them: a body is shown between steps, and only there does the
+/// physics learn where a script has put a train.
 TEST_F(CharacterControllerTest, WalksThroughTrains)
 {
     constexpr float kFrame = 0.007F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Transform& hero = controller.GetTransform();
-    for (const bool isMovedByScript : {false, true})
+    for (const auto& [hasBody, isMovedByScript] : {std::pair{true, false}, {true, true}, {false, true}})
     {
         BoxCollider &floor = MakeBox({0, 4.5F, 0}, {4, 1, 10}), &wall = MakeBox({0, 6, 3}, {4, 2, 1});
         Transform& train = floor.GetTransform();
         wall.GetTransform().SetParent(&train);
-        auto& body = Add<Rigidbody>(floor.GetGameObject());
-        body.SetUseGravity(false);
-        body.SetInterpolation(kInterpolate);
-        body.SetMass(10000);
-        body.SetVelocity({0, 2, 30});
-        body.SetIsKinematic(isMovedByScript);
+        if (hasBody)
+        {
+            auto& body = Add<Rigidbody>(floor.GetGameObject());
+            body.SetUseGravity(false);
+            body.SetInterpolation(kInterpolate);
+            body.SetMass(10000);
+            body.SetVelocity({0, 2, 30});
+            body.SetIsKinematic(isMovedByScript);
+        }
         hero.SetPosition({0, 6.08F, 0});
         hero.SetParent(&train);
+        SyncTransforms();
         for (int i = 0; i < 300; ++i)
         {
             RunPhysicsFrame();
@@ -267,9 +297,42 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
                 train.SetPosition(train.GetPosition() + Vector3f(0, 2, 30) * kFrame);
             EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
         }
-        EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58F, 2.12F)), 0.01F) << isMovedByScript;
+        EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58F, 2.12F)), 0.01F) << hasBody << isMovedByScript;
         hero.SetParent(nullptr);
         train.GetGameObject().Deactivate();
+    }
+}
+
+/// What others meet of it moves in steps, and must not sweep through the train.
+TEST_F(CharacterControllerTest, LeavesItsLuggageAloneOnTrains)
+{
+    constexpr float kSpeed = 30;
+    for (const bool isMovedByScript : {false, true})
+    {
+        const float frame = isMovedByScript ? 1 / 30.0F : 0.02F; // of one or two steps
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        BoxCollider &floor = MakeBox({0, 4.5F, 0}, {4, 1, 10}), &luggage = MakeBox({0, 5.5F, -1}, {1, 1, 1});
+        Transform &train = floor.GetTransform(), &hero = controller.GetTransform();
+        auto& engine = Add<Rigidbody>(floor.GetGameObject());
+        engine.SetIsKinematic(true);
+        hero.SetPosition({0, 6.08F, 0});
+        hero.SetParent(&train);
+        luggage.GetTransform().SetParent(&train);
+        auto& body = Add<Rigidbody>(luggage.GetGameObject());
+        body.SetUseGravity(true);
+        RunPhysicsFrame(); // what is left of the time before
+        if (!isMovedByScript)
+            body.SetVelocity({0, 0, kSpeed});
+        for (int i = 0; i < 100; ++i)
+        {
+            const Vector3f next = train.GetPosition() + Vector3f(0, 0, kSpeed * frame);
+            isMovedByScript ? train.SetPosition(next) : engine.MovePosition(next);
+            controller.SimpleMove(Vector3f::kZero);
+            RunPhysicsFrame();
+        }
+        EXPECT_NEAR(luggage.GetTransform().GetLocalPosition().z, -1, 0.02F) << isMovedByScript;
+        hero.SetParent(nullptr);
+        DestroyObjectImmediate(&floor.GetGameObject());
     }
 }
 

@@ -137,6 +137,29 @@ TEST_F(JointTest, WhatHangsOnSpringsCalmsDown)
     }
 }
 
+TEST_F(JointTest, HoldsFirmlyWhatHangsBesideSprings)
+{
+    for (const int solver : {0, 1})
+    {
+        SetSolver(solver);
+        std::vector<Rigidbody*> lamps;
+        for (int i = 0; i < 8; ++i) // four joints are solved together
+        {
+            Rigidbody& lamp = *lamps.emplace_back(&MakeBody({float(i) * 5, 0, 0}));
+            lamp.SetUseGravity(true);
+            if (i % 2)
+                Add<FixedJoint>(lamp.GetGameObject());
+            else
+                Add<SpringJoint>(lamp.GetGameObject()).SetSpring(50);
+        }
+        Step(30);
+        for (size_t i = 1; i < lamps.size(); i += 2)
+            EXPECT_GT(lamps[i]->GetPosition().y, -0.001F) << "solver " << solver;
+        for (const Rigidbody* lamp : lamps)
+            DestroyObjectImmediate(&lamp->GetGameObject());
+    }
+}
+
 /// Scripts often freeze what must not tip over. A joint to the world or a kinematic body goes on holding it.
 TEST_F(JointTest, HoldsWhatIsFrozen)
 {

@@ -147,11 +147,13 @@ TEST_F(SceneLoadingTest, ScriptsDecideWhatSurvivesUntilTheLastMoment)
         GameObject& menu = FindGameObject("menu");
         CloneObject(menu);
         EXPECT_TRUE(GetSceneManager().DontDestroyOnLoad(menu));
+        GameObject& heir = *CreateActiveGameObjectWithComponents("heir", {"Transform"});
+        PlayerSceneManager::MoveRootToScene(*heir.GetTransform(), *GetSceneManager().GetSceneByName("Cave"));
         CloneObject(FindGameObject("testator"));
         s_Errand = [] { CloneObject(FindGameObject("testator(Clone)")); };
     };
     Load("Cave", kLoadSceneSingle);
-    for (const char* name : {"keeper", "menu", "cave"})
+    for (const char* name : {"keeper", "menu", "heir", "cave"})
         EXPECT_TRUE(FindGameObject(name).IsActive()) << name;
     for (const char* name : {"menu(Clone)", "testator(Clone)", "testator(Clone)(Clone)"})
         EXPECT_ANY_THROW(FindGameObject(name)) << name;
