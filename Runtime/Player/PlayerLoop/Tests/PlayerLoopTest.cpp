@@ -146,6 +146,8 @@ struct PlayerLoopTest : testing::Test, ScriptingSystem
     TracingDevice device;
 };
 
+constexpr size_t kDefaultLoopSize = 1 + 8 + kPlayerLoopSystemCount; // the root, the phases, their systems
+
 template <size_t... systems>
 void TraceAllSteps(std::index_sequence<systems...>)
 {
@@ -158,9 +160,9 @@ TEST_F(PlayerLoopTest, RunsAllSystemsInOrder)
     TraceAllSteps(std::make_index_sequence<kPlayerLoopSystemCount>());
     SetPlayerLoopStep(PlayerLoopSystem::Update_DirectorUpdate, &PlayerLoop);
     std::string expected;
-    const auto addSteps = [&](int first, int end)
+    const auto expectSteps = [&](PlayerLoopSystem first, PlayerLoopSystem end)
     {
-        for (int i = first; i < end; ++i)
+        for (int i = int(first); i < int(end); ++i)
             if (i != int(PlayerLoopSystem::Update_DirectorUpdate))
                 expected += std::to_string(i) + " ";
     };
@@ -171,10 +173,10 @@ TEST_F(PlayerLoopTest, RunsAllSystemsInOrder)
     GetTimeManager().Update(0);
     log.TakeText();
     PlayerLoop();
-    addSteps(1, 39);
-    addSteps(39, 52);
-    addSteps(39, 52);
-    addSteps(52, 123);
+    expectSteps(PlayerLoopSystem::Initialization_ProfilerStartFrame, PlayerLoopSystem::FixedUpdate_ClearLines);
+    for (int fixedStep = 0; fixedStep < 2; ++fixedStep)
+        expectSteps(PlayerLoopSystem::FixedUpdate_ClearLines, PlayerLoopSystem::PreUpdate_PhysicsUpdate);
+    expectSteps(PlayerLoopSystem::PreUpdate_PhysicsUpdate, PlayerLoopSystem::kCount);
     EXPECT_EQ(TakeTrace(), expected);
     EXPECT_TRUE(log.GetText().starts_with("An abnormal situation has occurred")) << log.GetText();
 }
@@ -207,9 +209,9 @@ TEST_F(PlayerLoopTest, ScriptsReplaceTheLoop)
     EXPECT_EQ(RunFrame(), "dd");
 
     ShutdownPlayerLoop();
-    EXPECT_EQ(GetCurrentPlayerLoop().size(), 132u);
+    EXPECT_EQ(GetCurrentPlayerLoop().size(), kDefaultLoopSize);
     EXPECT_EQ(RunFrame(), "td");
-    EXPECT_EQ(GetDefaultPlayerLoop().size(), 132u);
+    EXPECT_EQ(GetDefaultPlayerLoop().size(), kDefaultLoopSize);
 }
 
 TEST_F(PlayerLoopTest, ScriptsAddSystemsOfTheirOwn)
