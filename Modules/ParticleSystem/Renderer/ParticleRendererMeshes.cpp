@@ -156,7 +156,9 @@ ParticleVertexLayout ParticleSystemRenderer::GetVertexLayout(const ParticleMeshS
         return ParticleVertexLayout::FromStreams(m_Settings.vertexStreams, meshes.isInstanced);
     if (meshes.choice.count == 0)
         return ParticleVertexLayout::ForMeshes(true, false, 1);
-    const uint32_t channels = meshes.meshes[0]->source->vertices.GetChannelMask();
+    uint32_t channels = 0;
+    for (int i = 0; i < meshes.choice.count; ++i)
+        channels |= meshes.meshes[i]->source->vertices.GetChannelMask();
     constexpr uint32_t kUVs = (1 << ParticleMesh::kMaxUVs) - 1;
     return ParticleVertexLayout::ForMeshes(channels >> kChannelNormal & 1, channels >> kChannelTangent & 1,
                                            uint32_t(std::bit_width(channels >> kChannelTexCoord0 & kUVs)));

@@ -790,6 +790,10 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
         EXPECT_EQ(window.GetPixel(64, y)[0], 0) << y;
     }
     tall.SetColors32(nullptr, 0);
+    const Vector3f normals[] = {{0, 0, -1}, {0, 0, -1}, {0, 0, -1}};
+    tall.SetNormals(normals, 3);
+    rows[0]->GetGameObject().GetComponent<ParticleSystemRenderer>()->BakeMesh(baked, *camera, true, false);
+    EXPECT_TRUE(baked.GetAvailableChannels() & 1 << kChannelNormal);
 
     // Mirrored, they aren't inside out.
     for (Transform* row : rows)
