@@ -124,6 +124,22 @@ TEST_F(CharacterControllerTest, FallsAboardAShipAsOnLand)
     EXPECT_LT(Magnitude(GetPosition() - Vector3f(5, 10 - 4.9F, 0)), 0.3F);
 }
 
+/// A group follows those who are in it, or turns round. The land stays where it is.
+TEST_F(CharacterControllerTest, WalksOnLandWhateverItsGroupDoes)
+{
+    Transform &hero = controller.GetTransform(), &group = *MakeGameObject("Group", {}).GetTransform();
+    hero.SetParent(&group);
+    for (int i = 1; i <= 50; ++i)
+    {
+        RunPhysicsFrame();
+        const Vector3f place = hero.GetPosition();
+        group.SetPositionAndRotation(place, EulerToQuaternion({0, float(i), 0}));
+        hero.SetPosition(place);
+        EXPECT_TRUE(controller.SimpleMove({1, 0, 0}));
+    }
+    EXPECT_LT(Magnitude(GetPosition() - Vector3f(1, 1.08F, 0)), 0.02F);
+}
+
 TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
 {
     Transform& hero = controller.GetTransform();
@@ -306,6 +322,7 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
             RunPhysicsFrame();
             if (isMovedByScript)
                 train.SetPosition(train.GetPosition() + Vector3f(0, 2, 30) * kFrame);
+            hero.SetPosition(hero.GetPosition()); // scripts keep people in a plane so
             EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
         }
         EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58F, 2.12F)), 0.01F) << hasBody << isMovedByScript;
