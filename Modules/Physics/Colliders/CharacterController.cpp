@@ -410,8 +410,10 @@ static const GameObject* FindBodyAbove(const GameObject& gameObject)
 
 void CharacterController::FollowBodyAbove()
 {
-    if (FindBodyAbove(GetGameObject()))
-        MoveToTransform();
+    if (!FindBodyAbove(GetGameObject()))
+        return;
+    MoveToTransform();
+    BringActorAlong();
 }
 
 static PxTransform GetPose(const Transform& transform)
@@ -421,7 +423,6 @@ static PxTransform GetPose(const Transform& transform)
 
 void CharacterController::GoWithShip(float step)
 {
-    BringActorAlong();
     const GameObject* above = FindBodyAbove(GetGameObject());
     const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
     if (!ship || !ship->GetActor())
@@ -469,17 +470,10 @@ public:
     {
         const GameObject* above = FindBodyAbove(controller.GetGameObject());
         const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
-        if (ship && ship->GetActor())
-        {
-            const PxTransform seen = GetPose(*above->GetTransform()), pose = ship->GetActor()->getGlobalPose();
-            const PxVec3 place = toVec3(m_Controller.getPosition());
-            if (pose != seen)
-                m_Way = pose.transform(seen.transformInv(place)) - place;
-        }
-        else if (!above)
-        {
-            m_Way = -ToPx(controller.m_Lead);
-        }
+        const PxTransform seen = above ? GetPose(*above->GetTransform()) : PxTransform(PxIdentity);
+        const PxTransform pose = ship && ship->GetActor() ? ship->GetActor()->getGlobalPose() : seen;
+        const PxVec3 place = toVec3(m_Controller.getPosition());
+        m_Way = pose == seen ? -ToPx(controller.m_Lead) : pose.transform(seen.transformInv(place)) - place;
         Go(m_Way);
     }
     AboardInPhysics(const AboardInPhysics&) = delete;
@@ -547,10 +541,8 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     }
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
-    if (IsCarried())
+    if (IsCarried() || FindBodyAbove(GetGameObject()))
         MoveToTransform(); // a script may just have moved the ship
-    else
-        FollowBodyAbove();
     const PxExtendedVec3 before = m_Controller->getPosition();
     m_Controller->invalidateCache();
 

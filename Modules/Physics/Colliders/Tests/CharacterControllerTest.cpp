@@ -331,6 +331,24 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
     }
 }
 
+TEST_F(CharacterControllerTest, StandsInTheLiftsOfShips)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    Transform &ship = *MakeGameObject("Ship", {}).GetTransform(), &hero = controller.GetTransform();
+    Transform& lift = MakeBox({0, 4.5F, 0}, {4, 1, 4}).GetTransform();
+    Add<Rigidbody>(ship.GetGameObject()).SetIsKinematic(true);
+    lift.SetParent(&ship);
+    hero.SetPosition({0, 6.08F, 0});
+    hero.SetParent(&lift);
+    SyncTransforms();
+    for (int i = 0; i < 100; ++i)
+    {
+        RunPhysicsFrame();
+        lift.SetPosition(lift.GetPosition() + Vector3f(0, 0.01F, 0));
+        EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero));
+    }
+}
+
 /// What others meet of it moves in steps, and must not sweep through the train.
 TEST_F(CharacterControllerTest, LeavesItsLuggageAloneOnTrains)
 {
