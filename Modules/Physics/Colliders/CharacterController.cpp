@@ -472,8 +472,8 @@ public:
         const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
         const PxTransform seen = above ? GetPose(*above->GetTransform()) : PxTransform(PxIdentity);
         const PxTransform pose = ship && ship->GetActor() ? ship->GetActor()->getGlobalPose() : seen;
-        const PxVec3 place = toVec3(m_Controller.getPosition());
-        m_Way = pose == seen ? -ToPx(controller.m_Lead) : pose.transform(seen.transformInv(place)) - place;
+        const PxVec3 place = toVec3(m_Controller.getPosition()), aboard = pose.transform(seen.transformInv(place));
+        m_Way = AreApart(FromPx(aboard), FromPx(place)) ? aboard - place : -ToPx(controller.m_Lead);
         Go(m_Way);
     }
     AboardInPhysics(const AboardInPhysics&) = delete;

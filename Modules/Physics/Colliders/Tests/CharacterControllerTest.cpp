@@ -337,6 +337,7 @@ TEST_F(CharacterControllerTest, StandsInTheLiftsOfShips)
     Transform &ship = *MakeGameObject("Ship", {}).GetTransform(), &hero = controller.GetTransform();
     Transform& lift = MakeBox({0, 4.5F, 0}, {4, 1, 4}).GetTransform();
     Add<Rigidbody>(ship.GetGameObject()).SetIsKinematic(true);
+    ship.SetParent(MakeGameObject("Sea", {0.1F, 0.2F, 0.3F}).GetTransform());
     lift.SetParent(&ship);
     hero.SetPosition({0, 6.08F, 0});
     hero.SetParent(&lift);
