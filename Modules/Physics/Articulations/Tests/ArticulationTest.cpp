@@ -437,7 +437,9 @@ TEST_F(ArticulationTest, RobotsStandAndReachWithAnyKindOfFriction)
     for (const int friction : {0, 1, 2})
         for (const bool hasLoad : {false, true})
         {
-            GetPhysicsSceneRecord(GetDefaultPhysicsScene())->GetPxScene()->setFrictionType(PxFrictionType::Enum(friction));
+            GetPhysicsSceneRecord(GetDefaultPhysicsScene())
+                ->GetPxScene()
+                ->setFrictionType(PxFrictionType::Enum(friction));
             ArticulationBody &robot = MakeBody({}), &arm = MakeBody({0, 1, 0}, &robot);
             robot.SetUseGravity(true);
             arm.SetDrive(&S::xDrive, {.stiffness = 200, .damping = 40, .target = 60});
