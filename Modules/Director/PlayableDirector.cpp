@@ -435,7 +435,7 @@ void PlayableDirector::SetWrapMode(TimeWrapMode mode)
 void PlayableDirector::SetPlayOnAwake(bool play)
 {
     const PlayState state = play ? kPlayStatePlaying : kPlayStatePaused;
-    if (std::exchange(m_InitialState, state) != state && !GetGraph())
+    if (std::exchange(m_InitialState, state) != state)
         m_PlayState = state; // it may have been read long before it is switched on
 }
 

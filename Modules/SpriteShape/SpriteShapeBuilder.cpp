@@ -8,6 +8,7 @@
 #include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr size_t kMostVertices = 65536; // for indices of 16 bits
 
@@ -38,6 +39,10 @@ ShapeSpriteInfo::ShapeSpriteInfo(PPtr<Sprite> source) : sprite(source)
     const Vector2f uvInset = GetUVInset(*texture);
     uvOrigin = Scale(rect.GetPosition(), uvPerPixel) + uvInset;
     uvSize = Scale(rect.GetSize(), uvPerPixel) - uvInset * 2;
+    if (data.GetPackingRotation() & kSpriteFlippedHorizontally)
+        uvOrigin.x += std::exchange(uvSize.x, -uvSize.x);
+    if (data.GetPackingRotation() & kSpriteFlippedVertically)
+        uvOrigin.y += std::exchange(uvSize.y, -uvSize.y);
 }
 
 float ShapeSpriteInfo::GetInnerWidth() const

@@ -119,18 +119,27 @@ void Tilemap::RemoveFromManager()
     m_AnimatedRegions.clear_dealloc();
 }
 
-/// Finds the nearest grid that is switched on.
-void Tilemap::FindGrid()
+/// Finds the nearest grid that is switched on, or would be if nothing above it were off.
+static const Grid* FindGridAbove(const GameObject& gameObject, bool mayBeOff)
 {
-    m_Grid = nullptr;
-    const GameObject* gameObject = GetGameObjectPtr();
-    for (const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr; transform && !m_Grid;
-         transform = transform->GetParent())
+    for (const Transform* transform = gameObject.GetTransform(); transform; transform = transform->GetParent())
     {
         const Grid* grid = transform->GetGameObject().GetComponent<Grid>();
-        if (grid && grid->IsAddedToManager())
-            m_Grid = grid;
+        if (grid && (mayBeOff ? grid->GetEnabled() : grid->IsAddedToManager()))
+            return grid;
     }
+    return nullptr;
+}
+
+void Tilemap::FindGrid()
+{
+    m_Grid = GetGameObjectPtr() ? FindGridAbove(GetGameObject(), false) : nullptr;
+}
+
+/// While a map is off, its grid may be off, too, and tells nobody when it goes.
+const Grid* Tilemap::GetGrid() const
+{
+    return GetGameObjectPtr() && !GetGameObject().IsActive() ? FindGridAbove(GetGameObject(), true) : m_Grid;
 }
 
 void Tilemap::GridChanged()

@@ -47,7 +47,7 @@ public:
     void RemoveFromManager() override;
     void Update() override;
 
-    const Grid* GetGrid() const override { return m_Grid; }
+    const Grid* GetGrid() const override;
     void FindGrid();
 
     // --- The whole map ---
@@ -175,7 +175,7 @@ private:
     int3_storage m_Origin;
     int3_storage m_Size = {0, 0, 1};
 
-    const Grid* m_Grid = nullptr;
+    const Grid* m_Grid = nullptr; // while the game object is active
     BehaviourListNode m_UpdateNode{this};
     CellMap<PPtr<GameObject>> m_InstantiatedObjects{kMemTilemap};
     double m_AnimationStart = 0;                                 // when those that go on for ever began, all together

@@ -66,7 +66,7 @@ void PackedGradient::Build(const Gradient& gradient)
     count = std::min(count + 1, kMaxTimes);
     std::fill(times + count - 1, times + kMaxTimes, 1.0F);
 
-    for (uint32_t i = 0; i < kMaxTimes; i += 4)
+    for (uint32_t i = 0; i < count; i += 4)
     {
         const ColorRGBAx4 evaluated = gradient.Evaluate4(LoadFloat4(times + i));
         for (int lane = 0; lane < 4; ++lane)
@@ -79,7 +79,7 @@ void PackedGradient::Build(const Gradient& gradient)
     }
 
     inverseSpans[0] = 0;
-    for (uint32_t i = 1; i < kMaxTimes; ++i)
+    for (uint32_t i = 1; i < count; ++i)
         inverseSpans[i] = Reciprocal(Splat(std::max(times[i] - times[i - 1], 1e-6F)))[0];
 }
 

@@ -111,6 +111,12 @@ TEST_F(PlayableDirectorTest, PlaysOnAwakeAsWasSaidBefore)
         director.SetPlayOnAwake(plays);
         director.GetGameObject().SetActive(true);
         EXPECT_EQ(director.IsPlaying(), plays);
+        director.Stop();
+        director.SetEnabled(false);
+        director.Evaluate(&exception); // shows how it begins
+        director.SetPlayOnAwake(!plays);
+        director.SetEnabled(true);
+        EXPECT_EQ(director.IsPlaying(), !plays);
     }
 }
 

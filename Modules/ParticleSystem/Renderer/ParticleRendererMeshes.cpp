@@ -128,6 +128,8 @@ bool ParticleSystemRenderer::CanUseMeshGPUInstancing() const
     if (!m_Settings.enableGPUInstancing || !IsGPUInstancingEnabled() ||
         GetGraphicsCaps().m_MaxComputeBufferInputs[kShaderVertex] == 0)
         return false;
+    if (m_Settings.flip != Vector3f::kZero)
+        return false; // instances share their triangles, so mirrored ones would be inside out
     const Material* const material = GetMaterialCount() > 0 ? GetMaterialArray()[0] : nullptr;
     const Shader* const shader = material ? material->GetShader() : nullptr;
     if (!shader || !shader->GetRuntimeShader())

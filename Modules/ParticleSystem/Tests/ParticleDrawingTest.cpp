@@ -785,6 +785,17 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
     RenderFrame();
     for (const int y : {48, 112})
         EXPECT_GT(window.GetPixel(128, y)[0], 100) << y;
+
+    // Nor are single particles.
+    for (Transform* row : rows)
+    {
+        row->SetLocalScale({1, 1, 1});
+        row->GetGameObject().GetComponent<ParticleSystemRenderer>()->SetSetting(&ParticleRendererSettings::flip,
+                                                                                {1, 0, 0});
+    }
+    RenderFrame();
+    for (const int y : {48, 112})
+        EXPECT_GT(window.GetPixel(128, y)[1], 100) << y;
 }
 
 /// Shaders that know nothing of the instances draw them where they are, too.

@@ -9,7 +9,6 @@ Island2D::Island2D(const IslandMemory2D& memory, PhysicsWorld2D& world, const Ti
     : m_World(&world)
     , m_Data{step, memory.positions.data(), memory.velocities.data()}
     , m_Bodies(memory.bodies.data())
-    , m_FallAsleep(memory.fallAsleep.data())
     , m_ContactSolver{memory.contacts.data(), memory.positionConstraints.data(), memory.velocityConstraints.data()}
     , m_Joints(memory.joints.data())
 {
@@ -23,7 +22,6 @@ void Island2D::Clear()
 void Island2D::BeginNext()
 {
     m_Bodies += m_BodyCount;
-    m_FallAsleep += m_BodyCount;
     m_Data.positions += m_BodyCount;
     m_Data.velocities += m_BodyCount;
     m_ContactSolver.contacts += m_ContactSolver.count;
@@ -72,8 +70,7 @@ void Island2D::Solve()
     for (int32_t i = 0; i < m_BodyCount; ++i)
         IntegratePosition(i);
     SolvePositions();
-    ForEachBlock2D(size_t(m_BodyCount), g_SolverSettings2D.jobOptions.m_IslandSolverBodiesPerJob,
-                   [&](size_t first, size_t end) { MoveBodies(first, end); });
+    ForEachBody([&](int32_t i) { MoveBody(i); });
 }
 
 void Island2D::IntegrateVelocity(int32_t index)
@@ -192,28 +189,28 @@ static void WritePose(PhysicsBody2D& body, SolverPosition2D& position, const Sol
     body.transform = position.GetTransform(body.sweep.localCenter);
 }
 
-/// Bodies of one block fall asleep together.
-void Island2D::MoveBodies(size_t first, size_t end)
+void Island2D::MoveBody(int32_t index)
 {
-    const SolverSettings2D& settings = g_SolverSettings2D;
-    const float linearToleranceSquared = settings.linearSleepTolerance * settings.linearSleepTolerance;
-    const float angularToleranceSquared = settings.angularSleepTolerance * settings.angularSleepTolerance;
-    float shortestSleepTime = __FLT_MAX__;
-    for (size_t i = first; i < end; ++i)
-    {
-        PhysicsBody2D& body = *m_Bodies[i];
-        if (body.IsStatic())
-            continue;
-        WritePose(body, m_Data.positions[i], m_Data.velocities[i]);
-        const bool isCalm = (body.flags & PhysicsBody2D::kAutoSleep) &&
-                            body.angularVelocity * body.angularVelocity <= angularToleranceSquared &&
-                            SqrMagnitude(body.linearVelocity) <= linearToleranceSquared;
-        if (m_World->allowSleep)
-            body.sleepTime = isCalm ? body.sleepTime + m_Data.step.dt : 0;
-        shortestSleepTime = std::min(shortestSleepTime, body.sleepTime);
-    }
-    const bool fallAsleep = m_World->allowSleep && m_IsPositionSolved && shortestSleepTime >= settings.timeToSleep;
-    std::fill(m_FallAsleep + first, m_FallAsleep + end, fallAsleep);
+    PhysicsBody2D& body = *m_Bodies[index];
+    if (body.IsStatic())
+        return;
+    WritePose(body, m_Data.positions[index], m_Data.velocities[index]);
+    const float linearTolerance = g_SolverSettings2D.linearSleepTolerance;
+    const float angularTolerance = g_SolverSettings2D.angularSleepTolerance;
+    const bool isCalm = (body.flags & PhysicsBody2D::kAutoSleep) &&
+                        body.angularVelocity * body.angularVelocity <= angularTolerance * angularTolerance &&
+                        SqrMagnitude(body.linearVelocity) <= linearTolerance * linearTolerance;
+    if (m_World->allowSleep)
+        body.sleepTime = isCalm ? body.sleepTime + m_Data.step.dt : 0;
+}
+
+/// Whoever fell asleep alone would be woken by the others at once.
+bool Island2D::IsAtRest() const
+{
+    return m_World->allowSleep && m_IsPositionSolved &&
+           std::all_of(m_Bodies, m_Bodies + m_BodyCount,
+                       [](const PhysicsBody2D* body)
+                       { return body->IsStatic() || body->sleepTime >= g_SolverSettings2D.timeToSleep; });
 }
 
 void Island2D::TellImpulses() const
@@ -225,10 +222,10 @@ void Island2D::TellImpulses() const
 
 void Island2D::Finish()
 {
+    const bool fallAsleep = IsAtRest();
     TellImpulses();
-    for (int32_t i = 0; i < m_BodyCount; ++i)
-        if (m_FallAsleep[i])
-            m_Bodies[i]->PutToSleep();
+    for (int32_t i = 0; fallAsleep && i < m_BodyCount; ++i)
+        m_Bodies[i]->PutToSleep();
 }
 
 void Island2D::SolveTOI(const TimeStep2D& subStep)

@@ -18,7 +18,6 @@ struct IslandMemory2D
         : bodies(allocator, bodyCount)
         , positions(allocator, bodyCount)
         , velocities(allocator, bodyCount)
-        , fallAsleep(allocator, bodyCount)
         , contacts(allocator, contactCount)
         , positionConstraints(allocator, contactCount)
         , velocityConstraints(allocator, contactCount)
@@ -29,7 +28,6 @@ struct IslandMemory2D
     ScratchArray2D<PhysicsBody2D*> bodies;
     ScratchArray2D<SolverPosition2D> positions;
     ScratchArray2D<SolverVelocity2D> velocities;
-    ScratchArray2D<bool> fallAsleep;
     ScratchArray2D<PhysicsContact2D*> contacts;
     ScratchArray2D<ContactPositionConstraint2D> positionConstraints;
     ScratchArray2D<ContactVelocityConstraint2D> velocityConstraints;
@@ -45,7 +43,7 @@ struct IslandMemory2D
 ///     island.Solve();
 ///     island.Finish();
 ///
-/// Several islands may be solved as one. A copy has the same bodies, in the same memory.
+/// A copy has the same bodies, in the same memory.
 class Island2D
 {
 public:
@@ -84,13 +82,13 @@ private:
     void IntegrateTOIPosition(int32_t index);
     void SolveVelocities();
     void SolvePositions();
-    void MoveBodies(size_t first, size_t end);
+    void MoveBody(int32_t index);
+    bool IsAtRest() const;
     void TellImpulses() const;
 
     PhysicsWorld2D* m_World;
     SolverData2D m_Data;
     PhysicsBody2D** m_Bodies;
-    bool* m_FallAsleep; ///< for each body
     ContactSolver2D m_ContactSolver;
     PhysicsJoint2D** m_Joints;
     int32_t m_BodyCount = 0;

@@ -91,30 +91,32 @@ private:
     ScratchArray2D<PhysicsBody2D*> m_Stack;
 };
 
-/// Some islands, while a job solves them.
+/// Some islands that a job solves, one after the other. Small ones are not worth a job each.
 struct SolveDiscreteIslandTask
 {
-    explicit SolveDiscreteIslandTask(const Island2D& ownIslands) : islands(ownIslands) {}
-
+    void Add(const Island2D& island)
+    {
+        const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
+        islands.push_back(island);
+        cost += int64_t(options.m_IslandSolverBodyCostScale) * island.GetBodyCount() +
+                int64_t(options.m_IslandSolverContactCostScale) * island.GetContactCount() +
+                int64_t(options.m_IslandSolverJointCostScale) * island.GetJointCount();
+    }
+    bool IsWorthJob() const { return cost >= g_SolverSettings2D.jobOptions.m_IslandSolverCostThreshold; }
     void Schedule()
     {
-        const auto solve = [](void* task) { static_cast<SolveDiscreteIslandTask*>(task)->islands.Solve(); };
+        const auto solve = [](void* task)
+        {
+            for (Island2D& island : static_cast<SolveDiscreteIslandTask*>(task)->islands)
+                island.Solve();
+        };
         ScheduleJob(solved, solve, this);
     }
 
-    Island2D islands;
+    dynamic_array<Island2D> islands;
+    int64_t cost = 0;
     JobFence solved;
 };
-
-/// Small islands are not worth a job each.
-bool IsWorthJob(const Island2D& islands)
-{
-    const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
-    const int64_t cost = int64_t(options.m_IslandSolverBodyCostScale) * islands.GetBodyCount() +
-                         int64_t(options.m_IslandSolverContactCostScale) * islands.GetContactCount() +
-                         int64_t(options.m_IslandSolverJointCostScale) * islands.GetJointCount();
-    return cost >= options.m_IslandSolverCostThreshold;
-}
 
 void SolveIslands(PhysicsWorld2D& world, const TimeStep2D& step)
 {
@@ -122,27 +124,12 @@ void SolveIslands(PhysicsWorld2D& world, const TimeStep2D& step)
     const ContactManager2D& contactManager = world.GetContactManager();
     const size_t contactCount = contactManager.normalContacts.size() + contactManager.continuousContacts.size();
     const size_t jointCount = size_t(world.GetJointCount());
-    // A job's islands have each static body once: so many times may one be met.
+    // Each island has a static body once: so many times may one be met.
     const size_t bodyCount = size_t(world.GetBodyCount()) + (useJobs ? contactCount + jointCount : 0);
     const IslandMemory2D memory(world.GetStackAllocator(), bodyCount, contactCount, jointCount);
-    Island2D islands(memory, world, step);
-    IslandBuilder builder(islands, world);
+    Island2D island(memory, world, step);
+    IslandBuilder builder(island, world);
     std::deque<SolveDiscreteIslandTask> tasks; // they stay where they are
-    const auto solve = [&]
-    {
-        islands.CacheIndices();
-        if (useJobs)
-        {
-            tasks.emplace_back(islands).Schedule();
-            islands.BeginNext();
-        }
-        else
-        {
-            islands.Solve();
-            islands.Finish();
-            islands.Clear();
-        }
-    };
 
     constexpr uint16_t kSeedMask = PhysicsBody2D::kIsland | PhysicsBody2D::kAwake | PhysicsBody2D::kActive;
     for (PhysicsBody2D* seed : world.GetMovingBodies())
@@ -150,15 +137,28 @@ void SolveIslands(PhysicsWorld2D& world, const TimeStep2D& step)
         if ((seed->flags & kSeedMask) != (PhysicsBody2D::kAwake | PhysicsBody2D::kActive))
             continue;
         builder.Build(*seed);
-        if (!useJobs || IsWorthJob(islands))
-            solve();
+        island.CacheIndices();
+        if (!useJobs)
+        {
+            island.Solve();
+            island.Finish();
+            island.Clear();
+            continue;
+        }
+        if (tasks.empty() || tasks.back().IsWorthJob())
+            tasks.emplace_back();
+        tasks.back().Add(island);
+        island.BeginNext();
+        if (tasks.back().IsWorthJob())
+            tasks.back().Schedule();
     }
-    if (islands.GetBodyCount() > 0)
-        solve();
+    if (!tasks.empty() && !tasks.back().IsWorthJob())
+        tasks.back().Schedule();
     for (SolveDiscreteIslandTask& task : tasks)
         SyncFence(task.solved);
     for (SolveDiscreteIslandTask& task : tasks)
-        task.islands.Finish();
+        for (Island2D& each : task.islands)
+            each.Finish();
 }
 } // namespace
 

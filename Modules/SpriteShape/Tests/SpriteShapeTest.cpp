@@ -221,6 +221,26 @@ TEST_F(SpriteShapeTest, FurtherTexturesAreForTheirOwnShape)
     EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
 }
 
+/// Atlases may turn sprites round.
+TEST_F(SpriteShapeTest, RoadsLookTheSameHoweverTheirSpritesArePacked)
+{
+    const ShapeBuildPoint line[] = {At(-1.5F, -0.5F), Curve(0, 1, {0.3F, 0}), At(1.5F, 0.5F)};
+    Picture seen;
+    for (uint32_t rotation = kSpriteNotRotated; rotation <= kSpriteRotated180; ++rotation)
+    {
+        Sprite& sprite = MakeSprite(AddTexture(5, Mirror(kBend, rotation & kSpriteFlippedHorizontally,
+                                                         rotation & kSpriteFlippedVertically)));
+        sprite.GetRenderDataForWriting().settingsRaw |= rotation << 2;
+        const ShapeSpriteInfo road(&sprite);
+        SpriteShapeRenderer& renderer = Show({{}, line, {&m_AllAround, 1}, {&road, 1}, {}});
+        RenderFrame();
+        if (rotation == kSpriteNotRotated)
+            seen = window.GetPicture();
+        EXPECT_TRUE(window.GetPicture().rows == seen.rows) << rotation;
+        renderer.GetGameObject().SetActive(false);
+    }
+}
+
 /// In which it becomes known where their line lies.
 TEST_F(SpriteShapeTest, TheyLieInTheirPlaceFromTheFirstFrameOn)
 {

@@ -93,9 +93,10 @@ TEST_F(TilemapTest, NewAnimatedTilesKeepStepWithThoseOfTheLevel)
 TEST_F(TilemapTest, MapsFindTheirGridWhileTheyRest)
 {
     auto& map = Add<Tilemap>(MakeGameObject("map", Vector3f::kZero));
-    const auto moveToNewGrid = [&]
+    const auto moveToNewGrid = [&](bool isOn = true)
     {
         const auto& grid = Add<Grid>(MakeGameObject("grid", Vector3f::kZero));
+        grid.GetGameObject().SetActive(isOn);
         map.GetTransform().SetParent(&grid.GetTransform());
         EXPECT_EQ(map.GetGrid(), &grid);
     };
@@ -105,6 +106,7 @@ TEST_F(TilemapTest, MapsFindTheirGridWhileTheyRest)
     map.SetEnabled(true);
     map.GetGameObject().SetActive(false);
     moveToNewGrid();
+    moveToNewGrid(false);
 }
 
 /// Tiles that use each value, counted anew.

@@ -49,17 +49,20 @@ public:
 
     size_t GetCount() const { return points.size(); }
 
-    dynamic_array<Vector3f> points{kMemTempAlloc};
-    dynamic_array<float> lengths{kMemTempAlloc};          ///< of the segment that arrives
-    dynamic_array<Vector2f> sides{kMemTempAlloc};         ///< across that segment
-    dynamic_array<Vector2f> cornerOffsets{kMemTempAlloc}; ///< of the inner points: to the joint's edge, in half widths
+    struct Point
+    {
+        Vector3f position;
+        float length;          ///< of the segment that arrives
+        float lengthRatio;     ///< of that segment to twice the greatest width
+        Vector2f side;         ///< across that segment
+        Vector2f cornerOffset; ///< of inner points: to the joint's edge, in half widths
+    };
+    dynamic_array<Point> points{kMemTempAlloc};
     float totalLength = 0;
 
 private:
     void FindSides(const LineStrip& strip, float maximumWidth);
     void FindCorners();
-
-    dynamic_array<float> m_LengthRatios{kMemTempAlloc}; // to twice the greatest width
 };
 
 LineLayout::LineLayout(const LineStrip& strip, float maximumWidth)
@@ -68,12 +71,12 @@ LineLayout::LineLayout(const LineStrip& strip, float maximumWidth)
     const size_t count = strip.isLoop ? stored + 3 : stored;
     points.resize_uninitialized(count);
     for (size_t i = 0; i < stored; ++i)
-        points[first + i] = strip.toRibbon.MultiplyPoint3(strip.points[i]);
+        points[first + i].position = strip.toRibbon.MultiplyPoint3(strip.points[i]);
     if (strip.isLoop)
     {
-        points[0] = points[stored];
-        points[stored + 1] = points[1];
-        points[stored + 2] = points[2];
+        points[0].position = points[stored].position;
+        points[stored + 1].position = points[1].position;
+        points[stored + 2].position = points[2].position;
     }
     FindSides(strip, maximumWidth);
     FindCorners();
@@ -112,26 +115,24 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
     const float leastSquaredLength =
         count > 2 ? std::clamp(0.001F * maximumWidth * maximumWidth, 1e-30F, 1e-5F) : 1e-30F;
     const bool turnsToEye = strip.TurnsToEye();
-    lengths.resize_uninitialized(count);
-    m_LengthRatios.resize_uninitialized(count);
-    sides.resize_uninitialized(count);
 
     Vector3f lastDirection(1, 0, 0);
     for (size_t i = 0; i < count; ++i)
     {
         const size_t end = std::max<size_t>(i, 1);
-        Vector3f direction = points[end - 1] - points[end];
+        Vector3f direction = points[end - 1].position - points[end].position;
         float squaredLength = SqrMagnitude(direction);
         const float length = std::sqrt(squaredLength);
         const bool counts = strip.isLoop ? i >= 2 && i <= count - 2 : i >= 1;
-        lengths[i] = counts ? length : 0;
-        totalLength += lengths[i];
-        m_LengthRatios[i] = length > 0 ? length / shortLength : 0;
+        Point& point = points[i];
+        point.length = counts ? length : 0;
+        totalLength += point.length;
+        point.lengthRatio = length > 0 ? length / shortLength : 0;
 
         // Points that lie on top of each other go on as their neighbours do.
         if (squaredLength < leastSquaredLength && end < count - 1)
         {
-            direction = points[end] - points[end + 1];
+            direction = points[end].position - points[end + 1].position;
             squaredLength = SqrMagnitude(direction);
         }
         if (squaredLength < leastSquaredLength)
@@ -139,16 +140,16 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
         else
             lastDirection = direction;
 
-        sides[i] =
-            GetDirection(turnsToEye ? GetSideBeforeEye(points[i], direction) : Vector2f(direction.y, -direction.x));
+        point.side = GetDirection(turnsToEye ? GetSideBeforeEye(point.position, direction)
+                                             : Vector2f(direction.y, -direction.x));
         if (i > 0 && length < shortLength && !(strip.isLoop && i >= count - 2))
-            Untwist(sides[i - 1], sides[i], m_LengthRatios[i]);
+            Untwist(points[i - 1].side, point.side, point.lengthRatio);
     }
     if (strip.isLoop) // the last joint is the first one
     {
-        sides[count - 2] = sides[1];
-        sides[count - 1] = sides[2];
-        m_LengthRatios[0] = m_LengthRatios[count - 3];
+        points[count - 2].side = points[1].side;
+        points[count - 1].side = points[2].side;
+        points[0].lengthRatio = points[count - 3].lengthRatio;
     }
 }
 
@@ -160,10 +161,9 @@ void LineLayout::FindCorners()
         constexpr float kSteepest = 100000;
         return side.y != 0 ? std::clamp(-side.x / side.y, -kSteepest, kSteepest) : std::copysign(kSteepest, -side.x);
     };
-    cornerOffsets.resize_uninitialized(points.size() > 2 ? points.size() - 2 : 0);
-    for (size_t i = 0; i < cornerOffsets.size(); ++i)
+    for (size_t i = 1; i + 1 < points.size(); ++i)
     {
-        const Vector2f &a = sides[i + 1], &b = sides[i + 2];
+        const Vector2f &a = points[i].side, &b = points[i + 1].side;
         const float slopeA = getSlope(a), slopeB = getSlope(b);
         Vector2f offset = a * -1;
         if (std::abs(slopeA - slopeB) >= 1e-5F)
@@ -176,9 +176,9 @@ void LineLayout::FindCorners()
                 std::min(std::min(50 * SqrMagnitude(difference), 1.0F), std::min(50 * SqrMagnitude(sum), 1.0F));
             offset = (corner + a) * share - a;
         }
-        const float limit = std::max(1.0F, 3 * std::clamp(m_LengthRatios[i], 0.0F, 1.0F));
+        const float limit = std::max(1.0F, 3 * std::clamp(points[i - 1].lengthRatio, 0.0F, 1.0F));
         const float squaredLength = SqrMagnitude(offset);
-        cornerOffsets[i] = squaredLength > limit * limit ? offset * (limit / std::sqrt(squaredLength)) : offset;
+        points[i].cornerOffset = squaredLength > limit * limit ? offset * (limit / std::sqrt(squaredLength)) : offset;
     }
 }
 
@@ -210,7 +210,7 @@ public:
     {
         const LineParameters& look = *m_Strip.parameters;
         const size_t last = m_Layout.GetCount() - 1;
-        m_Forward = m_Layout.sides[std::min(last, index + 1)];
+        m_Forward = m_Layout.points[std::min(last, index + 1)].side;
         if (index > 0 && index < last)
             return look.numCornerVertices > 0 ? AddRoundCorner(index, point) : AddCorner(index, point);
         if (index == 0 && look.numCapVertices > 0)
@@ -270,7 +270,7 @@ private:
 
     void AddCorner(size_t index, const Point& point)
     {
-        const Vector2f offset = m_Layout.cornerOffsets[index - 1] * point.halfWidth;
+        const Vector2f offset = m_Layout.points[index].cornerOffset * point.halfWidth;
         AddPair(point, offset, offset * -1);
         if (!IsLoopStart(index))
             AddQuad();
@@ -279,12 +279,12 @@ private:
     /// Turns around the joint's inner edge.
     void AddRoundCorner(size_t index, const Point& point)
     {
-        const Vector2f &a = m_Layout.sides[index], &b = m_Layout.sides[index + 1];
+        const Vector2f &a = m_Layout.points[index].side, &b = m_Layout.points[index + 1].side;
         float turn = std::atan2(b.y, b.x) - std::atan2(a.y, a.x);
         turn += turn < -kPi ? 2 * kPi : turn > kPi ? -2 * kPi : 0;
         const bool isLeft = (turn < 0) != IsBehindEye(point);
         const float inward = isLeft ? point.halfWidth : -point.halfWidth;
-        const Vector2f pivot = m_Layout.cornerOffsets[index - 1] * inward;
+        const Vector2f pivot = m_Layout.points[index].cornerOffset * inward;
         const int32_t steps = m_Strip.parameters->numCornerVertices;
         const bool pivotIsFirst = 2 * inward >= 0;
         const auto addPair = [&](int32_t step)
@@ -368,11 +368,11 @@ void Build(const LineStrip& strip, void* vertices, Index* indices)
                                                 : look.textureMode == kLineTextureRepeatPerSegment ? lastIndex
                                                                                                    : 1);
     AnimationCurveTpl<float>::EvalCache cache;
-    float length = strip.isLoop ? layout.lengths[0] : 0, distance = -strip.distanceOffset;
+    float length = strip.isLoop ? layout.points[0].length : 0, distance = -strip.distanceOffset;
     for (size_t i = 0; i < pointCount; ++i)
     {
         const size_t index = first + i;
-        length += layout.lengths[index];
+        length += layout.points[index].length;
         const float t = goesByIndex ? float(index) / lastIndex : length / layout.totalLength;
         const float place = std::clamp(t, 0.0F, 1.0F);
         if (i > 0)
@@ -380,7 +380,7 @@ void Build(const LineStrip& strip, void* vertices, Index* indices)
         const float width = std::max(look.widthCurve.Evaluate(place, &cache) * look.widthMultiplier *
                                          (strip.widths ? strip.widths[i % strip.points.size()] : 1),
                                      0.0F);
-        Vector3f position = layout.points[index];
+        Vector3f position = layout.points[index].position;
         position.z += width * strip.shadowBias;
         writer.Add(index, {.position = position,
                            .halfWidth = width * 0.5F,

@@ -140,6 +140,12 @@ void CheckObjects()
     map->SetTile({2, 3}, nullptr);
     Expect(!Object::Exists(light) && Object::Exists(other->GetInstantiatedObject({2, 3})));
 
+    // In a room that isn't shown yet, each stands in its cell, too.
+    map->GetTransform()->GetParent()->GetGameObject()->SetActive(false);
+    map->SetTile({4, 5}, other->GetTile({2, 3}));
+    Expect(map->GetInstantiatedObject({4, 5})->GetTransform()->GetPosition() == Vector3{4.5F, 5.5F, 0});
+    map->GetTransform()->GetParent()->GetGameObject()->SetActive(true);
+
     Beacon::s_Light->AddComponent<Loner>();
     map->SetTile({2, 3}, other->GetTile({2, 3}));
     Expect(!map->GetInstantiatedObject({2, 3}) && Beacon::s_Started.ends_with(" nothing "));

@@ -309,6 +309,24 @@ TEST(PhysicsWorld2D, JobsChangeNothing)
     EXPECT_EQ(Bin().Tumble(600, 777), poses);
 }
 
+/// Neither a bird in the sky nor each other, though jobs move them in parts.
+TEST_F(PhysicsWorld2DTest, NobodyKeepsThoseAwakeWhoAreCalm)
+{
+    const StepJobs jobs;
+    g_SolverSettings2D.jobOptions.m_IslandSolverCostThreshold = 10000; // one job for all
+    AddGround();
+    const PolygonShape2D box = MakeBox(0.4F, 0.4F);
+    PhysicsBody2D* bird = AddBody(box, Vector2f(0, 50));
+    bird->gravityScale = 0;
+    bird->linearVelocity = Vector2f(1, 0);
+    AddBody(MakeBox(9, 0.5F), Vector2f(0, 0.505F));
+    for (int i = 0; i < 16; ++i) // one after the other
+        AddBody(box, Vector2f(float(i) - 7.5F, 1.5F + float(i) / 4));
+    Step(200);
+    for (const PhysicsBody2D* body : world.GetMovingBodies())
+        EXPECT_EQ(body->IsAwake(), body == bird);
+}
+
 TEST_F(PhysicsWorld2DTest, TellsOfContactsAndRefusesChangesMeanwhile)
 {
     Recorder recorder;

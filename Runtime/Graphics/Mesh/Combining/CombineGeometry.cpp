@@ -157,7 +157,7 @@ void Combination::ChooseLayout()
                 continue;
             const auto attribute = source.GetAttributeFormats().channels[channel];
             auto& ours = formats.channels[channel];
-            if (m_Options.usesTransforms && IsOnlyRead(attribute.format))
+            if (IsOnlyRead(attribute.format))
                 ours.format = kVertexFloat;
             else if (ours.dimension == 0 || GetFormatRank(attribute.format) > GetFormatRank(ours.format))
                 ours.format = attribute.format;

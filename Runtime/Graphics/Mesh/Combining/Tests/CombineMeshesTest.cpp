@@ -116,6 +116,29 @@ TEST_F(CombineMeshesTest, SmallFormatsAreTurnedAndPlacedToo)
     EXPECT_EQ(log.TakeText(), "");
     EXPECT_NEAR(GetChannel(all, kChannelNormal)[0].x, -1, 1e-4F);
     EXPECT_EQ(GetChannel(all, kChannelTexCoord0 + 1)[0], Vector3f(0.75F, 0.5F, 0.5F)); // the third isn't the lightmap's
+
+    // Also where they lie as they are: beside others, and with a place in the lightmap
+    const VertexAttributeDescriptor smaller[] = {{kChannelPosition, kVertexFloat, 3, 0},
+                                                 {kChannelNormal, kVertexSNorm8, 4, 0},
+                                                 {kChannelTexCoord0 + 1, kVertexUNorm16, 2, 0}};
+    const struct
+    {
+        float position[3];
+        int8_t normal[4];
+        uint16_t lightmap[2];
+    } other = {{}, {0, 127, 0, 0}, {0xFFFF, 0xFFFF}};
+    Mesh& second = *Mesh::Create();
+    second.SetVertexBufferParams(1, smaller, std::size(smaller), &exception);
+    second.SetVertexData(&other, sizeof(other), 1, 0, 0, 0);
+    second.SetIndices(std::to_array<uint16_t>({0, 0, 0}).data(), 3, 0, kPrimitiveTriangles);
+    MeshCombineInstance placed = Place(second, {}, {1, 1, 1});
+    placed.lightmapScaleOffset = {0.5F, 0.5F, 0.25F, 0};
+    CombineMeshes(all, std::vector{placed}, true, false, true, &exception);
+    EXPECT_EQ(GetChannel(all, kChannelTexCoord0 + 1)[0], Vector3f(0.75F, 0.5F, 0));
+    CombineMeshes(all, std::vector{instance, placed}, true, false, true, &exception);
+    EXPECT_EQ(log.TakeText(), "");
+    EXPECT_EQ(GetChannel(all, kChannelNormal)[1], Vector3f(0, 1, 0));
+    EXPECT_EQ(GetChannel(all, kChannelTexCoord0 + 1)[1], Vector3f(0.75F, 0.5F, 0));
 }
 
 TEST_F(CombineMeshesTest, RenderersShareAMesh)
