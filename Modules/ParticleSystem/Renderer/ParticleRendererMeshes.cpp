@@ -97,10 +97,12 @@ bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
     set.bounds = GetMeshBounds();
 
     const ParticleBuffer& particles = geometry.GetParticles();
-    const UVModule& sheet = geometry.GetModules().uv;
-    const bool hasSprites = sheet.enabled && sheet.mode == UVModule::Mode::kSprites; // shaders only know tiles
-    set.isInstanced =
-        set.choice.count > 0 && !hasSprites && !geometry.view.hasOtherShaders && CanUseMeshGPUInstancing();
+    // Shaders that multiply meshes would do so with trails, too, and know no sheets but those of tiles.
+    const ParticleSystemModules& modules = geometry.GetModules();
+    const bool hasTrails = modules.trail.enabled && GetMaterialCount() > 1;
+    const bool hasSprites = modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites;
+    set.isInstanced = set.choice.count > 0 && !hasTrails && !hasSprites && !geometry.view.hasOtherShaders &&
+                      CanUseMeshGPUInstancing();
     if (set.isInstanced)
     {
         for (size_t i = 0; i < particles.GetCount(); ++i)
