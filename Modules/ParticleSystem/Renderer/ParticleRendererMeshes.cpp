@@ -97,7 +97,10 @@ bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
     set.bounds = GetMeshBounds();
 
     const ParticleBuffer& particles = geometry.GetParticles();
-    set.isInstanced = set.choice.count > 0 && !geometry.view.hasOtherShaders && CanUseMeshGPUInstancing();
+    const UVModule& sheet = geometry.GetModules().uv;
+    const bool hasSprites = sheet.enabled && sheet.mode == UVModule::Mode::kSprites; // shaders only know tiles
+    set.isInstanced =
+        set.choice.count > 0 && !hasSprites && !geometry.view.hasOtherShaders && CanUseMeshGPUInstancing();
     if (set.isInstanced)
     {
         for (size_t i = 0; i < particles.GetCount(); ++i)
