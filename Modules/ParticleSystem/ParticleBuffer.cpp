@@ -52,6 +52,16 @@ void ParticleBuffer::CopyParticle(size_t to, size_t from)
 
 void ParticleBuffer::ResetHistory(size_t index)
 {
+    if (hasNoiseGroupA)
+        noiseGroupA.Set(index, Vector3f::kZero);
+    if (hasNoiseGroupB)
+        noiseGroupB.Set(index, Vector3f::kZero);
+    if (hasSpeedModifier)
+        speedModifier[index] = 1;
+    for (int i = 0; i < kCustomDataStreams; ++i)
+        if (hasCustomData[i])
+            for (dynamic_array<float>* array : {&customData[i].x, &customData[i].y, &customData[i].z, &customData[i].w})
+                (*array)[index] = 0;
     if (hasLightFlags)
         lightFlags.Set(index, false);
     if (hasTriggerInside)

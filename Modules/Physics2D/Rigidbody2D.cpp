@@ -207,8 +207,6 @@ void Rigidbody2D::AwakeFromLoad(AwakeFromLoadMode mode)
         RecalculateContacts();
         UpdateParentBody();
     }
-    if (mode & kAwakeInstantiated && m_Body->flags & PhysicsBody2D::kCreatedAsleep)
-        m_Body->PutToSleep(); // its own colliders have woken it
 }
 
 /// Values have changed without their setters.
@@ -380,7 +378,7 @@ void Rigidbody2D::RecalculateContacts()
         if (IsStatic())
             collider->WakeTouchingBodies();
     }
-    m_Body->WakeUp();
+    m_Body->WakeForOthers();
 }
 
 // --- Settings ---

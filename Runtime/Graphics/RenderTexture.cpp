@@ -291,6 +291,12 @@ void RenderTexture::SizeChanged()
 {
     UpdateTexelSizeAndMipCount(m_Desc.HasFlag(kRTFlagMipMap));
     ReportObjectChanged(this);
+    // Scripts may ask cameras at once what they see.
+    if (RenderManager* manager = GetRenderManagerPtr())
+        for (const int32_t cameraID : manager->GetOffscreenCameras())
+            if (Camera* camera = PPtr<Camera>(cameraID);
+                camera && camera->m_ImplicitAspect && camera->GetTargetTexture() == this)
+                camera->ResetAspect();
 }
 
 void RenderTexture::SetRenderTextureDesc(const RenderTextureDesc& desc)

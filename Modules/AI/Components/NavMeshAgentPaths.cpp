@@ -158,6 +158,8 @@ bool NavMeshAgent::SetPath(const NavMeshPath& path)
 
 void NavMeshAgent::CopyPathTo(NavMeshPath& path) const
 {
+    if (IsOnNavMesh())
+        GetCrowd().FindNewGround(m_AgentHandle);
     const CrowdAgent* agent = GetAgent();
     if (!agent)
     {
@@ -324,6 +326,8 @@ OffMeshLinkData NavMeshAgent::GetCurrentOffMeshLinkData() const
 
 OffMeshLinkData NavMeshAgent::GetNextOffMeshLinkData() const
 {
+    if (IsOnNavMesh())
+        GetCrowd().FindNewGround(m_AgentHandle);
     const CrowdAgent* agent = GetAgent();
     if (!agent || !(agent->m_Corridor.m_Flags & kCorridorValid))
         return {};

@@ -95,24 +95,12 @@ public:
     void StartRest(size_t i)
     {
         ParticleBuffer& p = m_Particles;
-        const Vector3x4 zero(Vector3f::kZero);
-        if (p.hasNoiseGroupA)
-            Store4(p.noiseGroupA, i, zero);
-        if (p.hasNoiseGroupB)
-            Store4(p.noiseGroupB, i, zero);
-        if (p.hasSpeedModifier)
-            Store4(p.speedModifier, i, Splat(1));
         if (p.hasAxisOfRotation)
             Store4(p.axisOfRotation, i, Vector3x4(m_Overrides.axisOfRotation));
         for (int k = 0; k < p.emitAccumulatorCount; ++k)
             Store4(p.emitAccumulator[k], i, Splat(0));
         if (p.hasTrailSeed)
             Store4(p.trailSeed, i, UInt4{} + m_Overrides.parentRandomSeed);
-        for (int k = 0; k < ParticleBuffer::kCustomDataStreams; ++k)
-            if (p.hasCustomData[k])
-                for (dynamic_array<float>* array :
-                     {&p.customData[k].x, &p.customData[k].y, &p.customData[k].z, &p.customData[k].w})
-                    Store4(*array, i, Splat(0));
         if (p.hasMeshIndex)
             Store4(p.meshIndex, i, ~UInt4{});
         for (size_t particle = i; particle < i + 4; ++particle)

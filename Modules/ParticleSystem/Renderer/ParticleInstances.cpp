@@ -13,15 +13,17 @@ ParticleInstances::ParticleInstances(const ParticleSystemGeometryJob& geometry, 
                                      ViewGeometryBuffers& buffers, MemLabelId label)
     : SharedObject(label)
     , m_Buffers(&buffers)
-    , m_UsesMeshColors(geometry.meshes.meshes[0]->source->vertices.HasChannel(kChannelColor))
     , m_AreMirrored(geometry.scale.x * geometry.scale.y * geometry.scale.z < 0)
 {
     for (int i = 0; i < geometry.meshes.choice.count; ++i)
+    {
+        m_UsesMeshColors |= geometry.meshes.meshes[i]->source->vertices.HasChannel(kChannelColor); // others are white
         if (static_cast<Mesh*>(meshes[i])->GetDrawData(m_Meshes[i]))
         {
             m_Meshes[i].AddRef();
             m_Counts[i] = geometry.meshes.instanceCounts[i];
         }
+    }
     const UVModule& uv = geometry.GetModules().uv;
     if (uv.IsAnimated())
         m_Sheet = {float(geometry.layout.GetUVCount() > 0 && (uv.uvChannelMask & 1)), float(uv.tilesX),

@@ -22,7 +22,7 @@ private:
     DrawMeshData m_Meshes[ParticleRendererSettings::kMaxMeshes]; // with references
     uint32_t m_Counts[ParticleRendererSettings::kMaxMeshes] = {};
     const SharedObjectRef<ViewGeometryBuffers> m_Buffers;
-    bool m_UsesMeshColors;
+    bool m_UsesMeshColors = false;
     bool m_AreMirrored;              // by their emitter
     Vector4f m_Sheet = {0, 1, 1, 1}; // whether there is one, the number of its columns, and the size of a tile
 };

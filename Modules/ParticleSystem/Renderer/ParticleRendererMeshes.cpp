@@ -97,7 +97,12 @@ bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
     set.bounds = GetMeshBounds();
 
     const ParticleBuffer& particles = geometry.GetParticles();
-    set.isInstanced = set.choice.count > 0 && !geometry.view.hasOtherShaders && CanUseMeshGPUInstancing();
+    // Shaders that multiply meshes would do so with trails, too, and know no sheets but those of tiles.
+    const ParticleSystemModules& modules = geometry.GetModules();
+    const bool hasTrails = modules.trail.enabled && GetMaterialCount() > 1;
+    const bool hasSprites = modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites;
+    set.isInstanced = set.choice.count > 0 && !hasTrails && !hasSprites && !geometry.view.hasOtherShaders &&
+                      CanUseMeshGPUInstancing();
     if (set.isInstanced)
     {
         for (size_t i = 0; i < particles.GetCount(); ++i)
@@ -153,7 +158,9 @@ ParticleVertexLayout ParticleSystemRenderer::GetVertexLayout(const ParticleMeshS
         return ParticleVertexLayout::FromStreams(m_Settings.vertexStreams, meshes.isInstanced);
     if (meshes.choice.count == 0)
         return ParticleVertexLayout::ForMeshes(true, false, 1);
-    const uint32_t channels = meshes.meshes[0]->source->vertices.GetChannelMask();
+    uint32_t channels = 0;
+    for (int i = 0; i < meshes.choice.count; ++i)
+        channels |= meshes.meshes[i]->source->vertices.GetChannelMask();
     constexpr uint32_t kUVs = (1 << ParticleMesh::kMaxUVs) - 1;
     return ParticleVertexLayout::ForMeshes(channels >> kChannelNormal & 1, channels >> kChannelTangent & 1,
                                            uint32_t(std::bit_width(channels >> kChannelTexCoord0 & kUVs)));

@@ -198,9 +198,7 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
             continue;
         const bool isDrawn = !info.isShadowPass || HasPassForShadows(renderer, info.replacement);
         Jobs& target = isDrawn ? *jobs : notDrawn;
-        // What multiplies particles can't draw trails.
-        const dynamic_array<PPtr<Material>>& materials = renderer.GetMaterialArray();
-        if (materials.size() > 1 && !(geometry.meshes.isInstanced && materials[0] == materials[1]))
+        if (renderer.GetMaterialCount() > 1)
             AddTrails(target, geometry, renderer.m_Draw.trails);
         if (mode < ParticleRenderMode::kNone)
         {

@@ -100,11 +100,6 @@ void ParticleSystem::EmitWithParameters(const ParticleEmissionParameters& parame
         m_State.maxParticleSize = std::max({m_State.maxParticleSize, size.x, size.y, size.z});
         particles.ResetHistory(first + i);
         WriteParticle(particles, first + i, records[i]);
-        for (int k = 0; k < ParticleBuffer::kCustomDataStreams; ++k)
-            if (particles.hasCustomData[k])
-                for (dynamic_array<float>* array : {&particles.customData[k].x, &particles.customData[k].y,
-                                                    &particles.customData[k].z, &particles.customData[k].w})
-                    (*array)[first + i] = 0;
     }
 
     const auto context = ParticleSystemUpdateContext::Create(*this, 0, 0);

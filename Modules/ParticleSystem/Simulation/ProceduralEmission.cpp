@@ -94,6 +94,10 @@ void EmitProcedural(ParticleSystemUpdateContext& context)
         first = ends[i];
     }
     batches.clear(); // from here on, their particles are simulated like all others
+    if (context.settings.ringBufferMode == ParticleSystemRingBufferMode::kDisabled)
+        for (float& age : particles.agePercent)
+            if (age >= 100) // they have died in the meantime, while others of their group live
+                age = ParticleBuffer::kDeadAge;
     KillDeadParticles(context, 0);
 
     const float turning = modules.initial.randomizeRotationDirection;

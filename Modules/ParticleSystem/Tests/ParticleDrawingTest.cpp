@@ -758,7 +758,8 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
         particles.push_back(MakeParticle({float(i) * 2 - 3, 2, 0}, i < 2 ? kRed : kGreen, 1.5F));
         particles.back().meshIndex = i % 2;
     }
-    const std::vector<const Mesh*> meshes = {&MakeTriangle(1), &MakeTriangle(1.8F)};
+    Mesh& tall = MakeTriangle(1.8F);
+    const std::vector<const Mesh*> meshes = {&MakeTriangle(1), &tall};
     std::vector<Transform*> rows;
     for (const bool isInstanced : {true, false})
     {
@@ -778,6 +779,21 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
     Mesh& baked = *Mesh::Create();
     rows[0]->GetGameObject().GetComponent<ParticleSystemRenderer>()->BakeMesh(baked, *camera, true, false);
     EXPECT_EQ(baked.GetVertexCount(), 12);
+
+    // Each mesh has its own colours, or none.
+    const ColorRGBA32 colors[] = {kBlue, kBlue, kBlue};
+    tall.SetColors32(colors, 3);
+    RenderFrame();
+    for (const int y : {48, 112})
+    {
+        EXPECT_GT(window.GetPixel(32, y)[0], 100) << y;
+        EXPECT_EQ(window.GetPixel(64, y)[0], 0) << y;
+    }
+    tall.SetColors32(nullptr, 0);
+    const Vector3f normals[] = {{0, 0, -1}, {0, 0, -1}, {0, 0, -1}};
+    tall.SetNormals(normals, 3);
+    rows[0]->GetGameObject().GetComponent<ParticleSystemRenderer>()->BakeMesh(baked, *camera, true, false);
+    EXPECT_TRUE(baked.GetAvailableChannels() & 1 << kChannelNormal);
 
     // Mirrored, they aren't inside out.
     for (Transform* row : rows)
@@ -829,6 +845,15 @@ void main() { color = vec4(0, 0, 1, 1); })");
     };
     using Pixel = OffscreenDevice::Pixel;
     EXPECT_EQ(see(withoutCaster), (Pixel{128, 0, 0, 255})) << "multiplied";
+    UVModule& sheet = system.GetModules().uv;
+    sheet.enabled = true;
+    sheet.mode = UVModule::Mode::kSprites;
+    EXPECT_EQ(see(withoutCaster), (Pixel{255, 0, 0, 255})) << "shaders know nothing of sprites";
+    sheet.enabled = false;
+    system.FindRenderer()->SetMaterialCount(2);
+    system.GetModules().trail.enabled = true;
+    EXPECT_EQ(see(withoutCaster), (Pixel{255, 0, 0, 255})) << "trails aren't multiplied";
+    system.GetModules().trail.enabled = false;
     EXPECT_EQ(see(withCaster), (Pixel{255, 0, 0, 255}));
     camera->SetReplacementShader(&other, "");
     EXPECT_EQ(see(withoutCaster), (Pixel{0, 0, 255, 255}));

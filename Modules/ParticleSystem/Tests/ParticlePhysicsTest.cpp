@@ -11,6 +11,7 @@
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gmock/gmock.h>
 #include <set>
 
@@ -71,6 +72,33 @@ TEST_F(ParticlePhysicsTest, WallsThrowParticlesBack)
         EXPECT_LT(system.GetParticles().velocity.z[i], -4.9F);
         EXPECT_LT(system.GetParticles().position.z[i], 1);
     }
+}
+
+/// A script that divides by 0 puts one there.
+TEST_F(ParticlePhysicsTest, FloorsHoldParticlesBesideOneThatIsNowhere)
+{
+    StartPhysics2D();
+    Add<BoxCollider>(MakeGameObject("floor", {0, -2, 0})).SetSize({10, 2, 10});
+    Add<BoxCollider2D>(MakeGameObject("floor", {0, -2, 0})).SetSize({10, 2});
+    PhysicsSystem::Step();
+    Physics2DSystem::Step();
+    for (const auto mode : {CollisionModule::Mode::k2D, CollisionModule::Mode::k3D})
+    {
+        ParticleSystem& system = MakeSystem();
+        CollisionModule& collision = system.GetModules().collision;
+        collision.enabled = true;
+        collision.type = CollisionModule::Type::kWorld;
+        collision.collisionMode = mode;
+        Emit(system, 6);
+        for (size_t i = 0; i < 6; ++i)
+            system.GetParticles().velocity.Set(i, {0, -5, 0});
+        system.GetParticles().position.x[0] = NAN;
+        RunFrames(20);
+        for (size_t i = 1; i < 6; ++i)
+            EXPECT_GT(system.GetParticles().position.y[i], -1) << int(mode) << ' ' << i;
+    }
+    DestroyAllObjects();
+    StopPhysics2D();
 }
 
 TEST_F(ParticlePhysicsTest, AllParticlesTakeTheirTurnsToAskThePhysics)

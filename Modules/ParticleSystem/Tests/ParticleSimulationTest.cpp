@@ -291,6 +291,21 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsStartBesideEachOther)
     }
 }
 
+TEST_F(ParticleSimulationTest, PrewarmedSystemsShowNoneThatHasDied)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().prewarm = true;
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kTwoConstants, 5);
+    system.GetModules().initial.startLifetime.SetMinScalar(1);
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 100);
+    Restart(system);
+    system.SyncJobs();
+    EXPECT_TRUE(system.GetState().proceduralSupported);
+    const dynamic_array<float>& ages = system.GetParticles().agePercent;
+    EXPECT_GT(ages.size(), 200U);
+    EXPECT_LT(*std::max_element(ages.begin(), ages.end()), 100);
+}
+
 TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
 {
     ParticleSystem& system = MakeSystem();
@@ -492,6 +507,20 @@ TEST_F(ParticleSimulationTest, NoiseChangesSizesByNegativeAmounts)
     Emit(system, 1);
     RunFrames(1);
     EXPECT_NE(system.GetParticles().GetSizes().x[0], 1);
+}
+
+TEST_F(ParticleSimulationTest, ParticlesOfScriptsBeginWithoutTheNoiseOfOthers)
+{
+    ParticleSystem& system = MakeSystem();
+    NoiseModule& noise = system.GetModules().noise;
+    noise.enabled = true;
+    noise.sizeAmount.Reset(MinMaxCurve::kConstant, 1);
+    Emit(system, 1);
+    RunFrames(1);
+    ParticleRecord spark = ReadParticle(system.GetParticles(), 0);
+    system.Clear();
+    system.EmitParticle(spark);
+    EXPECT_EQ(system.GetParticles().GetSizes().x[0], 1);
 }
 
 TEST_F(ParticleSimulationTest, SystemsThatLeadBackToThemselvesEnd)

@@ -16,7 +16,7 @@ struct Particle
     float frame;
 };
 layout(std430, binding = 0) readonly buffer quarn_ParticleInstanceData { Particle particles[]; };
-uniform float quarn_BaseInstanceID;
+uniform float quarn_BaseInstanceID, quarn_ParticleUseMeshColors;
 void main()
 {
     Particle particle = particles[gl_InstanceID + int(quarn_BaseInstanceID)];
@@ -29,6 +29,8 @@ void main()
     }
     gl_Position = quarn_MatrixVP * vec4(place, 1);
     tint = unpackUnorm4x8(particle.color) * vec4(0.5, 0.5, 0.5, 1);
+    if (quarn_ParticleUseMeshColors > 0)
+        tint *= in_COLOR0;
 }
 #else
 void main()

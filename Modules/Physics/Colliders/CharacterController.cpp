@@ -277,7 +277,7 @@ void CharacterController::Create(const Component*)
     if (AreApart(GetWorldCenter(), m_LastCenter))
         m_VerticalSpeed = 0; // somebody has put it elsewhere while it was off
     m_LocalPosition = GetTransform().GetLocalPosition();
-    m_ParentInPhysics = m_ParentAfterStep = GetParentPose();
+    m_Lead = Vector3f::kZero;
     PxRigidDynamic& actor = *m_Controller->getActor();
     // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
     actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
@@ -352,10 +352,12 @@ void CharacterController::ScaleChanged()
 /// Returns false when it is there: a step back to where the last move has left it changes nothing.
 bool CharacterController::MoveToTransform()
 {
-    const Vector3f center = GetWorldCenter();
-    if (!IsPlace(center) || !AreApart(center, FromPx(toVec3(m_Controller->getPosition()))))
+    const Vector3f center = GetWorldCenter(), from = FromPx(toVec3(m_Controller->getPosition()));
+    if (!IsPlace(center) || !AreApart(center, from))
         return false;
     SyncBatchQueries();
+    if (IsCarried())
+        m_Lead += center - from;
     m_Controller->setPosition(ToExtended(center));
     return true;
 }
@@ -363,23 +365,26 @@ bool CharacterController::MoveToTransform()
 /// Whether only its parent has moved, if anything: then it goes along, and falls on as fast as it did.
 bool CharacterController::IsCarried() const
 {
-    return GetTransform().GetParent() && GetTransform().GetLocalPosition() == m_LocalPosition;
-}
-
-static PxTransform GetPose(const Transform& transform)
-{
-    return ToPx(transform.GetPosition(), transform.GetRotation());
-}
-
-PxTransform CharacterController::GetParentPose() const
-{
     const Transform* parent = GetTransform().GetParent();
-    return parent ? GetPose(*parent) : PxTransform(PxIdentity);
+    return parent && !AreApart(GetTransform().GetPosition(), parent->TransformPoint(m_LocalPosition));
+}
+
+/// Others aboard don't feel it come.
+void CharacterController::BringActorAlong()
+{
+    if (m_Lead == Vector3f::kZero)
+        return;
+    PxRigidDynamic& actor = *m_Controller->getActor();
+    PxTransform pose = actor.getGlobalPose();
+    pose.p += ToPx(std::exchange(m_Lead, Vector3f::kZero));
+    actor.setGlobalPose(pose, false);
+    m_Controller->setPosition(m_Controller->getPosition()); // where it goes in the next step
 }
 
 bool CharacterController::ReattachIfBodyChanged()
 {
-    m_ParentInPhysics = m_ParentAfterStep = GetParentPose();
+    if (m_Controller)
+        BringActorAlong(); // it may have gone ashore
     return false;
 }
 
@@ -387,10 +392,11 @@ void CharacterController::PoseChanged(bool)
 {
     if (!m_Controller)
         return;
-    if (MoveToTransform() && !IsCarried())
+    const bool isCarried = IsCarried();
+    if (MoveToTransform() && !isCarried)
         m_VerticalSpeed = 0;
     m_LocalPosition = GetTransform().GetLocalPosition();
-    m_ParentInPhysics = GetParentPose();
+    BringActorAlong();
 }
 
 static const GameObject* FindBodyAbove(const GameObject& gameObject)
@@ -404,37 +410,37 @@ static const GameObject* FindBodyAbove(const GameObject& gameObject)
 
 void CharacterController::FollowBodyAbove()
 {
-    if (FindBodyAbove(GetGameObject()))
-        MoveToTransform();
+    if (!FindBodyAbove(GetGameObject()))
+        return;
+    MoveToTransform();
+    BringActorAlong();
+}
+
+static PxTransform GetPose(const Transform& transform)
+{
+    return ToPx(transform.GetPosition(), transform.GetRotation());
 }
 
 void CharacterController::GoWithShip(float step)
 {
-    if (!GetTransform().GetParent())
-        return;
-    const PxTransform parent = GetParentPose();
-    PxTransform now = parent, next = parent; // where the physics has it, and where the step takes it
     const GameObject* above = FindBodyAbove(GetGameObject());
     const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
-    if (ship && ship->GetActor())
-    {
-        const PxTransform aboard = GetPose(*above->GetTransform()).transformInv(parent);
-        const PxTransform shipNow = ship->GetActor()->getGlobalPose();
-        PxTransform shipNext = ship->GetIsKinematic() ? shipNow : ship->GetPoseAfter(step);
-        ship->GetActor()->getKinematicTarget(shipNext);
-        now = shipNow * aboard;
-        next = shipNext * aboard;
-    }
-    const PxTransform before = std::exchange(m_ParentAfterStep, next);
-    if (before == now && now == next)
+    if (!ship || !ship->GetActor())
         return;
-    // From where the actor was aboard to where the character is now
+    const PxTransform seen = GetPose(*above->GetTransform()), now = ship->GetActor()->getGlobalPose();
+    PxTransform next = ship->GetIsKinematic() ? now : ship->GetPoseAfter(step);
+    ship->GetActor()->getKinematicTarget(next);
     PxRigidDynamic& actor = *m_Controller->getActor();
     PxTransform pose = actor.getGlobalPose();
-    pose.p = now.transform(before.transformInv(pose.p));
+    const PxVec3 place = toVec3(m_Controller->getPosition());
+    const PxVec3 from = now.transform(seen.transformInv(pose.p)), to = next.transform(seen.transformInv(place));
+    if (!AreApart(FromPx(from), FromPx(pose.p)) && !AreApart(FromPx(to), FromPx(place)))
+        return;
+    pose.p = from;
     actor.setGlobalPose(pose, false);
-    pose.p = next.transform(parent.transformInv(toVec3(m_Controller->getPosition())));
+    pose.p = to;
     actor.setKinematicTarget(pose);
+    m_Lead = FromPx(place - to); // until the character follows the ship, after the step
 }
 
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
@@ -463,30 +469,28 @@ public:
     explicit AboardInPhysics(CharacterController& controller) : m_Controller(*controller.m_Controller)
     {
         const GameObject* above = FindBodyAbove(controller.GetGameObject());
-        const auto* body = above ? above->GetComponent<Rigidbody>() : nullptr;
-        const Transform* ship = above ? above->GetTransform() : controller.GetTransform().GetParent();
-        if (!ship || (above && !(body && body->GetActor())))
-            return;
-        const PxTransform seen = GetPose(*ship);
-        const PxTransform pose = body ? body->GetActor()->getGlobalPose() : controller.m_ParentInPhysics;
-        if (pose != seen)
-            m_Way = pose * seen.getInverse();
+        const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
+        const PxTransform seen = above ? GetPose(*above->GetTransform()) : PxTransform(PxIdentity);
+        const PxTransform pose = ship && ship->GetActor() ? ship->GetActor()->getGlobalPose() : seen;
+        const PxVec3 place = toVec3(m_Controller.getPosition()), aboard = pose.transform(seen.transformInv(place));
+        m_Way = AreApart(FromPx(aboard), FromPx(place)) ? aboard - place : -ToPx(controller.m_Lead);
         Go(m_Way);
     }
     AboardInPhysics(const AboardInPhysics&) = delete;
-    ~AboardInPhysics() { Go(m_Way.getInverse()); }
+    ~AboardInPhysics() { Go(-m_Way); }
 
 private:
-    void Go(const PxTransform& way)
+    void Go(const PxVec3& way)
     {
-        if (m_Way == PxTransform(PxIdentity))
+        if (way.isZero())
             return;
-        const PxVec3 place = way.transform(toVec3(m_Controller.getPosition()));
-        m_Controller.setPosition(PxExtendedVec3(place.x, place.y, place.z));
+        PxExtendedVec3 place = m_Controller.getPosition();
+        place += way;
+        m_Controller.setPosition(place);
     }
 
     PxController& m_Controller;
-    PxTransform m_Way{PxIdentity};
+    PxVec3 m_Way{PxZero};
 };
 
 /// Scripts divide by a time of 0 while the game is paused. Nobody comes back from such a move.
@@ -537,10 +541,8 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     }
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
-    if (IsCarried())
+    if (IsCarried() || FindBodyAbove(GetGameObject()))
         MoveToTransform(); // a script may just have moved the ship
-    else
-        FollowBodyAbove();
     const PxExtendedVec3 before = m_Controller->getPosition();
     m_Controller->invalidateCache();
 

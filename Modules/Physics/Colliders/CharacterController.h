@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Modules/Physics/Colliders/Collider.h"
-#include "Modules/Physics/PhysX.h"
 
 struct RootMotionData;
 namespace physx
@@ -94,7 +93,7 @@ private:
     void ApplyCapsule();
     bool MoveToTransform();
     bool IsCarried() const;
-    PxTransform GetParentPose() const;
+    void BringActorAlong();
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);
@@ -110,8 +109,7 @@ private:
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
     Vector3f m_LastCenter = Vector3f::kZero;            // where the last move ended
     Vector3f m_LocalPosition = Vector3f::kZero;         // of the transform, when the physics last had it there, too
-    PxTransform m_ParentInPhysics{PxIdentity};          // where the physics has the floor and walls around it
-    PxTransform m_ParentAfterStep{PxIdentity};          // where the last step was to take it, with all aboard
+    Vector3f m_Lead = Vector3f::kZero;                  // how far a ship has taken it ahead of its actor
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground

@@ -43,11 +43,16 @@ struct Range
     float min, max;
 };
 
-/// Returns the range that all four lanes cover together.
+/// Returns the range that all four lanes cover together. A script that divides by 0 may have put some nowhere, or
+/// endlessly far away: these meet nothing.
 Range GetRange(const float (&start)[4], const float (&end)[4], const float (&radius)[4])
 {
     const Float4 a = LoadFloat4(start), b = LoadFloat4(end), r = LoadFloat4(radius);
-    const Float4 low = (a < b ? a : b) - r, high = (a < b ? b : a) + r;
+    Float4 low = (a < b ? a : b) - r, high = (a < b ? b : a) + r;
+    constexpr float kFarthest = std::numeric_limits<float>::max();
+    const Int4 isSomewhere = high - low <= kFarthest;
+    low = isSomewhere ? low : Float4{} + kFarthest;
+    high = isSomewhere ? high : Float4{} - kFarthest;
     return {std::min({low[0], low[1], low[2], low[3]}), std::max({high[0], high[1], high[2], high[3]})};
 }
 

@@ -115,9 +115,8 @@ void Collider2D::AwakeFromLoad(AwakeFromLoadMode mode)
         DestroyShapes(kDestroyToRebuild);
     CreateShapes();
     // The body wakes up to meet what the new shape touches: a fist must hit, even if both fighters have stood still.
-    PhysicsBody2D* body = GetShapeBody();
-    if (body && !(body->flags & PhysicsBody2D::kCreatedAsleep))
-        body->WakeUp();
+    if (PhysicsBody2D* body = GetShapeBody())
+        body->WakeForOthers();
 }
 
 void Collider2D::Deactivate(DeactivateOperation operation)
@@ -503,7 +502,7 @@ void Collider2D::RecalculateContacts()
         haveLayersChanged |= ApplyLayers(*shape);
         world.GetContactManager().RefilterFixture(*shape);
     }
-    GetShapeBody()->WakeUp();
+    GetShapeBody()->WakeForOthers();
     bool isToldOtherwise = false;
     ForEachContact(
         [&](PhysicsContact2D& contact)

@@ -267,9 +267,8 @@ void Joint2D::Create(JointDef2D& definition, const JointBodies2D& bodies)
     m_Joint = m_PhysicsScene->GetWorld()->CreateJoint(definition);
     m_LastOwnScale = GetOwnScale();
     m_LastConnectedScale = GetConnectedScale();
-    for (PhysicsBody2D* body : {&bodies.own, &bodies.connected})
-        if (!(body->flags & PhysicsBody2D::kCreatedAsleep))
-            body->WakeUp();
+    bodies.own.WakeForOthers();
+    bodies.connected.WakeForOthers();
 }
 
 void Joint2D::DestroyJoint(bool haveBodiesChanged)

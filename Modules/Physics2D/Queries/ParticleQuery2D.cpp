@@ -10,6 +10,7 @@
 #include "Runtime/Math/Angles.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace
 {
@@ -59,11 +60,12 @@ Vector3f ToVector3(const Vector2f& v, float z)
 
 AABB2D GetBoundsOfAll(std::span<const ParticleSweeps> sweeps)
 {
-    constexpr float kMargin = 1e-5F;
-    AABB2D all = Particle(sweeps[0], 0).GetBounds();
+    constexpr float kMargin = 1e-5F, kFarthest = std::numeric_limits<float>::max();
+    AABB2D all = {Vector2f(kFarthest, kFarthest), Vector2f(-kFarthest, -kFarthest)};
     for (const ParticleSweeps& each : sweeps)
         for (int lane = 0; lane < 4; ++lane)
-            all = all.GetUnion(Particle(each, lane).GetBounds());
+            if (const AABB2D bounds = Particle(each, lane).GetBounds(); bounds.GetPerimeter() <= kFarthest)
+                all = all.GetUnion(bounds); // others are nowhere, as a script that divides by 0 may put them
     return all.GetGrown(kMargin);
 }
 

@@ -133,10 +133,10 @@ void ContactManager2D::AddContact(PhysicsContact2D& contact)
     Link(contact.nodeA, bodyA);
     Link(contact.nodeB, bodyB);
 
-    if (DoesNewContactWake(*contact.fixtureA, *contact.fixtureB))
-        for (PhysicsBody2D* body : {&bodyA, &bodyB})
-            if (!(body->flags & PhysicsBody2D::kCreatedAsleep))
-                body->WakeUp();
+    if (!DoesNewContactWake(*contact.fixtureA, *contact.fixtureB))
+        return;
+    bodyA.WakeForOthers();
+    bodyB.WakeForOthers();
 }
 
 bool ContactManager2D::IsStillAllowed(const PhysicsContact2D& contact) const

@@ -47,6 +47,12 @@ void PhysicsBody2D::WakeUp()
     sleepTime = 0;
 }
 
+void PhysicsBody2D::WakeForOthers()
+{
+    if (!(flags & kCreatedAsleep))
+        WakeUp();
+}
+
 void PhysicsBody2D::PutToSleep()
 {
     flags &= ~kAwake;

@@ -65,7 +65,7 @@ struct PhysicsBody2D
         kBullet = 0x8, ///< never passes through others
         kFixedRotation = 0x10,
         kActive = 0x20,         ///< its fixtures have proxies
-        kCreatedAsleep = 0x100, ///< until the first step: new contacts don't wake it
+        kCreatedAsleep = 0x100, ///< until the first step: others don't wake it
         kFreezePositionX = 0x200,
         kFreezePositionY = 0x400
     };
@@ -81,6 +81,8 @@ struct PhysicsBody2D
 
     /// Wakes the body. A static one never wakes, and loses what motion it has.
     void WakeUp();
+    /// Wakes the body for something new beside it, unless it is new itself and starts asleep.
+    void WakeForOthers();
     void PutToSleep();
 
     /// Changes the type. Contacts end, and begin again in the next step.

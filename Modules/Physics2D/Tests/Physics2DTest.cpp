@@ -1,6 +1,7 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
+#include "Modules/Physics2D/Joints/HingeJoint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
@@ -313,6 +314,7 @@ TEST_F(Physics2DTest, CopiesStartAsleepToo)
 {
     GameObject& plank = MakeGameObject("Plank", {0, 5, 0});
     Add<Rigidbody2D>(plank).SetSleepMode(kStartAsleep2D);
+    Add<HingeJoint2D>(plank).SetAnchor({-1, 0});
     const auto* copy = CloneObject(plank)->GetComponent<Rigidbody2D>();
     Step(10);
     EXPECT_EQ(copy->GetPosition().y, 5);

@@ -239,9 +239,13 @@ TEST_F(CameraProjectionTest, DrawsIntoItsPartOfTheTarget)
     camera.SetPixelRect(Rectf(200, 300, 400, 150));
     EXPECT_EQ(camera.m_NormalizedViewPortRect, Rectf(0.25F, 0.5F, 0.5F, 0.25F));
 
-    camera.SetTargetTexture(&AddTexture(100, 50));
+    RenderTexture& texture = AddTexture(100, 50);
+    camera.SetTargetTexture(&texture);
     EXPECT_EQ(camera.GetPixelRect(), Rectf(25, 25, 50, 12.5F));
     EXPECT_FLOAT_EQ(camera.m_Aspect, 4);
+    texture.Release();
+    texture.SetWidth(25);
+    EXPECT_FLOAT_EQ(camera.m_Aspect, 1);
 }
 
 TEST_F(CameraProjectionTest, CullsWhatItDoesNotSee)

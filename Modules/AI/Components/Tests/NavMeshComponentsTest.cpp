@@ -196,8 +196,11 @@ TEST_F(NavMeshComponentsTest, ShipsCarryTheirGroundAndTheirCrew)
         ground = manager.AddNavMeshData(deck, place, heel);
         manager.SetInstanceOwner(ground, ship.GetInstanceID());
         EXPECT_EQ(captain.GetOwner(), &ship);
-        sailor.SetDestination(ship.TransformPoint({1, 0, 7}));
         NavMeshPath path;
+        Vector3f corners[8];
+        sailor.CopyPathTo(path);
+        EXPECT_GT(manager.CalculateCorners(path, corners, 8), 0);
+        sailor.SetDestination(ship.TransformPoint({1, 0, 7}));
         mate.CalculatePath(ship.TransformPoint({4, 0, 1}), path);
         EXPECT_TRUE(mate.SetPath(path));
         EXPECT_LE(mate.GetRemainingDistance(), 6.01F);
@@ -270,7 +273,8 @@ TEST_F(NavMeshComponentsTest, ObstaclesKnowWhetherTheyMove)
 
 TEST_F(NavMeshComponentsTest, AgentsCrossLinksAlsoWhenTheseMove)
 {
-    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 4), FloorTile(2, 0, 4)}));
+    NavMeshData& islands = MakeData({FloorTile(0, 0, 4), FloorTile(2, 0, 4)});
+    const int32_t ground = manager.AddNavMeshData(islands);
     GameObject &start = MakeGameObject("Start", {3.5F, 0, 2}), &end = MakeGameObject("End", {8.5F, 0, 2});
     OffMeshLink& link = Add<OffMeshLink>(MakeGameObject("Link", {}));
     link.SetStartTransform(start.GetTransform());
@@ -282,6 +286,8 @@ TEST_F(NavMeshComponentsTest, AgentsCrossLinksAlsoWhenTheseMove)
     NavMeshAgent& agent = AddAgent({1, 0, 2});
     agent.SetDestination({11, 0, 2});
     RunFrames(3);
+    manager.RemoveNavMeshData(ground);
+    manager.AddNavMeshData(islands);
     const OffMeshLinkData next = agent.GetNextOffMeshLinkData();
     EXPECT_TRUE(next.valid && next.activated && next.instanceID == link.GetInstanceID());
     EXPECT_EQ(next.endPos.x, 8.5F);

@@ -710,7 +710,6 @@ TEST_F(AnimatedBodiesTest, SailorsMoveOnShips)
     }
 }
 
-/// They look like those of a puppet that nobody can touch, also after they have hung as the physics had them.
 TEST_F(AnimatedBodiesTest, PassengersLeaveTheirLuggageAlone)
 {
     constexpr float kSpeed = 30;
@@ -733,6 +732,7 @@ TEST_F(AnimatedBodiesTest, PassengersLeaveTheirLuggageAlone)
     EXPECT_NEAR(luggage.GetTransform()->GetPosition().x - train.GetTransform()->GetPosition().x, 1, 0.02F);
 }
 
+/// They look like those of a puppet that nobody can touch, also after they have hung as the physics had them.
 TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
 {
     GetTimeManager().SetCaptureDeltaTime(0.03F); // one step of the physics, or two

@@ -431,6 +431,30 @@ TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
     }
 }
 
+TEST_F(ArticulationTest, RobotsStandAndReachWithAnyKindOfFriction)
+{
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -1, 0})).SetSize({20, 1, 20});
+    for (const int friction : {0, 1, 2})
+        for (const bool hasLoad : {false, true})
+        {
+            GetPhysicsSceneRecord(GetDefaultPhysicsScene())
+                ->GetPxScene()
+                ->setFrictionType(PxFrictionType::Enum(friction));
+            ArticulationBody &robot = MakeBody({}), &arm = MakeBody({0, 1, 0}, &robot);
+            robot.SetUseGravity(true);
+            arm.SetDrive(&S::xDrive, {.stiffness = 200, .damping = 40, .target = 60});
+            Add<BoxCollider>(robot.GetGameObject());
+            GameObject& load = MakeGameObject("Load", {0.3F, hasLoad ? 1.0F : 9, 0});
+            Add<BoxCollider>(load).SetSize({0.2F, 1, 0.2F});
+            Add<Rigidbody>(load);
+            Step(60);
+            EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578F, 60, 1) << friction << hasLoad;
+            EXPECT_NEAR(robot.GetTransform().GetPosition().y, 0, 0.02F) << friction << hasLoad;
+            DestroyObjectImmediate(&robot.GetGameObject());
+            DestroyObjectImmediate(&load);
+        }
+}
+
 /// Shoulders and hips stay as far open as their drives hold them.
 TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
 {

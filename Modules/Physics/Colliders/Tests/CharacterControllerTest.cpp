@@ -124,6 +124,22 @@ TEST_F(CharacterControllerTest, FallsAboardAShipAsOnLand)
     EXPECT_LT(Magnitude(GetPosition() - Vector3f(5, 10 - 4.9F, 0)), 0.3F);
 }
 
+/// A group follows those who are in it, or turns round. The land stays where it is.
+TEST_F(CharacterControllerTest, WalksOnLandWhateverItsGroupDoes)
+{
+    Transform &hero = controller.GetTransform(), &group = *MakeGameObject("Group", {}).GetTransform();
+    hero.SetParent(&group);
+    for (int i = 1; i <= 50; ++i)
+    {
+        RunPhysicsFrame();
+        const Vector3f place = hero.GetPosition();
+        group.SetPositionAndRotation(place, EulerToQuaternion({0, float(i), 0}));
+        hero.SetPosition(place);
+        EXPECT_TRUE(controller.SimpleMove({1, 0, 0}));
+    }
+    EXPECT_LT(Magnitude(GetPosition() - Vector3f(1, 1.08F, 0)), 0.02F);
+}
+
 TEST_F(CharacterControllerTest, FallsAnewWhereItIsPutWhileOff)
 {
     Transform& hero = controller.GetTransform();
@@ -306,11 +322,31 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
             RunPhysicsFrame();
             if (isMovedByScript)
                 train.SetPosition(train.GetPosition() + Vector3f(0, 2, 30) * kFrame);
+            hero.SetPosition(hero.GetPosition()); // scripts keep people in a plane so
             EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
         }
         EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58F, 2.12F)), 0.01F) << hasBody << isMovedByScript;
         hero.SetParent(nullptr);
         train.GetGameObject().Deactivate();
+    }
+}
+
+TEST_F(CharacterControllerTest, StandsInTheLiftsOfShips)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    Transform &ship = *MakeGameObject("Ship", {}).GetTransform(), &hero = controller.GetTransform();
+    Transform& lift = MakeBox({0, 4.5F, 0}, {4, 1, 4}).GetTransform();
+    Add<Rigidbody>(ship.GetGameObject()).SetIsKinematic(true);
+    ship.SetParent(MakeGameObject("Sea", {0.1F, 0.2F, 0.3F}).GetTransform());
+    lift.SetParent(&ship);
+    hero.SetPosition({0, 6.08F, 0});
+    hero.SetParent(&lift);
+    SyncTransforms();
+    for (int i = 0; i < 100; ++i)
+    {
+        RunPhysicsFrame();
+        lift.SetPosition(lift.GetPosition() + Vector3f(0, 0.01F, 0));
+        EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero));
     }
 }
 
