@@ -175,6 +175,24 @@ TEST_F(TreesTest, PicturesFarAwayAreSeenToTheirTops)
     }
 }
 
+TEST_F(TreesTest, PicturesStandWhereTheTreesDo)
+{
+    Plant({&MakePrefab(MakeBark(shader))});
+    camera.SetOrthographic(true); // as the pictures are taken
+    camera.SetOrthographicSize(10);
+    for (const float pitch : {0.3F, 0.6F, 0.9F, 1.2F, 1.5F})
+    {
+        Look({64, 7 + 60 * std::sin(pitch), 64 - 60 * std::cos(pitch)}, {pitch, 0, 0});
+        terrain.GetSettings().treeBillboardDistance = 500;
+        RenderFrame();
+        const Picture trees = window.GetPicture();
+        terrain.GetSettings().treeBillboardDistance = 0;
+        RenderFrame();
+        constexpr size_t kEdges = 7000; // of 144,000 pixels
+        EXPECT_LT(window.GetPicture().CountDifferences(trees), kEdges) << pitch;
+    }
+}
+
 /// This also holds for trees that turn into pictures.
 TEST_F(TreesTest, StandStillFromTheFirstPictureOn)
 {
