@@ -16,7 +16,7 @@ in vec3 in_POSITION0;
 in vec4 in_COLOR0;
 in vec2 in_TEXCOORD0;
 out vec4 vertexColor;
-out vec2 uv;
+centroid out vec2 uv; // within the letter: others lie beside it in the texture
 void main()
 {
     SELECT_EYE
@@ -27,7 +27,7 @@ void main()
 #pragma fragment
 uniform sampler2D _MainTex;
 in vec4 vertexColor;
-in vec2 uv;
+centroid in vec2 uv;
 out vec4 color;
 void main()
 {

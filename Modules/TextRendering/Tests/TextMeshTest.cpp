@@ -9,6 +9,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/SharedMeshRenderingData.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -16,6 +17,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
@@ -72,6 +74,32 @@ TEST_F(TextMeshTest, StandsInTheScene)
     }
     RenderFrame();
     EXPECT_TRUE(window.Shows("TextMesh"));
+}
+
+TEST_F(TextMeshTest, SmoothedEdgesShowNothingOfOtherLetters)
+{
+    RenderTexture& smooth = *CreateEngineObject<RenderTexture>();
+    smooth.SetRenderTextureDesc({.width = window.width, .height = window.height, .antiAliasing = 4});
+    smooth.SetFilterMode(kTexFilterPoint);
+    FindGameObject("Eye").GetComponent<Camera>()->SetTargetTexture(&smooth);
+    const auto draw = [&](const char* lettersBefore)
+    {
+        constexpr int32_t kSize = 160; // ten texels for each pixel
+        Font& ownFont = MakeFont();
+        EXPECT_TRUE(Cache(ownFont, lettersBefore, kSize));
+        TextMesh& sign = MakeText("HILL", {0, 0, 0});
+        sign.SetFont(&ownFont);
+        sign.SetFontSize(kSize);
+        sign.SetCharacterSize(0.5F);
+        sign.GetGameObject().GetComponent<MeshRenderer>()->SetMaterial(ownFont.GetDefaultMaterial().GetInstanceID(), 0);
+        RenderFrame();
+        DestroyObjectHighLevel(&sign.GetGameObject());
+        RenderTexture::SetActive(nullptr);
+        window.Activate();
+        ShowTexture(smooth);
+        return window.GetPicture();
+    };
+    EXPECT_EQ(draw("HIL").CountDifferences(draw("EFTHIL")), 0U);
 }
 
 TEST_F(TextMeshTest, ColorsAreThoseOfTheScreenInLinearGames)

@@ -164,7 +164,7 @@ std::string TranslateToMetal(const std::string& code)
     for (const Variable& output : vertex.outputs)
         for (const auto& [column, place] : SplitIntoColumns(output))
         {
-            outputs += Field(column, output.isFlat ? "[[flat]]" : "");
+            outputs += Field(column, output.isFlat ? "[[flat]]" : output.isCentroid ? "[[centroid_perspective]]" : "");
             setOutputs += "    out." + column.name + " = s." + output.name + place + ";\n";
         }
     if (Mentions(vertex, "gl_Layer"))

@@ -204,6 +204,7 @@ Stage::Stage(const std::string& text)
                 variable.location = std::stoi(layout.back());
         }
         variable.isFlat = reader.Take("flat");
+        variable.isCentroid = reader.Take("centroid");
         reader.Take("writeonly");
         if (reader.Take("struct"))
             structures.push_back(ReadBlock(reader));

@@ -14,6 +14,7 @@ struct Variable
     std::string name;
     std::string count; ///< of an array's elements, or empty
     bool isFlat = false;
+    bool isCentroid = false;
     int location = -1;
 };
 
