@@ -1,5 +1,6 @@
 #include "Runtime/Camera/RenderManager.h"
 
+#include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/CullResults.h"
@@ -179,7 +180,9 @@ static void ResetAspects(const dynamic_array<int32_t>& cameraIDs)
 
 void RenderManager::ResetCameraAspects()
 {
-    ResetAspects(m_OnscreenCameras.GetUnsorted());
+    for (Camera* camera : FindAllObjects<Camera>()) // scripts may ask those that are off what they would see
+        if (camera->m_ImplicitAspect)
+            camera->ResetAspect();
 }
 
 void RenderManager::RenderOffscreenCameras()

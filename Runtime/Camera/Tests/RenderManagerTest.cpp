@@ -94,6 +94,24 @@ TEST_F(RenderManagerTest, CamerasFollowTheSizeOfTheirTexture)
     EXPECT_EQ(camera.m_Aspect, 3);
 }
 
+TEST_F(RenderManagerTest, CamerasThatAreOffFollowTheSizeOfTheScreen)
+{
+    Camera& camera = Add("A");
+    camera.SetEnabled(false);
+    struct : ScreenManager
+    {
+        void Resize()
+        {
+            SetSize(300, 100, kWindowed);
+            UpdateCameras();
+        }
+    } other;
+    SetScreenManager(&other);
+    other.Resize();
+    EXPECT_EQ(camera.m_Aspect, 3);
+    SetScreenManager(&screen);
+}
+
 TEST_F(RenderManagerTest, CamerasWhoseTextureIsTooLargeDrawNothing)
 {
     RenderTexture& texture = AddTexture(16, 16);
