@@ -249,11 +249,10 @@ public:
     }
     void RegisterRenderJobsDoneCallback(DeviceCallback callback) { m_RenderJobsDoneCallbacks.push_back(callback); }
 
-    /// The declaration that draws need for such vertices. Each of the four caches keeps the layouts of its own callers:
-    /// 0 meshes, 1 batches, 2 sprites.
-    VertexDeclaration* GetVertexDeclaration(const VertexChannelLayout& layout, uint32_t cache)
+    /// The declaration that draws need for such vertices.
+    VertexDeclaration* GetVertexDeclaration(const VertexChannelLayout& layout, VertexDeclarationKind kind)
     {
-        return m_VertexDeclarationCaches[cache].Find(*this, layout);
+        return m_VertexDeclarationCaches[kind].Find(*this, layout);
     }
     /// The buffer for geometry that is written and drawn at once.
     DynamicVBO& GetDynamicVBO();
@@ -938,7 +937,7 @@ protected:
 
     GfxBuffer* m_DefaultVertexBuffers[2] = {};
     GfxBuffer* m_QuadIndexBuffers[2] = {}; ///< with 16 and with 32 bits
-    VertexDeclarationCache m_VertexDeclarationCaches[4];
+    VertexDeclarationCache m_VertexDeclarationCaches[kVertexDeclarationKindCount];
     GfxDeviceImmediate* m_Immediate;
     DynamicVBO* m_DynamicVBO = nullptr;
     FrameTimingManager* m_FrameTiming = nullptr;

@@ -96,7 +96,7 @@ void GfxDeviceImmediate::DrawChunk()
                                                          {0, 76, kVertexFloat, 3}}};
         bool usesDefaultStream;
         VertexDeclaration* declaration =
-            m_Device.GetVertexDeclaration(BuildChannelLayout(kLayout, m_Channels, 1, usesDefaultStream), 0);
+            m_Device.GetVertexDeclaration(BuildChannelLayout(kLayout, m_Channels, 1, usesDefaultStream), kMeshVertices);
         vbo.DrawChunk(declaration, usesDefaultStream);
     }
     m_Vertices = nullptr;

@@ -5,6 +5,16 @@
 class GfxDevice;
 class VertexDeclaration;
 
+/// Whose vertices a declaration is for. Each kind has a cache of its own, since it has only a few layouts.
+enum VertexDeclarationKind : uint32_t
+{
+    kMeshVertices,
+    kBatchVertices,
+    kSpriteVertices, ///< and those of canvases
+    kPanelVertices,  ///< of the interface toolkit
+    kVertexDeclarationKindCount
+};
+
 /// The device's declarations for the layouts that were asked for last, so that draws need not search all of them.
 class VertexDeclarationCache
 {

@@ -83,7 +83,7 @@ VertexDeclaration* VertexFormat::GetVertexDeclaration(GfxDevice& device, uint32_
             if (format)
                 AddStreams(combined, *format, streamCount);
         return device.GetVertexDeclaration(BuildChannelLayout(combined, requiredMask, streamCount, usesDefaultStream),
-                                           0);
+                                           kMeshVertices);
     }
     const uint32_t classIndex = FindClass(requiredMask, m_ChannelMask);
     usesDefaultStream = m_ClassesWithDefaultStream >> classIndex & 1;
@@ -92,7 +92,7 @@ VertexDeclaration* VertexFormat::GetVertexDeclaration(GfxDevice& device, uint32_
     {
         bool unused;
         declaration = device.GetVertexDeclaration(
-            BuildChannelLayout(m_Layout, GetClassMask(classIndex), m_StreamCount, unused), 0);
+            BuildChannelLayout(m_Layout, GetClassMask(classIndex), m_StreamCount, unused), kMeshVertices);
         m_Declarations[classIndex].store(declaration, std::memory_order_release);
     }
     return declaration;
@@ -205,5 +205,5 @@ VertexDeclaration* CreateVertexDeclarationWithDefaults(const VertexChannelLayout
                               else
                                   read.channels[channel] = {stream, 12, kVertexFloat, 4};
                           });
-    return device.GetVertexDeclaration(read, 2);
+    return device.GetVertexDeclaration(read, kSpriteVertices);
 }

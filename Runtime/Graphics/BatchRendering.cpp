@@ -270,7 +270,7 @@ void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint3
     const MovedFormat format(parts[0].mesh->geometry->vertices.GetChannels(), channels);
     bool usesDefaultStream;
     VertexDeclaration* declaration =
-        device.GetVertexDeclaration(BuildChannelLayout(format.layout, channels, 1, usesDefaultStream), 1);
+        device.GetVertexDeclaration(BuildChannelLayout(format.layout, channels, 1, usesDefaultStream), kBatchVertices);
     const GfxPrimitiveType topology = parts[0].subMesh->topology;
     GeometryBatch<MovedMesh, MovedFormat> batch(topology == kPrimitiveQuads ? kPrimitiveTriangles : topology,
                                                 format.stride, uint32_t(parts.size()), format);

@@ -202,7 +202,7 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
     if (isActive)
         UpdateParentBody();
     if (mode & kAwakeActivated && m_ParentBody && !m_IsKinematic)
-        LeaveHand(*m_ParentBody);
+        DetachFromCarrier(*m_ParentBody);
     if (mode & kAwakeInstantiated)
         UpdateParentOfDescendants(nullptr);
     if (!m_InScene)
@@ -377,7 +377,7 @@ void Rigidbody::AddNonConvexCollider(ListNode<MeshCollider>& node)
     m_NonConvexColliders.PushBack(node);
 }
 
-static bool IsBelowRobot(const Transform& transform)
+static bool HasArticulationAbove(const Transform& transform)
 {
     const Transform* above = transform.GetParent();
     while (above && !above->GetGameObject().GetComponent<ArticulationBody>())
@@ -396,7 +396,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     if (!m_Actor || bool(m_Actor->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC) == isKinematic)
         return;
     if (m_ParentBody && !isKinematic)
-        LeaveHand(*m_ParentBody);
+        DetachFromCarrier(*m_ParentBody);
     if (InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isShown)
         entry->isRestarted = entry->isAway = false; // a body that was let go may be shown on its way
 
@@ -428,7 +428,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         }
         m_TransformState = kTransformMoves;
     }
-    if (IsBelowRobot(GetTransform())) // whose part its colliders become, or were
+    if (HasArticulationAbove(GetTransform())) // whose part its colliders become, or were
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();
     // PhysX has forgotten who sleeps on it, and wouldn't wake them when it goes.
@@ -478,7 +478,7 @@ void Rigidbody::HierarchyChanged()
     const Rigidbody* carrier = m_ParentBody;
     UpdateParentBody();
     if (carrier && !m_ParentBody)
-        LeaveHand(*carrier);
+        DetachFromCarrier(*carrier);
     if (m_InScene)
         m_PhysicsScene->AddBody(*this);
 }

@@ -305,8 +305,8 @@ private:
     physx::PxTransform GetKnownPose() const;
     void SetKnownPose(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;
-    void LeaveHand(const Rigidbody& carrier);
-    void FlyBeside(const Rigidbody& carrier);
+    void DetachFromCarrier(const Rigidbody& carrier);
+    void ShowAsReleased(const Rigidbody& carrier);
     void UpdateParentBody(const Rigidbody* excluded = nullptr);
     void UpdateParentOfDescendants(const Rigidbody* excluded);
 

@@ -423,7 +423,7 @@ bool Rigidbody::SlideOnItsWay()
 
 /// Called when a body leaves another one, whose transform alone has said until now where it is. Things that are thrown
 /// out of a car fly off beside it, even when one sees the car half a metre behind where the physics has it.
-void Rigidbody::LeaveHand(const Rigidbody& carrier)
+void Rigidbody::DetachFromCarrier(const Rigidbody& carrier)
 {
     const PxTransform way = carrier.GetWayToActor();
     if (!m_InScene || way == PxTransform(PxIdentity))
@@ -437,7 +437,7 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
         if (m_IsKinematic)
             SetKinematicTarget(place, true);
         m_TransformState = kTransformMoves; // so that a joint to the carrier doesn't have it catch up again
-        FlyBeside(carrier);
+        ShowAsReleased(carrier);
     }
     const PxTransform pose = m_Actor->getGlobalPose();
     const float rounding = 1e-6F * (10 + pose.p.magnitude());
@@ -447,7 +447,7 @@ void Rigidbody::LeaveHand(const Rigidbody& carrier)
 
 /// Shows a released body as if it had always been a body of its own, until the next step. A body that stays kinematic
 /// remains where it was let go.
-void Rigidbody::FlyBeside(const Rigidbody& carrier)
+void Rigidbody::ShowAsReleased(const Rigidbody& carrier)
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
     const InterpolationEntry* const other = carrier.GetEntryOnItsWay();

@@ -50,7 +50,7 @@ void DrawCanvasSubBatch(GfxDevice& device, const CanvasBuffers& buffers, const V
     device.SetShaderPropertiesShared(*subBatch.properties);
     bool usesDefaultStream;
     VertexDeclaration* const declaration =
-        device.GetVertexDeclaration(BuildChannelLayout(layout, channels, 1, usesDefaultStream), 2);
+        device.GetVertexDeclaration(BuildChannelLayout(layout, channels, 1, usesDefaultStream), kSpriteVertices);
     GfxBuffer* const defaults = usesDefaultStream ? device.GetDefaultVertexBuffer(0) : nullptr;
     GfxBuffer* const streams[] = {buffers.vertices, defaults};
     device.DrawBuffersWithArgs(buffers.indices, sizeof(uint16_t), streams, nullptr, defaults ? 2 : 1, &subBatch.range,

@@ -56,7 +56,6 @@ struct VertexAttributeDesc
 
 void* GetVertexDeclaration(std::span<const VertexAttributeDesc> attributes)
 {
-    constexpr uint32_t kCache = 3;
     VertexChannelLayout layout;
     uint32_t offset = 0;
     for (const VertexAttributeDesc& attribute : attributes)
@@ -70,7 +69,7 @@ void* GetVertexDeclaration(std::span<const VertexAttributeDesc> attributes)
         channel.dimension = attribute.dimension & 15;
         offset += GetVertexFormatSize(attribute.format) * attribute.dimension;
     }
-    return GetGfxDevice()->GetVertexDeclaration(layout, kCache);
+    return GetGfxDevice()->GetVertexDeclaration(layout, kPanelVertices);
 }
 
 // --- Drawing ---

@@ -300,7 +300,7 @@ private:
         set(kChannelTexCoord0, offsetof(UIRVertex, uv), kVertexFloat, 2);
         set(kChannelTexCoord0 + 3, offsetof(UIRVertex, flags), kVertexUNorm8, 4);
         set(kChannelTexCoord0 + 6, offsetof(UIRVertex, outerArc), kVertexFloat, 4);
-        return GetGfxDevice()->GetVertexDeclaration(layout, 3);
+        return GetGfxDevice()->GetVertexDeclaration(layout, kPanelVertices);
     }
 
     static void* Allocate(int meshSize, size_t stride, bool isVertexBuffer)
