@@ -152,6 +152,12 @@ public:
 private:
     struct Instance;
     struct ParameterCurves;
+    struct StateOutlook
+    {
+        float length = 0;
+        float speedMultiplier = 1;
+        dynamic_array<AnimatorClipInfo> clips{kMemTempAlloc};
+    };
 
     static void OnControllerChanged(void* playable, AssetChange change);
 
@@ -169,6 +175,7 @@ private:
     const StateMachineConstant* GetMachine(int32_t layer) const;
     int32_t ResolveLayer(const StateRequest& request) const;
     LayerStateMixer* GetClipMixer(int32_t layer, bool current) const;
+    StateOutlook LookAhead(int32_t layer, const StateConstant& state) const;
     template <class T>
     uint32_t AccessParameter(uint32_t id, bool isWritten, T*& value) const;
 

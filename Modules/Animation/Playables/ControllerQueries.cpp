@@ -89,6 +89,26 @@ bool AnimatorControllerPlayable::IsInTransition(int32_t layer) const
     return memory && memory->isInTransition;
 }
 
+/// Works out how a state that hasn't played yet will begin. Scripts ask in Start, to remove an explosion once it is
+/// over.
+AnimatorControllerPlayable::StateOutlook AnimatorControllerPlayable::LookAhead(int32_t layer,
+                                                                               const StateConstant& state) const
+{
+    const std::span<const float> parameters = m_Instance->memory.parameters.floats;
+    const uint32_t slot = m_Instance->constant.m_LayerArray[layer]->m_StateMachineSynchronizedLayerIndex;
+    const BlendTreeConstant* tree = state.GetBlendTree(slot);
+    StateOutlook outlook;
+    if (state.m_SpeedParameter != kNoParameter)
+        outlook.speedMultiplier = GetUsableSpeed(parameters[state.m_SpeedParameter]);
+    BlendTreeEvaluator blendTrees;
+    const float motionDuration = tree ? blendTrees.Evaluate(*tree, parameters, m_Instance->clips.get()) : 1;
+    outlook.length = motionDuration / std::fabs(state.m_Speed * outlook.speedMultiplier * m_AnimatorSpeed);
+    for (const BlendTreeLeaf& leaf : blendTrees.GetLeaves())
+        if (const AnimationClip* clip = m_Instance->clips->clips[leaf.clip].clip)
+            outlook.clips.push_back({clip->GetInstanceID(), leaf.weight});
+    return outlook;
+}
+
 bool AnimatorControllerPlayable::GetStateInfo(int32_t layer, StateSlot slot, AnimatorStateInfo& info) const
 {
     const StateMachineMemory* memory = ValidateLayer(layer) ? GetMachineMemory(layer) : nullptr;
@@ -108,6 +128,12 @@ bool AnimatorControllerPlayable::GetStateInfo(int32_t layer, StateSlot slot, Ani
             .speedMultiplier = progress.speedMultiplier,
             .tag = int32_t(state.m_TagID),
             .loop = state.m_Loop};
+    if (!progress.HasPlayed())
+    {
+        const StateOutlook outlook = LookAhead(layer, state);
+        info.length = outlook.length;
+        info.speedMultiplier = outlook.speedMultiplier;
+    }
     return true;
 }
 
@@ -155,6 +181,14 @@ bool AnimatorControllerPlayable::GetClipInfo(int32_t layer, bool current, dynami
     const LayerStateMixer* mixer = GetClipMixer(layer, current);
     if (!mixer)
         return false;
+    const StateProgress& progress = GetMachineMemory(layer)->states[kCurrentState];
+    const auto& states = GetMachine(layer)->m_StateConstantArray;
+    if (current && !progress.HasPlayed() && progress.index < states.size())
+    {
+        const StateOutlook outlook = LookAhead(layer, *states[progress.index]);
+        clips.insert(clips.end(), outlook.clips.begin(), outlook.clips.end());
+        return true;
+    }
     // A transition that has just ended leaves its state in the place of the next one until the next frame.
     const bool isFinished = GetMachineMemory(layer)->mustResetMixers;
     if (isFinished && !current)

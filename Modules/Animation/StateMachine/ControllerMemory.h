@@ -18,6 +18,8 @@ struct StateProgress
     double previousTime = 0;
     float duration = 0; ///< of one time through in seconds, at the present speed
     float speedMultiplier = 0;
+
+    bool HasPlayed() const { return duration != 0; }
 };
 
 enum StateSlot : uint32_t

@@ -815,6 +815,32 @@ TEST_F(AnimatorTest, TellsScriptsOfStates)
               "OnStateEnter OnStateUpdate OnStep OnRest OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
 }
 
+/// They remove an explosion once it is over, and ask for that before its first frame.
+TEST_F(AnimatorTest, ScriptsLearnInStartHowLongAStateTakes)
+{
+    const AnimationClip& clip = MakeClip("blast", "arm", 0, 1);
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller,
+               GameData::AnimatorController(
+                   {.stateMachines = {{.states = {{.name = "Blast", .motions = {{{.clip = 0}}}, .speed = 0.5F}}}},
+                    .clips = {{clip.GetInstanceID()}}}));
+    puppet.SetRuntimeAnimatorController(controller);
+    for (const char* moment : {"before the first frame", "after it"})
+    {
+        const AnimatorControllerPlayable& playable = *puppet.GetOwnControllerPlayable();
+        AnimatorStateInfo info;
+        EXPECT_TRUE(playable.GetStateInfo(0, kCurrentState, info));
+        EXPECT_EQ(info.length, 2 * clip.GetDuration()) << moment;
+        EXPECT_EQ(info.speedMultiplier, 1) << moment;
+        dynamic_array<AnimatorClipInfo> clips;
+        playable.GetClipInfo(0, true, clips);
+        ASSERT_EQ(clips.size(), 1u) << moment;
+        EXPECT_EQ(clips[0].clipInstanceID, clip.GetInstanceID()) << moment;
+        EXPECT_EQ(clips[0].weight, 1) << moment;
+        RunFrame();
+    }
+}
+
 TEST_F(AnimatorTest, ScriptsSetTheTriggerAgainThatTheyHearOf)
 {
     const std::vector<GameData::AnimatorCondition> go = {{"go"}};
