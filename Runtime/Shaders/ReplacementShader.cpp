@@ -11,7 +11,7 @@ int32_t GetReplacementSubShaderIndex(const Shader& shader, const ReplacementShad
     if (!replacement.shader)
         return own ? own->GetActiveSubShaderIndex() : -1;
     if (replacement.tag <= 0)
-        return 0;
+        return replacement.shader->GetRuntimeShader() ? 0 : -1; // the graphics card may not be able to run it
     int32_t value = material.overrideTags.Get(replacement.tag);
     if (value <= 0 && own)
         value = own->GetTagValue(replacement.tag, true);

@@ -817,17 +817,7 @@ TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
 /// Shaders that know nothing of the instances draw them where they are, too.
 TEST_F(InstancedParticlesTest, MeshesStayInPlaceWhoeverDrawsThem)
 {
-    GameData::ShaderDescription plain = GameData::ReadShaderSource(R"(
-#pragma shader Plain
-#pragma pass
-#pragma tag LIGHTMODE ShadowCaster
-#pragma vertex
-uniform mat4 quarn_MatrixVP, quarn_ObjectToWorld;
-in vec3 in_POSITION0;
-void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
-#pragma fragment
-out vec4 color;
-void main() { color = vec4(0, 0, 1, 1); })");
+    GameData::ShaderDescription plain = ReadEngineShader("../../Modules/ParticleSystem/Tests/Plain");
     GameData::ShaderDescription swarm = ReadEngineShader("../../Modules/ParticleSystem/Tests/Swarm");
     Shader& withoutCaster = AddShader(swarm);
     swarm.passes.push_back(plain.passes[0]);

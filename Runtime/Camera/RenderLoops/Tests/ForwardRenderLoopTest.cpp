@@ -503,6 +503,15 @@ TEST_F(ForwardRenderLoopTest, FurtherMaterialsLieOverTheOthers)
     }
 }
 
+TEST_F(ForwardRenderLoopTest, ReplacementShadersThatTheCardCannotRunDrawNothing)
+{
+    m_Shader = &AddShader(MakeGlassShader());
+    AddCube({0, 0, 0}, {1, 0, 0, 1});
+    m_Camera.SetReplacementShader(CreateEngineObject<Shader>(), "");
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 60)[0], window.GetPixel(0, 0)[0]);
+}
+
 TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
