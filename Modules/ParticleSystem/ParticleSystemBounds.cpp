@@ -237,10 +237,10 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
             const MinMaxAABB withinSecond = modules.velocity.CalculateDisplacementBounds(1, fromWorld);
             speed += Magnitude(Max(-withinSecond.m_Min, withinSecond.m_Max));
         }
+        const float largestSize = GetLargestSize(modules, m_State, m_Data->particles) * GetScaleOfSizes();
+        const ParticleRendererInfo& look = m_State.renderer;
         const float tail = GetStreakFactor(m_State) *
-                           (std::abs(m_State.renderer.velocityScale) * speed +
-                            GetLargestSize(modules, m_State, m_Data->particles) * GetScaleOfSizes() *
-                                std::abs(m_State.renderer.lengthScale));
+                           (std::abs(look.velocityScale) * speed + largestSize * std::abs(look.lengthScale));
         box.m_Min = box.m_Min - Vector3f::kOne * tail;
         box.m_Max = box.m_Max + Vector3f::kOne * tail;
     }

@@ -181,7 +181,7 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
     const ParticleView view(info);
     auto* const jobs = NewWithLabel<Jobs>(kMemTempJobAlloc);
     jobs->jobs.reserve(count); // they are large
-    Jobs notDrawn; // shadow maps are fitted to the bounds of these, too
+    Jobs notDrawn;             // shadow maps are fitted to the bounds of these, too
     dynamic_array<ParticleSystemRenderer*> scheduled(kMemTempAlloc);
     for (size_t i = 0; i < count; ++i)
     {

@@ -228,8 +228,8 @@ TEST_F(SpriteShapeTest, RoadsLookTheSameHoweverTheirSpritesArePacked)
     Picture seen;
     for (uint32_t rotation = kSpriteNotRotated; rotation <= kSpriteRotated180; ++rotation)
     {
-        Sprite& sprite = MakeSprite(AddTexture(5, Mirror(kBend, rotation & kSpriteFlippedHorizontally,
-                                                         rotation & kSpriteFlippedVertically)));
+        Sprite& sprite = MakeSprite(
+            AddTexture(5, Mirror(kBend, rotation & kSpriteFlippedHorizontally, rotation & kSpriteFlippedVertically)));
         sprite.GetRenderDataForWriting().settingsRaw |= rotation << 2;
         const ShapeSpriteInfo road(&sprite);
         SpriteShapeRenderer& renderer = Show({{}, line, {&m_AllAround, 1}, {&road, 1}, {}});

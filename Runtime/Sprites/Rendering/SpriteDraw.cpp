@@ -64,7 +64,8 @@ struct SpriteVertexLayout
             }
         VertexChannelLayout layout;
         stride = BuildSingleStreamChannels(layout, vertices.GetAttributeFormats(), own, made, 0);
-        declaration = device.GetVertexDeclaration(BuildChannelLayout(layout, channels, 1, usesDefaultStream), kSpriteVertices);
+        declaration =
+            device.GetVertexDeclaration(BuildChannelLayout(layout, channels, 1, usesDefaultStream), kSpriteVertices);
     }
 
     uint32_t flags = kBatchFacesBackward;

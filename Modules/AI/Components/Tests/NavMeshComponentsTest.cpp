@@ -156,10 +156,10 @@ TEST_F(NavMeshComponentsTest, AgentsGetUpFromTheirHeads)
 TEST_F(NavMeshComponentsTest, AgentsMayLeanOver)
 {
     manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8)}));
-    constexpr void (*kSayWhatIs[])(NavMeshAgent&) = {
-        [](NavMeshAgent& agent) { agent.Move(Vector3f::kZero); },
-        [](NavMeshAgent& agent) { agent.SetNextPosition(agent.GetNextPosition()); },
-        [](NavMeshAgent& agent) { agent.SetBaseOffset(1); }};
+    constexpr void (*kSayWhatIs[])(NavMeshAgent&) = {[](NavMeshAgent& agent) { agent.Move(Vector3f::kZero); },
+                                                     [](NavMeshAgent& agent)
+                                                     { agent.SetNextPosition(agent.GetNextPosition()); },
+                                                     [](NavMeshAgent& agent) { agent.SetBaseOffset(1); }};
     for (const auto& sayWhatIs : kSayWhatIs)
     {
         NavMeshAgent& agent = AddAgent({4, 1, 4});
