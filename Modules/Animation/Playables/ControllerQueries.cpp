@@ -128,7 +128,7 @@ bool AnimatorControllerPlayable::GetStateInfo(int32_t layer, StateSlot slot, Ani
             .speedMultiplier = progress.speedMultiplier,
             .tag = int32_t(state.m_TagID),
             .loop = state.m_Loop};
-    if (!progress.HasPlayed())
+    if (slot == kCurrentState && !progress.HasPlayed())
     {
         const StateOutlook outlook = LookAhead(layer, state);
         info.length = outlook.length;
