@@ -4,7 +4,6 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/EachEye.h"
-#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/RendererScene.h"
@@ -22,7 +21,6 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
-#include "Runtime/Shaders/Shader.h"
 
 static ProfilerMarker s_Drawing("Drawing", kProfilerRender);
 
