@@ -206,6 +206,8 @@ void Rigidbody2D::AwakeFromLoad(AwakeFromLoadMode mode)
             collider->RefreshMaterial();
         RecalculateContacts();
         UpdateParentBody();
+        if (mode & kAwakeInstantiated)
+            m_Body->WakeUp(); // games drop crates that sleep where a level has them
     }
 }
 

@@ -250,17 +250,15 @@ TEST_F(ParticleDrawingTest, AFrameShowsNothingOfWhatLiesBesideItInItsSheet)
     }
 }
 
-/// Builds cut off what is clear around a sprite, and may turn the rest round.
+/// Builds cut off what is clear around a sprite, and may turn the rest round. The rest is where the particle is.
 TEST_F(ParticleDrawingTest, SpritesLookTheSameHoweverTheyArePacked)
 {
-    std::string pixels; // the whole sprite, then what is painted of it, and the same turned round
-    for (const char color : std::string_view("....rgwb"
-                                             "rg..bwgr"
-                                             "bw......"
-                                             "........"))
+    std::string pixels; // what is painted of the sprite, and the same turned round
+    for (const char color : std::string_view("rgwb"
+                                             "bwgr"))
         for (const char channel : std::string_view("rgba"))
-            pixels += (color == channel || color == 'w' || (channel == 'a' && color != '.')) ? '\xFF' : '\0';
-    Texture2D& texture = MakeTexture({.name = "Page", .width = 8, .height = 4, .pixels = pixels, .filterMode = 0});
+            pixels += color == channel || color == 'w' || channel == 'a' ? '\xFF' : '\0';
+    Texture2D& texture = MakeTexture({.name = "Page", .width = 4, .height = 2, .pixels = pixels, .filterMode = 0});
 
     ParticleSystem& system =
         AddSystem({MakeParticle({0, 0, 0}, {255, 255, 255, 255}, 4)}, ParticleRenderMode::kBillboard);
@@ -268,28 +266,24 @@ TEST_F(ParticleDrawingTest, SpritesLookTheSameHoweverTheyArePacked)
     sheet.enabled = true;
     sheet.mode = UVModule::Mode::kSprites;
     sheet.sprites.clear();
-    const std::pair<Rectf, SpritePackingRotation> places[] = {
-        {{0, 0, 4, 4}, kSpriteNotRotated}, {{4, 0, 2, 2}, kSpriteNotRotated}, {{6, 0, 2, 2}, kSpriteRotated180}};
-    for (const auto& [rect, rotation] : places)
+    for (const auto& [x, rotation] : {std::pair{0, kSpriteNotRotated}, {2, kSpriteRotated180}})
     {
         auto* const sprite = CreateEngineObject<Sprite>();
-        sprite->Initialize({.texture = &texture, .rect = {0, 0, 4, 4}, .pivot = {0.25F, 0}});
+        sprite->Initialize({.texture = &texture, .rect = {0, 0, 4, 4}, .pivot = {0.5F, 0.5F}});
         SpriteRenderData& data = sprite->GetRenderDataForWriting();
-        data.textureRect = rect;
-        data.textureRectOffset = {0, rect.width < 4 ? 1.0F : 0};
+        data.textureRect = {float(x), 0, 2, 2};
+        data.textureRectOffset = {0, 1};
         data.settingsRaw = rotation << 2;
         sheet.sprites.push_back({PPtr<Object>(sprite)});
     }
-    Picture whole;
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 2; ++i)
     {
-        sheet.frameOverTime.Reset(MinMaxCurve::kConstant, float(i) / 3);
+        sheet.frameOverTime.Reset(MinMaxCurve::kConstant, float(i) / 2);
         RenderFrame();
-        if (i == 0)
-            whole = window.GetPicture();
-        EXPECT_TRUE(window.GetPicture().rows == whole.rows) << i;
+        EXPECT_EQ(window.GetPixel(78, 78), (OffscreenDevice::Pixel{255, 0, 0, 255})) << i;
+        EXPECT_EQ(window.GetPixel(82, 78), (OffscreenDevice::Pixel{0, 255, 0, 255})) << i;
+        EXPECT_EQ(window.GetPixel(78, 82), (OffscreenDevice::Pixel{0, 0, 255, 255})) << i;
     }
-    EXPECT_EQ(window.GetPixel(72, 104), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 }
 
 TEST_F(ParticleDrawingTest, MeshesMayGrowWhileParticlesHaveThem)

@@ -147,12 +147,12 @@ Texture2D* UVModule::UpdateSpriteRenderInfo()
         }
         shareTexture &= texture == firstTexture;
         const auto width = float(texture->GetDataWidth()), height = float(texture->GetDataHeight());
-        // The sprite's pivot stays where it is, whatever the build has cut off around what is painted.
-        const Vector2f center = data.textureRectOffset + rect.GetSize() * 0.5F - sprite->GetPivotInPixels();
+        // The pivot is that of what the build has left of the sprite: effects are placed by it.
+        const Vector2f pivot = sprite->GetPivot();
         ParticleSpriteInfo& info = infos.emplace_back();
         info = {{rect.x * scale / width, rect.y * scale / height, (rect.x + rect.width) * scale / width,
                  (rect.y + rect.height) * scale / height},
-                {center.x / rect.width, center.y / rect.height},
+                {0.5F - pivot.x, 0.5F - pivot.y},
                 {rect.width * scale / unit, rect.height * scale / unit}};
         if (data.GetPackingRotation() & kSpriteFlippedHorizontally)
             std::swap(info.uvRect[0], info.uvRect[2]);

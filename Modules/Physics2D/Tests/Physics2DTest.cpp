@@ -309,15 +309,16 @@ TEST_F(Physics2DTest, SleepersFeelTheirWeightChange)
         }
 }
 
-/// Bridges that wait for somebody to step on them are often prefabs.
-TEST_F(Physics2DTest, CopiesStartAsleepToo)
+/// Crates that sleep in a level fall where a script drops a copy.
+TEST_F(Physics2DTest, CopiesStartAwake)
 {
-    GameObject& plank = MakeGameObject("Plank", {0, 5, 0});
-    Add<Rigidbody2D>(plank).SetSleepMode(kStartAsleep2D);
-    Add<HingeJoint2D>(plank).SetAnchor({-1, 0});
-    const auto* copy = CloneObject(plank)->GetComponent<Rigidbody2D>();
+    GameObject& crate = MakeGameObject("Crate", {0, 5, 0});
+    Add<BoxCollider2D>(crate);
+    Add<Rigidbody2D>(crate).SetSleepMode(kStartAsleep2D);
+    GameObject& copy = *CloneObject(crate);
+    copy.GetTransform()->SetPosition({10, 5, 0});
     Step(10);
-    EXPECT_EQ(copy->GetPosition().y, 5);
+    EXPECT_LT(copy.GetTransform()->GetPosition().y, 4.9F);
 }
 
 /// Otherwise, tumblers would fall over once they are copied.

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 
 #include <algorithm>
 #include <numeric>
@@ -137,6 +138,11 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
     key.AppendFloat(draw.object.sortDistance);
     key.Append(std::min(draw.object.sortingGroupWord, RenderObjectData::kNoSortingGroup), 32);
     key.Append(draw.node.order, 16);
+    // Texts lie on signs, and sparks on heroes, by the IDs of their shaders alone: these are the same at each start.
+    constexpr uint32_t kSignBit = 0x80000000;
+    const SharedMaterialData* const first = isAlone ? nullptr : draw.node.materials[0].data;
+    const Shader* const shader = first && first->shader ? first->shader : draw.object.shader;
+    key.Append(uint32_t(shader->GetInstanceID()) ^ kSignBit, 32);
     key.BeginGroup();
     key.Append(isAlone && !draw.isFirstPass, 1);
     if (isAlone && isStatic)

@@ -305,6 +305,32 @@ TEST_F(SpritePicturesTest, OfTwoInOnePlaceTheNewerOneStaysOnTop)
     }
 }
 
+/// Texts on signs and sparks over heroes often have nothing but their shader that tells them apart.
+TEST_F(SpritePicturesTest, OfTwoShadersInOnePlaceOneStaysOnTop)
+{
+    Material* materials[2];
+    for (int i = 0; i < 2; ++i)
+        materials[i] = Material::CreateMaterial(AddShader(GameData::ReadShaderSource(R"(#pragma shader Plain
+#pragma tag QUEUE Transparent
+#pragma pass
+#pragma state zWrite Off
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(1, )" + std::to_string(i) + R"(, 0, 1); }
+)")),
+                                                0);
+    Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
+    for (const int first : {0, 1})
+        for (const int i : {first, 1 - first})
+            Show(sprite, {first ? 1.0F : -1.0F, 0}).SetMaterial(materials[i]->GetInstanceID(), 0);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(50, 75), window.GetPixel(150, 75));
+}
+
 /// Also where it is long, or a script has given it larger bounds, and neither ends nor centre are near its pivot.
 TEST_F(SpritePicturesTest, WhatIsSortedByItsPivotLiesOnWhatIsOlder)
 {

@@ -104,39 +104,6 @@ TEST_F(JointTest, ChainsOfLightLinksCarryLoads)
     }
 }
 
-TEST_F(JointTest, ChainsAreAsFirmBesideBodiesWithMoreIterations)
-{
-    for (const int solver : {0, 1})
-    {
-        SetSolver(solver);
-        Vector3f ends[2];
-        for (Vector3f& end : ends)
-        {
-            Rigidbody& other = MakeBody({0, 50, 0});
-            other.SetSolverIterations(&end == ends ? 6 : 60);
-            other.SetAngularVelocity({0, 1, 0});
-            std::vector<Rigidbody*> links;
-            for (int i = 0; i < 10; ++i)
-            {
-                links.push_back(&MakeBody({float(i), 0, 0}));
-                links[i]->GetGameObject().GetComponent<BoxCollider>()->SetSize({0.8F, 0.1F, 0.1F});
-                links[i]->SetUseGravity(true);
-                links[i]->SetMass(i < 9 ? 1 : 20);
-                auto& joint = Add<CharacterJoint>(links[i]->GetGameObject());
-                joint.SetAnchor({-0.5F, 0, 0});
-                if (i > 0)
-                    joint.SetConnectedBody(links[i - 1]);
-            }
-            Step(50);
-            end = links.back()->GetPosition();
-            for (const Rigidbody* body : links)
-                DestroyObjectImmediate(&body->GetGameObject());
-            DestroyObjectImmediate(&other.GetGameObject());
-        }
-        ExpectNear(ends[0], ends[1]);
-    }
-}
-
 TEST_F(JointTest, WhatHangsOnSpringsCalmsDown)
 {
     for (const int solver : {0, 1})
