@@ -65,7 +65,7 @@ public:
     {
         return event.particleIndex < GetCount() && randomSeed[event.particleIndex] == event.randomSeed;
     }
-    /// Says whether only a trail is left of the particle in that slot. It has died, and nobody hears of it any more.
+    /// Says whether only a trail is left of the particle in that slot. It has died, and meets no triggers any more.
     bool IsGone(size_t index) const { return hasTrails && trails.Get(index).isLeftBehind; }
     /// Drops trigger events whose particles are gone. Scripts give changed particles back in the order of the events.
     void DropLostTriggerEvents();

@@ -1,19 +1,6 @@
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 
-/// Particles of which only the trail is left go with it.
-static void DisableTrails(ParticleBuffer& particles)
-{
-    if (!particles.hasTrails)
-        return;
-    size_t count = particles.GetCount();
-    for (size_t i = count; i-- > 0;)
-        if (particles.IsGone(i))
-            particles.CopyParticle(i, --count);
-    particles.SetCount(count);
-    particles.hasTrails = false;
-}
-
 void ParticleSystem::EnsureParticleAttributes()
 {
     ParticleBuffer& particles = m_Data->particles;
@@ -66,7 +53,7 @@ void ParticleSystem::EnsureParticleAttributes()
     if (modules.trail.HasTrailPerParticle())
         particles.EnableTrails();
     else
-        DisableTrails(particles);
+        particles.hasTrails = false;
     if (modules.trail.enabled && modules.trail.splitSubEmitterRibbons)
         particles.EnableTrailSeed();
     if (modules.lights.enabled)

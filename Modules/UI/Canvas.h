@@ -190,7 +190,6 @@ private:
     void PlaceOnScreen(RectTransform& transform, const Vector2f& size, float scale);
     void OnPlaneDistanceChanged();
 
-    bool IsAnythingOpaque() const;
     void ForgetDestroyedTextures();
     bool UpdateOwnBatches();
     void RebuildInstructions();

@@ -127,10 +127,8 @@ private:
     {
         UpdateGlobal(m_Head, kSpine);
         if (m_Human.HasBone(kNeck))
-        {
             Aim(kNeck, weight * 0.5F, GetPresentTarget(GetEyeCenter()), m_Target);
-            UpdateGlobal(m_Skeleton.GetParent(m_Head), kNeck); // a neck may have more joints
-        }
+        // On a neck with more joints, the head goes farther than to the target. Games have set their weights for that.
         for (int i = 0; i < 3; ++i) // the eyes move with the head
         {
             Aim(kHead, weight * weight, GetPresentTarget(GetEyeCenter()), m_Target);

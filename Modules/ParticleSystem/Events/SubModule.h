@@ -12,7 +12,7 @@ enum class SubEmitterType : int32_t
 {
     kBirth, ///< at its birth, and as long as it lives
     kCollision,
-    kDeath,
+    kDeath, ///< once its trail has gone, too
     kTrigger,
     kManual
 };

@@ -19,13 +19,13 @@ constexpr auto kSettings<S> = ParticleSettings{
     Animated<&S::directionZ>{"m_DirectionCurveZ", "directionZ", nullptr, "m_DirectionZ"},
     Animated<&S::gravity>{"m_GravityCurve", "gravity", nullptr, "m_Gravity"},
     Animated<&S::rotationSpeed>{"m_RotationSpeedCurve", "rotationSpeed", nullptr, "m_RotationSpeed"},
-    Animated<&S::rotationAttraction, kNotNegative>{"m_RotationAttractionCurve", "rotationAttraction", nullptr,
-                                                   "m_RotationAttraction"},
-    Animated<&S::drag, kNotNegative>{"m_DragCurve", "drag", nullptr, "m_Drag"},
+    Animated<&S::rotationAttraction>{"m_RotationAttractionCurve", "rotationAttraction", nullptr,
+                                     "m_RotationAttraction"},
+    Animated<&S::drag>{"m_DragCurve", "drag", nullptr, "m_Drag"}, // below 0, it speeds particles up
     Setting<&S::vectorField>{"m_VectorField", "vectorField"},
     Animated<&S::vectorFieldSpeed>{"m_VectorFieldSpeedCurve", "vectorFieldSpeed", nullptr, "m_VectorFieldSpeed"},
-    Animated<&S::vectorFieldAttraction, kNotNegative>{"m_VectorFieldAttractionCurve", "vectorFieldAttraction", nullptr,
-                                                      "m_VectorFieldAttraction"},
+    Animated<&S::vectorFieldAttraction>{"m_VectorFieldAttractionCurve", "vectorFieldAttraction", nullptr,
+                                        "m_VectorFieldAttraction"},
     Animated<&S::multiplyDragByParticleSize>{"m_MultiplyDragByParticleSize", "multiplyDragByParticleSize"},
     Animated<&S::multiplyDragByParticleVelocity>{"m_MultiplyDragByParticleVelocity", "multiplyDragByParticleVelocity"},
     Align(),
@@ -43,10 +43,10 @@ IMPLEMENT_MODULE_TRANSFER(ParticleSystemForceFieldParameters)
 
 namespace
 {
-/// Scripts reach the component itself. The other ranges count when it is loaded.
+/// Scripts reach the component itself. Ranges count when it is loaded.
 struct ForceFieldCalls
 {
-    template <auto kField, auto kRange, int>
+    template <auto kField, auto, int>
     void Bind(const char* property) const
     {
         using Field = ParticleSystemForceField;
@@ -57,13 +57,8 @@ struct ForceFieldCalls
             { return core::string(FORCE_FIELD "::") + verb + property + "_Injected"; };
             BindInternalCall(getName("get_").c_str(), [](Field& self, ScriptingMinMaxCurve& value)
                              { (self.GetParameters().*kField).CopyToScript(value); });
-            BindInternalCall(getName("set_").c_str(),
-                             [](Field& self, const ScriptingMinMaxCurve& value)
-                             {
-                                 MinMaxCurve& curve = self.ChangeParameters().*kField;
-                                 curve.AssignFromScript(value);
-                                 LimitSetting<kRange>(curve);
-                             });
+            BindInternalCall(getName("set_").c_str(), [](Field& self, const ScriptingMinMaxCurve& value)
+                             { (self.ChangeParameters().*kField).AssignFromScript(value); });
         }
         else
             BindProperty<[](Field& self) { return Value(self.GetParameters().*kField); },

@@ -179,8 +179,7 @@ bool NeedsSizesInEachStep(const ParticleSystemModules& modules)
 
 void KillParticle(ParticleSystemUpdateContext& context, size_t index, size_t& count)
 {
-    if (!context.particles.IsGone(index))
-        EmitSubEmittersOfType(context, SubEmitterType::kDeath, index, 1);
+    EmitSubEmittersOfType(context, SubEmitterType::kDeath, index, 1);
     context.particles.CopyParticle(index, --count);
 }
 
@@ -213,9 +212,7 @@ void KillDeadParticles(ParticleSystemUpdateContext& context, size_t first)
                 continue;
             if (keepsDead && particles.trails.Get(particle).count)
             {
-                if (!particles.IsGone(particle))
-                    EmitSubEmittersOfType(context, SubEmitterType::kDeath, particle, 1);
-                particles.trails.LeaveBehind(particle);
+                particles.trails.LeaveBehind(particle); // what follows its death comes once the trail has gone
                 continue;
             }
             KillParticle(context, particle, count);

@@ -62,7 +62,7 @@ TEST_F(ParticleAnimationTest, ClipsDriveSettingsWithinTheirLimits)
         {system, "UVModule.fps", 0, 0.0001F},
         {system, "CustomDataModule.vector1_3.minScalar", 7, 7},
         {system, "NoiseModule.enabled", -1, 1},
-        {field, "m_Parameters.m_Drag.scalar", -2, 0},
+        {field, "m_Parameters.m_Drag.scalar", -2, -2},
         {field, "m_Parameters.m_MultiplyDragByParticleSize", 0.0005F, 0},
     };
     for (const Case& each : cases)

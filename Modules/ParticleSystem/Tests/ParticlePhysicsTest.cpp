@@ -220,15 +220,12 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
     using Action = TriggerModule::Action;
     struct Case
     {
-        SubEmitterType splashes;
         Action inside;
         Action enter;
         bool losesTrails = false;
     };
-    for (const Case& each : {Case{SubEmitterType::kTrigger, Action::kIgnore, Action::kKill},
-                             Case{SubEmitterType::kTrigger, Action::kCallback, Action::kIgnore},
-                             Case{SubEmitterType::kDeath, Action::kIgnore, Action::kKill},
-                             Case{SubEmitterType::kDeath, Action::kIgnore, Action::kKill, true}})
+    for (const Case& each : {Case{Action::kIgnore, Action::kKill}, Case{Action::kIgnore, Action::kKill, true},
+                             Case{Action::kCallback, Action::kIgnore}})
     {
         std::vector<size_t> counts[2]; // in each frame
         for (const bool hasTrail : {false, true})
@@ -238,7 +235,7 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
             ParticleSystemModules& modules = drop.GetModules();
             modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.3F);
             modules.sub.enabled = modules.trigger.enabled = true;
-            modules.sub.subEmitters.push_back({PPtr<ParticleSystem>(&splash), each.splashes});
+            modules.sub.subEmitters.push_back({PPtr<ParticleSystem>(&splash), SubEmitterType::kTrigger});
             modules.trail.enabled = hasTrail;
             modules.trail.dieWithParticles = false;
             modules.trigger.primitives.assign(1, PPtr<Component>(wall));
@@ -256,6 +253,33 @@ TEST_F(ParticlePhysicsTest, DropsSplashOnce)
         }
         EXPECT_GT(counts[0].back(), 0u);
         EXPECT_EQ(counts[0], counts[1]);
+    }
+}
+
+/// Fireworks are timed by it.
+TEST_F(ParticlePhysicsTest, RocketsBurstOnceWhenTheirTrailHasGone)
+{
+    for (const bool losesTrail : {false, true})
+    {
+        ParticleSystem &sparks = MakeSystem("sparks"), &rocket = MakeSystem("rocket");
+        SetBurst(sparks, 1);
+        ParticleSystemModules& modules = rocket.GetModules();
+        modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.4F);
+        modules.sub.enabled = modules.trail.enabled = true;
+        modules.sub.subEmitters.push_back({PPtr<ParticleSystem>(&sparks), SubEmitterType::kDeath});
+        modules.trail.dieWithParticles = false;
+        modules.trail.lifetime.Reset(MinMaxCurve::kConstant, 1); // as long as the rocket's
+        Emit(rocket, 1);
+        std::vector<size_t> counts;
+        for (int i = 0; i < 60; ++i)
+        {
+            if (i == 30)
+                modules.trail.enabled = !losesTrail;
+            RunFrames(1);
+            counts.push_back(sparks.GetParticles().GetCount());
+        }
+        EXPECT_NEAR(std::ranges::find(counts, 1u) - counts.begin(), losesTrail ? 30 : 40, 2);
+        EXPECT_EQ(counts.back(), 1);
     }
 }
 

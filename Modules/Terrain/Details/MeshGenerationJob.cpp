@@ -66,7 +66,6 @@ private:
 
     const DetailMeshJobData& m_Data;
     uint32_t m_LayerCount = 0; // of those that are complete
-    float m_LayerTop = 0;      // the height of the present one's geometry
     dynamic_array<DetailVertex> m_Vertices{kMemTempJobAlloc};
     dynamic_array<uint16_t> m_Indices{kMemTempJobAlloc};
     MinMaxAABB m_Bounds;
@@ -82,9 +81,6 @@ void DetailMeshBuilder::AddLayer(size_t slot)
     const DetailPrototype& prototype = (*m_Data.source.prototypes)[index];
     if (prototype.renderMode != m_Data.renderMode || prototype.useInstancing || prototype.vertices.empty())
         return;
-    m_LayerTop = 0;
-    for (const Vector3f& vertex : prototype.vertices)
-        m_LayerTop = std::max(m_LayerTop, vertex.y);
     DetailLayerPlacer placer(m_Data.source, slot);
     if (placer.ForEachCell([&] { return AddCell(placer); }))
         ++m_LayerCount;
@@ -128,16 +124,10 @@ void DetailMeshBuilder::AddInstance(const DetailLayerPlacer& placer, const Detai
     Matrix3x3f rotation;
     if (!isBillboard)
         QuaternionToMatrix(placer.GetRotation(ground, turn), rotation);
-
-    // The wind moves all tips equally far, but for their alpha: without this, lower grass would lie flat.
-    constexpr float kLowest = 0.5F;
-    const float tip = detail.height * m_LayerTop;
-    const float bend = m_Data.renderMode != kDetailVertexLit ? std::clamp(tip / kLowest, 0.0F, 1.0F) : 1;
     for (size_t i = 0; i < count; ++i)
     {
         DetailVertex& vertex = m_Vertices.emplace_back();
         vertex.color = i < prototype.colors.size() ? tint.Apply(prototype.colors[i]) : ColorRGBA32(255, 255, 255, 255);
-        vertex.color.a = uint8_t(float(vertex.color.a) * bend);
         vertex.uv = i < prototype.uvs.size() ? prototype.uvs[i] : Vector2f(0, 0);
         vertex.place = detail.place;
         vertex.normal = ground;

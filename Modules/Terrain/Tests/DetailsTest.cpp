@@ -77,22 +77,13 @@ TEST_F(DetailsTest, StandOnTheGroundAndNotOverHoles)
     EXPECT_NEAR(mesh->subMeshes[0].indexCount / 3, count, 10); // which the hole leaves
 }
 
-TEST_F(DetailsTest, LowGrassDoesNotLieFlatInTheWind)
+/// Games' shaders sway it by the alpha of its colour, and authors have set the wind for that.
+TEST_F(DetailsTest, LowGrassSwaysAsFarAsItsColorsSay)
 {
     DetailPrototype& grass = data.GetDetailDatabase().m_DetailPrototypes[0];
     std::fill(grass.colors.begin(), grass.colors.end(), ColorRGBA32(255, 255, 255));
-    const auto getBend = [&](float height)
-    {
-        grass.minHeight = grass.maxHeight = height;
-        return MakeMesh()->vertices.GetChannelData<ColorRGBA32>(kChannelColor)[0].a;
-    };
-    EXPECT_EQ(getBend(1), 255);
-    EXPECT_NEAR(getBend(0.1F), 51, 1);
-
-    // As a mesh it may have any size of its own.
-    for (Vector3f& vertex : grass.vertices)
-        vertex.y *= 10;
-    EXPECT_EQ(getBend(0.1F), 255);
+    grass.minHeight = grass.maxHeight = 0.1F;
+    EXPECT_EQ(MakeMesh()->vertices.GetChannelData<ColorRGBA32>(kChannelColor)[0].a, 255);
 }
 
 /// As by a script that divides by 0.

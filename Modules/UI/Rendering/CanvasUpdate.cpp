@@ -66,20 +66,6 @@ void Canvas::ForgetDestroyedTextures()
         m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
 }
 
-/// Whether groups leave anything to be seen. One that hides the canvas spares what lies in groups that ignore it.
-bool Canvas::IsAnythingOpaque() const
-{
-    bool isCut = false;
-    if (CanvasGroup::GetAlphaAbove(GetTransform(), nullptr, isCut) > 0)
-        return true;
-    const auto isSpared = [](const CanvasRendererHandle* handle)
-    {
-        return handle && !handle->isHidden && handle->instruction.inheritedAlpha > 0 &&
-               !(handle->instruction.flags & CanvasRenderInstruction::kNestedCanvas);
-    };
-    return std::ranges::any_of(m_BatchData.handles, isSpared);
-}
-
 /// Whether other instructions are seen than before, here or in a nested canvas.
 bool Canvas::UpdateOwnBatches()
 {
@@ -94,12 +80,15 @@ bool Canvas::UpdateOwnBatches()
 
     if (m_BatchData.flags & CanvasBatchData::kRebatch)
     {
+        // Games hide menus by a group at the top. What ignores it stays while it fades, and goes with the rest.
+        bool isCut = false;
+        const float alpha = CanvasGroup::GetAlphaAbove(GetTransform(), nullptr, isCut);
         ScheduleCanvasBatching(m_BatchData,
                                {.isOnScreen = GetRenderMode() != kWorldSpace,
                                 .isAlwaysGamma = m_VertexColorAlwaysGammaSpace,
                                 .shaderChannels = m_AdditionalShaderChannels,
                                 .texCoordDimension = m_TexCoordDimension},
-                               IsAnythingOpaque());
+                               alpha > 0);
         MarkBoundsDirtyUpwards();
     }
     m_BatchData.flags = 0;

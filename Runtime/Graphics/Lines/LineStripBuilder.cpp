@@ -377,9 +377,8 @@ void Build(const LineStrip& strip, void* vertices, Index* indices)
         const float place = std::clamp(t, 0.0F, 1.0F);
         if (i > 0)
             distance += Magnitude(strip.points[i % strip.points.size()] - strip.points[i - 1]);
-        const float width = std::max(look.widthCurve.Evaluate(place, &cache) * look.widthMultiplier *
-                                         (strip.widths ? strip.widths[i % strip.points.size()] : 1),
-                                     0.0F);
+        const float width = look.widthCurve.Evaluate(place, &cache) * look.widthMultiplier *
+                            (strip.widths ? strip.widths[i % strip.points.size()] : 1);
         Vector3f position = layout.points[index].position;
         position.z += width * strip.shadowBias;
         writer.Add(index, {.position = position,

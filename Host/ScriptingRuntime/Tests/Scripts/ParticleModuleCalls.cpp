@@ -81,9 +81,9 @@ void CheckOtherModules()
     auto* const renderer = system->GetComponent<ParticleSystemRenderer>();
     CallEngine<"QuarnEngine.ParticleSystemRenderer::set_maxParticleSize">(renderer, -0.1F); // counted down too far
     Expect(CallEngine<"QuarnEngine.ParticleSystemRenderer::get_maxParticleSize", float>(renderer) == 0);
-    const auto* const mud = New<GameObject>("mud")->AddComponent<ParticleSystemForceField>();
-    CallEngine<"QuarnEngine.ParticleSystemForceField::set_drag_Injected">(mud, Curve(-1));
-    Expect(CallEngine<"QuarnEngine.ParticleSystemForceField::get_drag_Injected", Curve>(mud).constantMax == 0);
+    const auto* const boost = New<GameObject>("boost")->AddComponent<ParticleSystemForceField>();
+    CallEngine<"QuarnEngine.ParticleSystemForceField::set_drag_Injected">(boost, Curve(-1));
+    Expect(CallEngine<"QuarnEngine.ParticleSystemForceField::get_drag_Injected", Curve>(boost).constantMax == -1);
 }
 
 void CheckMainModule()

@@ -14,7 +14,7 @@ struct Figure
     /// neck, and one on which the eyes hang.
     static constexpr uint32_t kNodeCount = kHumanBoneCount + 3, kUpperNeck = kHead + 1, kFace = kHead + 3;
 
-    explicit Figure(float height = 1, uint32_t seed = 0)
+    explicit Figure(float height = 1, uint32_t seed = 0, bool hasUpperNeck = true)
     {
         Skeleton& skeleton = *CreateSkeleton(kNodeCount, kHumanBoneCount, allocator);
         human = CreateHuman(&skeleton, MakePose(), allocator);
@@ -24,7 +24,8 @@ struct Figure
             skeleton.m_Node[human->GetNode(bone)] = {human->GetNode(BoneParent(bone)), bone};
         skeleton.m_Node[human->GetNode(kHips)] = {0, kHips};
         skeleton.m_Node[kUpperNeck] = {human->GetNode(kNeck), -1};
-        skeleton.m_Node[human->GetNode(kHead)].m_ParentId = kUpperNeck;
+        if (hasUpperNeck)
+            skeleton.m_Node[human->GetNode(kHead)].m_ParentId = kUpperNeck;
         skeleton.m_Node[kFace] = {human->GetNode(kHead), -1};
         for (const HumanBoneIndex eye : {kLeftEye, kRightEye})
             skeleton.m_Node[human->GetNode(eye)].m_ParentId = kFace;

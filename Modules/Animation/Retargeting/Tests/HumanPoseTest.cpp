@@ -155,7 +155,7 @@ TEST_F(HumanPoseTest, ReachesForGoalsAndLooksAtThings)
 {
     for (int i = 0; i < 20; ++i)
     {
-        Figure figure(1, i);
+        Figure figure(1, i, false);
         const Human& human = *figure.human;
         HumanPose pose = PickPose(0.4F);
         pose.m_RootX = {};
@@ -187,6 +187,23 @@ TEST_F(HumanPoseTest, ReachesForGoalsAndLooksAtThings)
         const Float4 toTarget = wanted.m_LookAtPosition - eyes;
         EXPECT_GT(DotLanes3(forward, toTarget)[0] / Length3(toTarget), 0.9999F);
     }
+}
+
+TEST_F(HumanPoseTest, LooksOfPeopleWithLongNecksAreTunedByTheirWeight)
+{
+    Figure figure;
+    const Human& human = *figure.human;
+    SkeletonPose* local;
+    SkeletonPose& global = TakePose(figure, {}, local);
+    const int32_t head = human.GetNode(kHead);
+    const Float4 toTarget = {0.866F, 0, 0.5F, 0}; // 60 degrees to the side
+    HumanPose wanted;
+    wanted.m_LookAtPosition = global[head].t + toTarget * 10;
+    wanted.m_LookAtWeight = Float4{0, 0, 0.6F, 0};
+    HumanSolveIK(human, wanted, *local, global);
+    SkeletonPoseComputeGlobal(*human.m_Skeleton, *local, global);
+    const Float4 forward = QuatRotate(QuatMul(global[head].q, human.GetAxes(kHead).m_PostQ), Float4{0, -1, 0, 0});
+    EXPECT_GT(DotLanes3(forward, toTarget)[0], 0.99F);
 }
 
 TEST_F(HumanPoseTest, LimbsStretchInAllTheirJoints)

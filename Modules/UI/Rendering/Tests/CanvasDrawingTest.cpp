@@ -453,24 +453,22 @@ TEST_F(CanvasDrawingTest, IsSeenExactlyWhereItsCamerasViewEnds)
     }
 }
 
-TEST_F(CanvasDrawingTest, GroupsThatIgnoreAHiddenCanvasStay)
+/// Games hide their menus so.
+TEST_F(CanvasDrawingTest, ACanvasThatHasFadedOutTakesAllWithIt)
 {
-    Canvas& canvas = MakeOverlay("canvas");
+    Canvas& canvas = MakeOverlay("menu");
     auto& all = *static_cast<CanvasGroup*>(AddComponentByName(canvas.GetGameObject(), "CanvasGroup"));
-    CanvasGroup& wheel = *Make("wheel", {"RectTransform", "CanvasGroup"}, &canvas).GetComponent<CanvasGroup>();
+    CanvasGroup& back = *Make("back", {"RectTransform", "CanvasGroup"}, &canvas).GetComponent<CanvasGroup>();
     MakeImage(canvas, {-50, 0}, {50, 50}, ColorRGBAf(1, 0, 0, 1));
-    MakeImage(wheel, {50, 0}, {50, 50}, ColorRGBAf(0, 1, 0, 1));
-    wheel.SetIgnoreParentGroups(true);
-    for (const bool isHidden : {true, false, true})
+    MakeImage(back, {50, 0}, {50, 50}, ColorRGBAf(0, 1, 0, 1));
+    back.SetIgnoreParentGroups(true);
+    for (const float alpha : {0.0F, 0.2F, 0.0F, 1.0F})
     {
-        all.SetAlpha(isHidden ? 0 : 1);
+        all.SetAlpha(alpha);
         RenderAll();
-        EXPECT_EQ(window.GetPixel(50, 50)[0], isHidden ? 0 : 255);
-        EXPECT_EQ(window.GetPixel(150, 50)[1], 255);
+        EXPECT_NEAR(window.GetPixel(50, 50)[0], alpha * 255, 1);
+        EXPECT_EQ(window.GetPixel(150, 50)[1], alpha > 0 ? 255 : 0) << "it ignores the group while that fades";
     }
-    wheel.SetIgnoreParentGroups(false);
-    RenderAll();
-    EXPECT_EQ(window.GetPixel(150, 50)[1], 0);
 }
 
 /// The textures of fonts grow, and outlines count in texels. Texts make their meshes anew only then.

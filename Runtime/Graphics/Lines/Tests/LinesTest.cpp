@@ -217,6 +217,21 @@ TEST_F(LinesTest, LinesInMirroredTransformsKeepTheirFront)
         }
 }
 
+/// Scripts give the trails of 2D heroes the scale of these, which is negative once they have turned round.
+TEST_F(LinesTest, LinesAreAsWideBelowZero)
+{
+    auto& line = AddStrip<LineRenderer>();
+    line.SetPosition(0, {-1, 0, 0});
+    line.SetPosition(1, {1, 0, 0});
+    for (const float width : {1, -1})
+    {
+        line.SetParameter(&LineParameters::widthMultiplier, width);
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(64, 61)[0], 255) << width;
+        EXPECT_EQ(window.GetPixel(64, 67)[0], 255) << width;
+    }
+}
+
 TEST_F(LinesTest, LightFallsOnSkewedLinesAsTheyLie)
 {
     auto& line = AddStrip<LineRenderer>();
@@ -456,17 +471,6 @@ TEST(LineStripTest, ThinLinesLookLikeWideOnes)
         for (size_t i = 0; i < wide.size(); ++i)
             EXPECT_LT(Magnitude(thin[i] / kThin - wide[i]), 0.01F) << alignment << " " << i;
     }
-}
-
-/// Beams and trails that a script makes thinner in each frame don't come back.
-TEST(LineStripTest, HasNoWidthBelowZero)
-{
-    constexpr Vector3f kPoints[] = {{-2, -1, -5}, {-1, 1, -5}, {0, 1, -5}};
-    LineParameters look(kMemTempAlloc);
-    look.widthMultiplier = 0;
-    const std::vector<Vector3f> gone = BuildFlatStrip(look, kPoints);
-    look.widthMultiplier = -1;
-    EXPECT_EQ(BuildFlatStrip(look, kPoints), gone);
 }
 
 TEST(LineStripTest, LoopsOfShortPiecesEndWhereTheyBegin)
