@@ -74,6 +74,8 @@ struct VisualEffect : Behaviour
     {
         CallEngine<CALL "Simulate">(this, stepDeltaTime, stepCount);
     }
+    /// Returns for how many seconds the effect has played.
+    float GetTime() { return CallEngine<CALL "get_time", float>(this); }
     bool IsPaused() { return CallEngine<CALL "get_pause", bool>(this); }
     void SetPaused(bool isPaused) { CallEngine<CALL "set_pause">(this, isPaused); }
     void GetSpawnSystemInfo(std::string_view name, VFXSpawnerState* state);

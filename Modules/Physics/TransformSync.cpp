@@ -85,6 +85,13 @@ void BodyIsScaled(Rigidbody& body)
         joint.BodyScaled();
 }
 
+void BodyIsScaled(ArticulationBody& body)
+{
+    body.BodyScaled();
+    for (Joint& joint : body.m_ConnectedJoints)
+        joint.BodyScaled();
+}
+
 uint64_t GetBodyMoves()
 {
     return GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
@@ -101,7 +108,10 @@ void SyncBodies()
         const Transform& transform = GetTransform({change.hierarchy, change.index});
         auto* body = transform.GetGameObject().GetComponent<Rigidbody>();
         if (!body)
+        {
+            ForEachComponent<ArticulationBody>(transform.GetGameObject(), [](ArticulationBody& b) { BodyIsScaled(b); });
             continue;
+        }
         // Also one that has only got another parent counts as changed.
         bool hasMoved =
             change.changedSystems & GetSystemBit(s_Systems.bodyPosition) && !body->IsShownAt(transform.GetPosition());
@@ -218,8 +228,9 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
 
 void SetArticulationNotifications(const ArticulationBody& body, bool enabled)
 {
-    SetInterested(TransformHierarchyChangeDispatch::Get(), body.GetTransform().GetTransformAccess(),
-                  s_Systems.articulationParent, enabled);
+    const TransformAccess transform = body.GetTransform().GetTransformAccess();
+    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyScale, enabled);
+    SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.articulationParent, enabled);
 }
 
 void RegisterTransformSystems()

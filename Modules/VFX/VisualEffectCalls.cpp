@@ -207,7 +207,7 @@ void BindPlaying()
         kClass, "initialEventName");
     BindProperty<&VisualEffect::IsCulled>(kClass, "culled");
     BindProperty<&VisualEffect::GetVisualEffectAsset, &VisualEffect::SetVisualEffectAsset>(kClass, "visualEffectAsset");
-    BindProperty<&VisualEffect::GetTime>(kClass, "time");
+    BindProperty<[](VisualEffect& self) { return float(self.GetTime()); }>(kClass, "time");
     BindProperty<&VisualEffect::GetAliveParticleCount>(kClass, "aliveParticleCount");
     BindInternalCall(EFFECT "SendEventFromScript",
                      [](VisualEffect& self, FastPropertyName name, Held<VFXEventAttribute> attribute)

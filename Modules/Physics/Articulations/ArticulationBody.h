@@ -70,6 +70,7 @@ public:
 
     PxArticulationLink* GetLink() const { return m_Link; } ///< null while there is none
     void HierarchyChanged();                               ///< the transform, or one above it, has another parent
+    void BodyScaled();                                     ///< the transform has another size
     /// Called after a step. Brings the transform to where the link is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
     bool IsRoot() const { return !FindParentBody(); }
@@ -256,6 +257,7 @@ private:
     void RememberSettings();
     void RememberJoints() const;
     void ResumeJoints() const;
+    void UpdateQueries() const;
     bool IsWhereItWas(const ArticulationBody& parent) const;
     static ArticulationBody* BuildChain(const Transform& transform);
     static void ReattachBodiesBelow(const Transform& transform);

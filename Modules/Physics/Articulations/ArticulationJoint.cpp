@@ -44,6 +44,15 @@ void ArticulationBody::ApplyJointFrames()
     joint->setParentPose(parentFrame);
 }
 
+/// The joint is where the anchors are on the larger or smaller bodies.
+void ArticulationBody::BodyScaled()
+{
+    if (!GetInboundJoint())
+        return;
+    ApplyJointFrames();
+    WakeUp();
+}
+
 namespace
 {
 constexpr float kSmallestChange = 1e-5F;

@@ -21,7 +21,8 @@ struct Lamplighter : MonoBehaviour
         case 3:
             return effect->Simulate(1 / 60.0F, 40);
         case 4:
-            Debug::Log(std::to_string(effect->GetAliveParticleCount()) + " lanterns");
+            Debug::Log(std::to_string(effect->GetAliveParticleCount()) + " lanterns after " +
+                       std::to_string(effect->GetTime()) + " s");
             return ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/Lanterns.png");
         case 8:
             return Application::Quit(7);

@@ -8,11 +8,13 @@
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Ray.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -504,6 +506,47 @@ TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
         EXPECT_LT(AngularDistance(arm.GetTransform().GetRotation(), rotation), 1e-3F);
         root.GetGameObject().Deactivate();
     }
+}
+
+/// A robot that is larger than its prefab, or grows, has longer arms.
+TEST_F(ArticulationTest, ArmsGrowWithTheirRobot)
+{
+    for (const int stepsBefore : {0, 20})
+    {
+        SCOPED_TRACE(stepsBefore);
+        ArticulationBody &root = MakeImmovableRoot(), &arm = MakeBody({2, 0, 0}, &root);
+        ArticulationBody& hand = MakeBody({3, 0, 0}, &arm);
+        for (ArticulationBody* body : {&arm, &hand})
+            body->SetAnchorPosition({-0.5F, 0, 0});
+        Step(stepsBefore);
+        root.GetTransform().SetLocalScale({2, 2, 2});
+        arm.GetTransform().SetLocalScale({1.5F, 1, 1});
+        const Vector3f place = hand.GetTransform().GetPosition();
+        Step(20);
+        ExpectNear(arm.GetTransform().GetPosition(), {4.5F, 0, 0}); // grown away from its joint
+        ExpectNear(hand.GetTransform().GetPosition(), place + Vector3f(0.5F, 0, 0));
+        root.GetGameObject().Deactivate();
+    }
+}
+
+/// Scripts put a robot somewhere, and look at once what is around it.
+TEST_F(ArticulationTest, RaysHitRobotsWhereTheyWerePut)
+{
+    ArticulationBody &root = MakeImmovableRoot(), &arm = MakeBody({}, &root);
+    Add<BoxCollider>(arm.GetGameObject()).SetCenter({3, 0, 0});
+    Step();
+    const auto isHit = [](const Vector3f& point)
+    {
+        RaycastHit hit;
+        const Ray ray(point + Vector3f(0, 2, 0), {0, -1, 0});
+        return SceneQuery::Raycast(GetDefaultPhysicsScene(), ray, 4, {}, hit);
+    };
+    EXPECT_TRUE(isHit({3, 0, 0}));
+    root.TeleportRoot({0, 9, 0}, Quaternionf::kIdentity);
+    EXPECT_TRUE(isHit({3, 9, 0}));
+    EXPECT_FALSE(isHit({3, 0, 0}));
+    arm.SetJointState(kJointPositions, {.values = {1.5707963F}, .dofCount = 1});
+    EXPECT_TRUE(isHit({0, 9, -3}));
 }
 
 TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)

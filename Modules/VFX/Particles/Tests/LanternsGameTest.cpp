@@ -38,7 +38,7 @@ TEST(LanternsGameTest, LightsThem)
     {
         game.data.bootConfig = {{threads, ""}};
         ASSERT_EQ(game.Play(window + " -force-glcore43"), 7) << game.output;
-        EXPECT_THAT(game.output, testing::HasSubstr("40 lanterns"));
+        EXPECT_THAT(game.output, testing::HasSubstr("40 lanterns after 0.66"));
         const Picture picture = Picture::Load(game.folder / "Lanterns.png");
         const auto getPixel = [&](size_t x, size_t y) // from the lower left
         {
