@@ -81,7 +81,8 @@ TEST(PerformanceReportingGameTest, TellsHowTheGameStartsAndGoesOn)
 
     ASSERT_EQ(game.Play("-batchmode -nographics -logfile -"), 7) << game.output;
     EXPECT_THAT(events,
-                AllOf(HasSubstr("perf.startupTime.v1"), HasSubstr(R"("gfx_done":)"), HasSubstr(R"("scene_done":)")));
+                AllOf(HasSubstr("perf.startupTime.v1"), HasSubstr(R"("gfx_before_init":)"),
+                      HasSubstr(R"("gfx_done":)"), HasSubstr(R"("scene_done":)")));
     EXPECT_THAT(events, HasSubstr(R"("scene_name":"Square","scene_index":1,"background_time":)"));
     EXPECT_THAT(events, HasSubstr("perf.memory.v1"));
     events.clear();

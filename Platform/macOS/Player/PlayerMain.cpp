@@ -18,6 +18,7 @@
 #include "Runtime/Player/EngineScope.h"
 #include "Runtime/Player/PlayerLogSetup.h"
 #include "Runtime/Player/PlayerPrefs.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <csignal>
 #include <cstdlib>
@@ -41,6 +42,7 @@ static void ApplyAutomationCommandLine()
 
 int PlayerMain(int argumentCount, const char** arguments)
 {
+    GetTimeSinceStartup(); // counts from now on
     Host::CrashReporter::CatchCrashes();
     signal(SIGPIPE, SIG_IGN); // the game goes on when nobody reads its output any more
     RaiseOpenFileLimit();
