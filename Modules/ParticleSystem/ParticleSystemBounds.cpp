@@ -49,6 +49,19 @@ static MinMaxAABB CalculateTrailBounds(const ParticleSystemMainSettings& setting
     return box;
 }
 
+/// Whether particles may lie where the next ones won't come: the world has pulled at them before their emitter turned,
+/// which takes them along, or they have left a mesh or a sprite that is another one by now.
+static bool MayHaveComeElsewhere(const ParticleSystemModules& modules)
+{
+    using Type = ParticleShapeType;
+    constexpr Type kWithSource[] = {Type::kMesh, Type::kMeshRenderer, Type::kSkinnedMeshRenderer, Type::kSprite,
+                                    Type::kSpriteRenderer};
+    const ShapeModule& shape = modules.shape;
+    const bool hasSource = shape.enabled && std::ranges::find(kWithSource, shape.type) != std::end(kWithSource);
+    return modules.initial.gravityModifier.GetScalar() != 0 || (modules.force.enabled && modules.force.inWorldSpace) ||
+           (modules.velocity.enabled && modules.velocity.inWorldSpace) || hasSource;
+}
+
 void ParticleSystem::UpdateBoundsInJob()
 {
     ParticleBuffer& particles = m_Data->particles;
@@ -58,7 +71,7 @@ void ParticleSystem::UpdateBoundsInJob()
     {
         m_State.bounds = EstimateBounds();
         const bool isRing = m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled;
-        if ((isRing || m_State.changedByClips) && particles.GetCount())
+        if ((isRing || m_State.changedByClips || MayHaveComeElsewhere(m_Data->modules)) && particles.GetCount())
         {
             const MinMaxAABB present = CalculateParticleBounds(); // settings alone don't tell where they have come
             m_State.bounds.Encapsulate(present.m_Min);
@@ -206,7 +219,9 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
 {
     const ParticleSystemModules& modules = m_Data->modules;
     const InitialModule& initial = modules.initial;
-    const float lifetime = GetHighest(initial.startLifetime);
+    const LifetimeByEmitterSpeedModule& bySpeed = modules.lifetimeByEmitterSpeed;
+    const float lifetime =
+        GetHighest(initial.startLifetime) * (bySpeed.enabled ? std::max(1.0F, GetHighest(bySpeed.curve)) : 1);
     const Vector2f speeds = initial.startSpeed.GetValueRange();
     const Vector2f distances = {lifetime * speeds.x, lifetime * speeds.y};
     MinMaxAABB box({0, 0, std::min({0.0F, distances.x, distances.y})},

@@ -128,9 +128,17 @@ void DirectorManager::AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& i
 {
     for (IntrusiveList<PlayableGraph>* graphs : {&m_ActiveGraphs, &m_InactiveGraphs})
         for (PlayableGraph& graph : *graphs)
+        {
             for (const Playable& playable : graph.GetPlayables())
                 if (const ScriptingObjectPtr instance = playable.GetScriptInstance())
                     instances.push_back(instance);
+            graph.ForEachOutput(
+                [&](const PlayableOutput& output)
+                {
+                    if (const ScriptingObjectPtr userData = output.GetUserData())
+                        instances.push_back(userData);
+                });
+        }
 }
 
 /// Destroys at the end of the player what nobody else has destroyed.

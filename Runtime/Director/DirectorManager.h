@@ -61,7 +61,8 @@ public:
     /// The command is dropped when the graph is gone by the time it would run. Any thread may call it.
     void PostCommand(const PlayableGraphHandle& graph, DirectorCommandKind kind);
 
-    /// Appends the scripts of all playables: nobody else may know them, nor the assets that they refer to.
+    /// Appends the scripts of all playables and the user data of all outputs: nobody else may know them, nor the assets
+    /// that they refer to.
     void AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& instances);
 
     /// Evaluates the graph within the present frame, without moving the time on: at once, unless a step of the director

@@ -65,13 +65,27 @@ struct Askers
 
     size_t first, end;
 };
+
+/// Who asks first. All take their turns. Where those would take long, a few of them ask here and there instead:
+/// emitters fill the places in their order, and whoever went along with them might meet every particle at the same age,
+/// high above the ground, and never learn of it.
+size_t ChooseFirstAsker(ParticleSystemRuntimeState& state, size_t first, size_t end)
+{
+    constexpr uint64_t kShortRound = 16; // steps
+    constexpr double kGoldenRatio = 0.6180339887498949;
+    const uint64_t cursor = state.collisionQueryCursor, budget = state.collisionQueryBudget;
+    if (budget == 0 || end - first <= kShortRound * budget)
+        return cursor >= first && cursor < end ? size_t(cursor) : first;
+    const double turns = kGoldenRatio * state.collisionQueryCount++;
+    return first + size_t((turns - std::floor(turns)) * double(end - first));
+}
+
 Askers ChooseAskers(ParticleSystemRuntimeState& state, size_t first, size_t end, bool haveMemory)
 {
     Askers askers = {first, end};
     if (haveMemory)
     {
-        const uint64_t cursor = state.collisionQueryCursor;
-        askers.first = cursor >= first && cursor < end ? size_t(cursor) : first;
+        askers.first = ChooseFirstAsker(state, first, end);
         askers.end = std::min(end, askers.first + size_t(state.collisionQueryBudget));
     }
     if (first == 0) // new particles don't take the turns of others

@@ -109,6 +109,17 @@ TEST_F(ParticlePhysicsTest, AllParticlesTakeTheirTurnsToAskThePhysics)
     EXPECT_LT(std::count_if(heights.begin(), heights.end(), [](float height) { return height > 2; }), 20);
 }
 
+TEST_F(ParticlePhysicsTest, WallsAreFoundWhenAsManyComeInEachFrameAsMayAsk)
+{
+    ParticleSystem& system = MakeRain(2);
+    system.GetTransform().SetPosition({0, 0, -5});
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 3);
+    quality->SetParticleRaycastBudget(4); // 200 in a second
+    RunFrames(500);
+    const dynamic_array<float>& ways = system.GetParticles().position.z;
+    EXPECT_LT(std::ranges::count_if(ways, [](float way) { return way > 7; }), 20);
+}
+
 TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
 {
     ParticleSystem& system = MakeSystem(); // in local space

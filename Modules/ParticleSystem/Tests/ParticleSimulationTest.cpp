@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
@@ -819,6 +820,38 @@ TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)
     RunFrames(1);
     system.FindRenderer()->SetLocalBounds(AABB(Vector3f::kZero, Vector3f::kOne));
     EXPECT_EQ(system.FindRenderer()->GetWorldAABB().GetExtent(), Vector3f(3, 3, 3));
+}
+
+/// The world pulls at them in one direction, and later in another one.
+TEST_F(ParticleSimulationTest, BoundsHoldWhatHasTurnedWithItsEmitter)
+{
+    for (int cause = 0; cause < 4; ++cause)
+    {
+        ParticleSystem& system = MakeSystem();
+        ParticleSystemModules& modules = system.GetModules();
+        modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, 50);
+        modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
+        modules.initial.gravityModifier.Reset(MinMaxCurve::kConstant, cause == 0);
+        modules.force.enabled = cause == 1;
+        modules.velocity.enabled = cause == 2;
+        modules.force.inWorldSpace = modules.velocity.inWorldSpace = true;
+        modules.force.y.Reset(MinMaxCurve::kConstant, 10);
+        modules.velocity.y.Reset(MinMaxCurve::kConstant, 10);
+        modules.lifetimeByEmitterSpeed.enabled = cause == 3;
+        modules.lifetimeByEmitterSpeed.curve.Reset(MinMaxCurve::kConstant, 4);
+        Restart(system);
+        ASSERT_TRUE(system.GetState().proceduralSupported && !system.GetState().modifiedAtRuntime);
+        for (int frame = 0; frame < 200; ++frame)
+        {
+            system.GetTransform().SetLocalRotation(EulerToQuaternion({0.05F * float(frame), 0, 0}));
+            RunFrames(1);
+            system.SyncJobs(ParticleSystem::kWaitForRendering);
+            const AABB bounds = system.GetState().bounds.ToAABB();
+            const ParticleBuffer& particles = system.GetParticles();
+            for (size_t i = 0; i < particles.GetCount(); ++i)
+                ASSERT_TRUE(bounds.Contains(particles.position.Get(i))) << cause << " in frame " << frame;
+        }
+    }
 }
 
 TEST_F(ParticleSimulationTest, BoundsHoldWhatIsDrawnInAnySpace)

@@ -313,11 +313,16 @@ TEST_F(ScriptPlayablesTest, WhatOnlyTheyReferToStays)
     Playable& playable = MakeTracer(graph, 1);
     *reinterpret_cast<ScriptingObjectPtr*>(GetField(playable.GetScriptInstance(), "asset")) =
         GetOrCreateScriptingWrapper(text);
+    auto* shown = MakeObject<TextAsset>();
+    const int32_t shownID = shown->GetInstanceID();
+    auto& output = graph.CreateOutput<ScriptPlayableOutput>();
+    output.SetUserData(GetOrCreateScriptingWrapper(shown));
     UnloadUnusedAssets();
-    EXPECT_TRUE(Object::FindLoaded(textID));
+    EXPECT_TRUE(Object::FindLoaded(textID) && Object::FindLoaded(shownID));
     graph.DestroyPlayable(playable);
+    graph.DestroyOutput(output);
     UnloadUnusedAssets();
-    EXPECT_FALSE(Object::FindLoaded(textID));
+    EXPECT_FALSE(Object::FindLoaded(textID) || Object::FindLoaded(shownID));
     ShutdownJobSystem();
     DestroyJobSystem();
 }
