@@ -255,6 +255,19 @@ RenderTexture* GetTempTexture(const Camera& camera, bool hasOwnDepth)
     return texture;
 }
 
+bool FillsTarget(Camera& camera, const RenderTexture& target)
+{
+    RenderTextureDesc picture = camera.GetPictureDesc();
+    if (picture.width < 0)
+    {
+        const RectInt rect = camera.GetPixelRectInt();
+        picture.width = rect.width;
+        picture.height = rect.height;
+    }
+    return picture.width == target.GetDataWidth() && picture.height == target.GetDataHeight() &&
+           picture.dimension == target.GetDimension();
+}
+
 void RenderCameraMotion(Camera& camera, const CameraMotion& motion, int32_t pass)
 {
     GfxDevice& device = *GetGfxDevice();
@@ -283,11 +296,10 @@ void RenderMotionVectors(RenderLoopContext& context)
     if (!pass.pass)
         return;
 
-    // The target's depth doesn't go with this texture if the target has several samples for each pixel, or other
-    // slices.
+    // The target's depth doesn't go with this texture if the target has several samples for each pixel, other slices,
+    // or room for other cameras.
     RenderTexture* const target = camera.GetCurrentTargetTexture();
-    const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1 ||
-                             target->GetDimension() != camera.GetPictureDesc().dimension;
+    const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1 || !FillsTarget(camera, *target);
     RenderTexture* const texture = GetTempTexture(camera, hasOwnDepth);
     if (!texture)
         return;

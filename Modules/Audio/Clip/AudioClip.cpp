@@ -12,6 +12,8 @@
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Threads/CurrentThread.h"
 
+#include <algorithm>
+
 REGISTER_NATIVE_CLASS(SampleClip, "Audio")
 REGISTER_NATIVE_CLASS(AudioClip, "Audio")
 
@@ -143,13 +145,19 @@ void AudioClip::AwakeFromLoad(AwakeFromLoadMode mode)
                                               SoundHandle::kBankLoading);
 }
 
-void AudioClip::LoadSound()
+void AudioClip::LoadSound(SoundSharing sharing)
 {
     SoundManager* manager = IsAudioDisabled() ? nullptr : GetSoundManager();
     if (!manager || m_Resource.m_Source.empty())
         return;
-    const uint32_t mode = GetMode();
-    m_Sound = manager->GetHandle(m_Resource, m_SubsoundIndex, mode, GetSoundFlags(mode), this);
+    uint32_t mode = GetMode();
+    uint32_t flags = GetSoundFlags(mode);
+    if (sharing == kOwn)
+    {
+        mode &= ~uint32_t(SoundKit::kNonBlocking);
+        flags |= SoundHandle::Instance::kChanged;
+    }
+    m_Sound = manager->GetHandle(m_Resource, m_SubsoundIndex, mode, flags, this, sharing == kOwn);
 }
 
 bool AudioClip::ReloadSound()
@@ -158,26 +166,27 @@ bool AudioClip::ReloadSound()
     if (m_Legacy)
         m_Sound = CreateLegacySound();
     else
-        LoadSound();
-    if (m_Legacy && !m_Legacy->keptSamples.empty())
-    {
-        if (m_Sound)
-            m_Sound->SetData(m_Legacy->keptSamples.data(), m_Legacy->frames, 0);
-        m_Legacy->keptSamples.clear_dealloc();
-    }
+        LoadSound(m_KeptSamples.empty() ? kShared : kOwn);
+    if (m_Sound && !m_KeptSamples.empty())
+        m_Sound->SetData(m_KeptSamples.data(), uint32_t(m_KeptSamples.size() / size_t(std::max(GetChannelCount(), 1))),
+                         0);
+    m_KeptSamples.clear_dealloc();
     return bool(m_Sound);
 }
 
 void AudioClip::KeepSamples()
 {
-    if (!m_Legacy || m_Legacy->isStream || m_Legacy->stream || !m_Sound) // a download is read again
+    const bool isMadeHere = m_Legacy ? !m_Legacy->isStream && !m_Legacy->stream // a download is read again
+                                     : m_Sound && m_Sound->m_Flags & SoundHandle::Instance::kChanged;
+    if (!isMadeHere || !m_Sound)
         return;
-    const uint32_t frames = GetSampleCount();
-    const int32_t channels = GetChannelCount(), frequency = GetFrequency();
-    dynamic_array<float>& samples = m_Legacy->keptSamples;
-    samples.resize(size_t(frames) * size_t(channels));
-    if (!m_Sound->GetData(samples.data(), frames, 0))
-        return samples.clear_dealloc();
+    const uint32_t frames = m_Sound.GetLengthPCM();
+    const int32_t channels = m_Sound.GetChannels(), frequency = GetFrequency();
+    m_KeptSamples.resize(size_t(frames) * size_t(channels));
+    if (!m_Sound->GetData(m_KeptSamples.data(), frames, 0))
+        return m_KeptSamples.clear_dealloc();
+    if (!m_Legacy)
+        return;
     m_Legacy->isUserSound = true; // also what a microphone has recorded, or was downloaded
     m_Legacy->frames = frames;
     m_Channels = channels;
@@ -276,7 +285,17 @@ bool AudioClip::GetData(float* samples, uint32_t frameCount, uint32_t frameOffse
 bool AudioClip::SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset)
 {
     EnsureLoaded();
-    if (IsAudioDisabled() || !m_Sound || !m_Sound->SetData(samples, frameCount, frameOffset))
+    if (IsAudioDisabled() || !m_Sound)
+        return false;
+    if (!m_Legacy && m_Sound->HasPlainSamples())
+    {
+        // Copies of the clip play the same sound.
+        if (m_Sound->IsSharedWithOthers(*this))
+            LoadSound(kOwn);
+        else
+            m_Sound->m_Flags |= SoundHandle::Instance::kChanged;
+    }
+    if (!m_Sound || !m_Sound->SetData(samples, frameCount, frameOffset))
         return false;
     JoinClipList();
     return true;

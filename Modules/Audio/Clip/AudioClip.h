@@ -112,7 +112,12 @@ private:
     ~AudioClip() override;
 
     uint32_t CreateLoadedSampleProvider(const SoundStretch& stretch, ScriptingObjectPtr* exception);
-    void LoadSound();
+    enum SoundSharing
+    {
+        kShared, // with other clips of the same data
+        kOwn     // whose samples scripts change. It is ready at once
+    };
+    void LoadSound(SoundSharing sharing = kShared);
     void JoinClipList();
     uint32_t GetSoundFlags(uint32_t mode) const;
     LegacyClipData& EnsureLegacyRecord();
@@ -138,6 +143,7 @@ private:
     int32_t m_CompressionFormat = 0; // 0 is PCM; only those who built the data know the rest
 
     SoundHandle m_Sound;
+    dynamic_array<float> m_KeptSamples; // while the sound system restarts
     SharedObjectRef<ClipOwnerRef> m_OwnerRef;
     ListNode<AudioClip> m_ClipListNode{this}; // in the sound manager
     const uint32_t m_ID;

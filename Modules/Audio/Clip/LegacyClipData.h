@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Host/Sound/System.h"
-#include "Runtime/Core/DynamicArray.h"
 
 #include <cstdint>
 
@@ -15,7 +14,6 @@ struct LegacyClipData
     bool isUserSound = false;
     bool isStream = false;
     uint32_t frames = 0;
-    dynamic_array<float> keptSamples; ///< while the sound system restarts
 
     // Only for downloaded clips
     bool isWebClip = false;

@@ -517,9 +517,10 @@ void Collider2D::RecalculateContacts()
         RenewContacts();
 }
 
-/// Has everything that touches the collider begin to do so once more, without telling scripts.
 void Collider2D::RenewContacts()
 {
+    if (m_Shapes.empty())
+        return;
     FlagContactsForRecreation();
     ContactManager2D& manager = m_PhysicsScene->GetWorld()->GetContactManager();
     ForEachContact([&](PhysicsContact2D& contact) { manager.Destroy(&contact); });

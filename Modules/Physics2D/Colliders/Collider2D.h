@@ -98,6 +98,8 @@ public:
     void RefreshDensity();
     /// Decides again about the contacts, by the present layers and materials, and wakes the bodies that are concerned.
     void RecalculateContacts();
+    /// Has everything that touches the collider begin to do so once more, without telling scripts.
+    void RenewContacts();
     void WakeTouchingBodies();
     /// The effector on the game object, or null.
     Effector2D* FindEffector() const;
@@ -203,7 +205,6 @@ private:
     bool ApplyLayers(PhysicsFixture2D& shape) const;
     template <class Function>
     void ForEachContact(const Function& function) const;
-    void RenewContacts();
     void SetLayers(BitField& field, uint32_t layers);
     void EndContacts(DestroyReason reason);
     void OnRigidbodyAdded(Rigidbody2D* body);

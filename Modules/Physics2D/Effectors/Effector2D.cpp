@@ -33,8 +33,14 @@ void Effector2D::Reset()
 void Effector2D::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    if (mode == kAwakeDefault || mode & (kAwakeInstantiated | kAwakeAnimated))
-        RefreshColliders();
+    if (mode != kAwakeDefault && !(mode & (kAwakeInstantiated | kAwakeAnimated)))
+        return;
+    RefreshColliders();
+    // What touches its colliders may have done so already when they had another effector.
+    if (m_Contacts.empty() && GetGameObjectPtr())
+        for (Collider2D& collider : GetGameObject().GetComponents<Collider2D>())
+            if (collider.GetUsedByEffector())
+                collider.RenewContacts();
 }
 
 void Effector2D::AddToManager()

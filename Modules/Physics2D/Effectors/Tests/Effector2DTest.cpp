@@ -141,6 +141,26 @@ TEST_F(Effector2DTest, ForcesActOnEachBodyOnce)
     EXPECT_NEAR(one.GetVelocity().x, 10.2F, 0.01F); // the force of the step before
 }
 
+TEST_F(Effector2DTest, ActOnWhatWasThereBeforeThem)
+{
+    for (const int stepsBetween : {0, 3})
+    {
+        auto& calm = MakeEffector<AreaEffector2D>({10, 10});
+        GameObject& place = calm.GetGameObject();
+        place.GetComponent<BoxCollider2D>()->SetIsTrigger(true);
+        Rigidbody2D& body = MakeBall({0, 0, 0});
+        body.SetGravityScale(0);
+        Step(2);
+        DestroyObjectImmediate(&calm);
+        Step(stepsBetween);
+        Add<AreaEffector2D>(place);
+        Step(10);
+        EXPECT_GT(body.GetVelocity().x, 1) << stepsBetween;
+        DestroyObjectImmediate(&place);
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
+}
+
 TEST_F(Effector2DTest, BeltsCarryWhatLiesOnThem)
 {
     auto& belt = MakeEffector<SurfaceEffector2D>({100, 1});
