@@ -33,7 +33,8 @@ public:
     /// be changed. A script's field refers to that as `Reference("lamp", "Light", {0, lamp.pathID})`.
     GameData::StoredObject& AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color,
                                     float intensity);
-    /// Adds a puddle, which mirrors what stands around it when the scene begins.
+    /// Adds a puddle, which mirrors what stands around it when the scene begins. It stays black unless the quality
+    /// level has "realtimeReflectionProbes".
     void AddPuddle(const GameData::GameObjectRef& parent, const Float3& position, const Float3& size);
     /// Sets the light that comes from everywhere, and throws no shadows.
     void SetAmbientLight(const Rgb& color);

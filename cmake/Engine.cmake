@@ -148,7 +148,7 @@ target_link_libraries(CurlPrivate INTERFACE curl)
 
 function(engine_name_of_folder out)
   file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
-  string(REPLACE "/" "_" name ${name})
+  string(MAKE_C_IDENTIFIER ${name} name) # games may lie in folders with any name
   set(${out} ${name} PARENT_SCOPE)
 endfunction()
 

@@ -234,14 +234,19 @@ class Draws(gdb.Command):
         thread = gdb.selected_thread().num
         self.passes[thread] = self.passes.get(thread, (0, 0))[0], int(gdb.parse_and_eval("pass.passIndex"))
 
+    def get_node(self, queue, index):
+        """As RenderNodeQueue::GetNode: shadow maps share the nodes of what the camera sees."""
+        shared = 1 << 31  # RenderNodeQueue::kSharedNode
+        nodes = queue["m_Shared"]["m_Nodes"] if index & shared else queue["m_Nodes"]
+        return Array(nodes).elements()[index & ~shared]
+
     def on_draw(self):
         present, following = self.passes.get(gdb.selected_thread().num, (0, 0))
         self.passes[gdb.selected_thread().num] = following, following
         batches = gdb.parse_and_eval("*this")
-        nodes = Array(batches["m_Nodes"]["m_Nodes"]).elements()
         names = collections.Counter()
         for _, item in Array(batches["m_Pending"]).children():
-            renderer = find_object(int(nodes[item["node"]]["rendererID"]))
+            renderer = find_object(int(self.get_node(batches["m_Nodes"], int(item["node"]))["rendererID"]))
             names[get_name(renderer) if renderer else "no component"] += 1
         if names:
             material = find_object(int(batches["m_Material"]["ownerInstanceID"]))

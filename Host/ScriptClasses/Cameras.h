@@ -20,8 +20,10 @@ enum class RenderingPath : int32_t
 {
     kUsePlayerSettings = -1,
     kVertexLit = 0,
-    kForward = 1,  ///< objects are drawn once more for each lamp that matters to them
-    kDeferred = 3, ///< lamps are drawn after all objects: for scenes with many lamps
+    kForward = 1, ///< objects are drawn once more for each lamp that matters to them
+    /// Lamps are drawn after all objects: for scenes with many lamps. Solid things get no fog: image effects may add
+    /// it.
+    kDeferred = 3,
 };
 
 /// Bits: what a camera draws besides its picture, for image effects. Shaders find it as "_CameraDepthTexture" and so

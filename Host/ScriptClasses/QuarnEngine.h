@@ -307,8 +307,8 @@ struct AsyncOperation : YieldInstruction
     ~AsyncOperation() noexcept(false);
 
     bool IsDone();
-    float GetProgress(); ///< from 0 to 1
-    /// Sets whether a loaded scene may appear.
+    float GetProgress(); ///< from 0 to 1. Of a scene it counts the objects, however large they are.
+    /// Sets whether a loaded scene may appear. As long as it may not, its progress stays at 0.9, and it is not done.
     void SetAllowSceneActivation(bool allow);
 
 private:

@@ -60,6 +60,14 @@ void ReadState(std::istringstream& words, std::map<std::string, ShaderState>& st
         state[name] = ReadStateValue(name, value);
 }
 
+/// Finds a text that another one includes: beside it, or among the engine's own, as games may lie elsewhere.
+std::filesystem::path FindIncluded(const std::filesystem::path& name, const std::filesystem::path& includer)
+{
+    const std::filesystem::path beside = includer.parent_path() / name;
+    const std::filesystem::path ofEngine = std::filesystem::path(ENGINE_SHADERS) / name.filename();
+    return !exists(beside) && exists(ofEngine) ? ofEngine : beside;
+}
+
 /// Reads a shader with the texts that it includes. Comments are left out, since games carry the text once for each
 /// variant.
 std::string ReadText(const std::filesystem::path& path)
@@ -70,7 +78,7 @@ std::string ReadText(const std::filesystem::path& path)
         throw std::runtime_error("no shader at " + path.string());
     std::string text;
     for (std::string line; std::getline(file, line);)
-        text += line.starts_with(kInclude) ? ReadText(path.parent_path() / line.substr(kInclude.size()))
+        text += line.starts_with(kInclude) ? ReadText(FindIncluded(line.substr(kInclude.size()), path))
                                            : line.substr(0, line.find("//")) + "\n";
     return text;
 }

@@ -57,9 +57,9 @@ constexpr struct
 ShaderDescription ReadShaderSource(const std::string& text);
 
 /// With texts for Metal, too, made of the GLSL, which sees METAL defined for them. The build must know them: see
-/// engine_shaders() in cmake/Engine.cmake. Another text beside it may replace a line:
+/// engine_shaders() in cmake/Engine.cmake. Another text, beside it or out of Resources/Shaders, may replace a line:
 ///
-///     #pragma include TerrainVertex.glsl
+///     #pragma include Fog.glsl
 ShaderDescription ReadShaderFile(const std::filesystem::path& path);
 
 } // namespace GameData

@@ -1,4 +1,5 @@
 #include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/TemporaryFolder.h"
 
 #include <gmock/gmock.h>
 
@@ -51,6 +52,25 @@ F
     ASSERT_EQ(storm.passes.size(), 2u);
     EXPECT_EQ(storm.passes[0].state.at("zWrite").value, 1);
     EXPECT_NE(storm.passes[0].variants[3].code.find("#define STORM 1"), std::string::npos);
+}
+
+// As Samples/Shaders does: its copies must do in games that lie elsewhere.
+TEST(ShaderSource, IncludesTextsOfTheEngineFromEverywhere)
+{
+    const TemporaryFolder game;
+    game.Write("Tint.glsl", "uniform vec4 _Tint;\n");
+    const std::string shader = game.Write("Mine.shader", R"(#pragma shader Mine
+#pragma pass
+#pragma vertex
+#pragma include Tint.glsl
+void main() { gl_Position = _Tint; }
+#pragma fragment
+#pragma include ../../Resources/Shaders/Fog.glsl
+out vec4 color;
+void main() { color = vec4(inFog(vec3(1)), 1); }
+)");
+    const std::string code = ReadShaderFile(shader).passes.at(0).variants.at(0).code;
+    EXPECT_THAT(code, testing::AllOf(testing::HasSubstr("_Tint;"), testing::HasSubstr("vec3 inFog(vec3 color)")));
 }
 
 TEST(ShaderSource, SaysWhatItDoesNotUnderstand)
