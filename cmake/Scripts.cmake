@@ -4,7 +4,7 @@
 #
 # has a target "nameBundle", which puts "name.app" into the build folder. The sources of DATA are a program that writes
 # the game's data into the folder that it is given, with the help of Tests/Support/GameData and of the libraries, and knows
-# the name as GAME_NAME. It runs in the game's own folder, when it or a shader has changed.
+# the name as GAME_NAME. It runs in the game's own folder, when it or a file in there has changed, or a shader.
 #
 #   engine_scripts(name FOLDER folder [ASSEMBLY assembly] SOURCES source...)
 #
@@ -47,12 +47,18 @@ function(engine_game name)
   target_link_libraries(${name}Data PRIVATE GameData ${ARG_LIBRARIES})
   target_compile_definitions(${name}Data PRIVATE GAME_NAME="${name}")
 
-  # The program reads them while it runs.
-  set(shaders)
-  foreach(folder ${CMAKE_SOURCE_DIR}/Resources ${CMAKE_SOURCE_DIR}/Samples ${CMAKE_CURRENT_SOURCE_DIR})
+  # The program reads them while it runs: shaders, and what else lies in the game's folder, as levels, words and fonts.
+  set(inputs)
+  foreach(folder ${CMAKE_SOURCE_DIR}/Resources ${CMAKE_SOURCE_DIR}/Samples)
     file(GLOB_RECURSE texts CONFIGURE_DEPENDS ${folder}/*.shader ${folder}/*.glsl ${folder}/*.compute)
-    list(APPEND shaders ${texts})
+    list(APPEND inputs ${texts})
   endforeach()
+  set(visible ${CMAKE_CURRENT_SOURCE_DIR}/[^.]*) # not those of git
+  file(GLOB files CONFIGURE_DEPENDS LIST_DIRECTORIES false ${visible})
+  file(GLOB_RECURSE deeper CONFIGURE_DEPENDS ${visible}/*)
+  list(APPEND files ${deeper})
+  list(FILTER files EXCLUDE REGEX "(\\.(cpp|h)|/CMakeLists\\.txt)$")
+  list(APPEND inputs ${files})
 
   set(executable ${contents}/MacOS/${name})
   set(info ${CMAKE_CURRENT_SOURCE_DIR}/Info.plist) # names and versions, for games that care
@@ -66,10 +72,11 @@ function(engine_game name)
   add_custom_command(OUTPUT ${executable}
     COMMAND ${CMAKE_COMMAND} -E make_directory ${contents}/MacOS ${contents}/Frameworks
     COMMAND ${CMAKE_COMMAND} -E create_symlink ../../../lib/QuarnPlayer.dylib ${contents}/Frameworks/QuarnPlayer.dylib
+    COMMAND ${CMAKE_COMMAND} -E rm -rf ${contents}/Resources/Data # else the game keeps what is no longer in its data
     COMMAND ${name}Data ${contents}/Resources/Data
     COMMAND ${CMAKE_COMMAND} -E create_symlink
       "../../../Resources/quarn default resources" "${contents}/Resources/quarn default resources"
     COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:Launcher> ${executable}
-    DEPENDS ${name}Data Launcher ${shaders} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
+    DEPENDS ${name}Data Launcher ${inputs} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_custom_target(${name}Bundle ALL DEPENDS ${executable} QuarnPlayer DefaultResources ${name}Scripts)
 endfunction()

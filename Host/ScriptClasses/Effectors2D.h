@@ -48,6 +48,11 @@ struct PlatformEffector2D : Effector2D
     PlatformEffector2D() {}
 
     void SetUseOneWay(bool use) { CallEngine<"QuarnEngine.PlatformEffector2D::set_useOneWay">(this, use); }
+    /// Platforms of several pieces need this, as those of a tilemap: or else things get stuck between two of them.
+    void SetUseOneWayGrouping(bool use)
+    {
+        CallEngine<"QuarnEngine.PlatformEffector2D::set_useOneWayGrouping">(this, use);
+    }
     void SetRotationalOffset(float degrees)
     {
         CallEngine<"QuarnEngine.PlatformEffector2D::set_rotationalOffset">(this, degrees);

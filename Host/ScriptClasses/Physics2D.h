@@ -257,7 +257,8 @@ struct Rigidbody2D : Component
     }
     float GetRotation() { return CallEngine<"QuarnEngine.Rigidbody2D::get_rotation", float>(this); }
     void SetRotation(float degrees) { CallEngine<"QuarnEngine.Rigidbody2D::set_rotation">(this, degrees); }
-    /// Moves the body there in the next step, and pushes what stands in its way.
+    /// Moves the body there in the next step, and pushes what stands in its way. GetVelocity doesn't know of it: a lift
+    /// whose riders ask how fast it is has to be moved by SetVelocity.
     void MovePosition(const Vector2& position)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::MovePosition_Injected">(this, position);

@@ -552,6 +552,9 @@ struct DisplayInfo
 /// Keyboard, mouse and joysticks, as they were when the frame began. Keys are called by their names: "space", "left",
 /// "a", "mouse 0". Axes and buttons are those of the project: "Horizontal", "Jump"; others are 0 and never pressed.
 /// Ask in Update what went down or up: some frames have no FixedUpdate, which misses it, and others have several.
+///
+/// Letters are those that the player's keyboard has: a Greek one lacks "a". Where the place counts, as with W, A, S and
+/// D, set "m_UsePhysicalKeys" in the project's InputManager: then keys are called as on an American keyboard.
 struct Input
 {
     static bool GetKey(std::string_view name); ///< held

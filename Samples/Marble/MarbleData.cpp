@@ -88,8 +88,10 @@ int main(int, char** arguments)
         AddStar(track, scenery.AddMaterial("gold", shaders.lit, {1, 0.8F, 0.1F}), data.AddScript("Star"));
     const ObjectRef sparks = AddSparks(scenery, objects, shaders.sprites);
     data.resources["bell.resource"] = MakeBell();
-    const ObjectRef bell = track.sharedAssets.Add(
-        AudioClip("bell", {.source = "bell.resource", .size = data.resources["bell.resource"].size()}));
+    const ObjectRef bell = track.sharedAssets.Add(AudioClip("bell", {.source = "bell.resource",
+                                                                     .size = data.resources["bell.resource"].size(),
+                                                                     .frequency = kSoundRate,
+                                                                     .length = 0.5F}));
 
     const GameObjectRef marble = AddGameObject(objects, "marble", {.position = {0, 1.5F, 0}});
     AddComponent(objects, marble, MeshFilter(GetBuiltinMesh(objects, BuiltinMesh::Sphere)));

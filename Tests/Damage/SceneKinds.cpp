@@ -538,7 +538,9 @@ constexpr SceneKind kKinds[] = {
          AddComponent(scene, place, TextMesh("ab\t<b>1</b>\nba", font));
          const GameObjectRef other = AddGameObject(scene, "dynamic");
          AddComponent(scene, other, MeshRenderer({paint}));
-         AddComponent(scene, other, TextMesh("ab", scene.Add(Font({.name = "Sans", .names = {"Liberation Sans"}}))));
+         AddComponent(
+             scene, other,
+             TextMesh("ab", scene.Add(Font({.name = "Sans", .material = paint, .names = {"Liberation Sans"}}))));
      }},
     {"Canvases",
      [](SerializedFile& scene, const GameObjectRef&)

@@ -67,6 +67,8 @@ public:
                 CheckComponents();
             if (object.className == "InputManager")
                 CheckKeys();
+            if (object.className == "Font" && !Names("m_Texture") && !Names("m_DefaultMaterial"))
+                Refuse("letters are drawn into a texture, which the font or its material must have");
             if (object.className.starts_with("VisualEffect") && m_Classes.contains("BuildSettings") &&
                 !m_Classes.contains("VFXManager")) // bundles have no managers at all
                 Refuse("effects need AddVFXManager()");
@@ -107,6 +109,8 @@ private:
         Refuse(name + " refers to " + (target ? target->className : "nothing") + ", not " + wanted +
                (file == 0 && asset && IsA(*asset, wanted) ? ": FromScene() names shared assets" : ""));
     }
+
+    bool Names(std::string_view reference) const { return FindField(*m_Owner, reference)->children[1].bits != 0; }
 
     /// Checks the components of a game object.
     void CheckComponents() const

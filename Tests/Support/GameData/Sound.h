@@ -8,7 +8,8 @@
 namespace GameData
 {
 
-/// Describes the data of a clip: a whole sound file, as "WAV" or "Ogg", that lies in a resource file.
+/// Describes the data of a clip: a whole sound file, as "WAV" or "Ogg", that lies in a resource file. Scripts hear of
+/// the clip's length and times what is said here, whatever the file has.
 struct ClipData
 {
     std::string source;

@@ -16,9 +16,10 @@ struct FontCharacter
     float advance = 0;
 };
 
-/// A sheet of letters, or with `data` a font file whose letters are drawn when they are needed:
+/// A sheet of letters, or with `data` a font file whose letters are drawn when they are needed. The texture is then a
+/// new one, of any size:
 ///
-///     file.Add(Font({.name = "Serif", .texture = texture, .material = material, .data = ReadFile("Serif.ttf")}));
+///     file.Add(Font({.name = "Serif", .texture = texture, .material = material, .data = serif})); // the file's bytes
 ///
 /// The material wants Resources/Shaders/Font.shader: the texture has letters in its alpha alone, and others draw black.
 struct FontDescription

@@ -11,6 +11,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Terrain.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameData/VisualEffects.h"
 
 #include <gtest/gtest.h>
@@ -168,6 +169,10 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
          }},
         {"level0, PlayableDirector of \"Lamp\": m_PlayableAsset refers to GameObject, not MonoBehaviour",
          [](Scene& scene, const GameObjectRef& lamp) { AddBehaviour(scene.objects, lamp, PlayableDirector(lamp)); }},
+        {"sharedassets0.assets, Font of \"Serif\": letters are drawn into a texture, which the font or its material "
+         "must have",
+         [](Scene& scene, const GameObjectRef&)
+         { scene.sharedAssets.Add(Font({.name = "Serif", .data = "letters"})); }},
         {"level0, VisualEffect of \"Lamp\": effects need AddVFXManager()",
          [](Scene& scene, const GameObjectRef& lamp) { AddBehaviour(scene.objects, lamp, VisualEffect({})); }},
         {"level0, MeshRenderer of \"Lamp\": lightmap 0 isn't among the 0 of the LightmapSettings",
