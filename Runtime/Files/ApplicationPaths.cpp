@@ -12,13 +12,16 @@
 #include <cctype>
 #include <cstdlib>
 
-/// The last character stays, whatever it is: existing folders were named so.
-static core::string SanitizePathComponent(core::string name)
+/// The last character stays, whatever it is: existing folders were named so, with underscores for letters like "ü".
+static core::string SanitizePathComponent(core::string name, bool keepsAllLetters)
 {
-    for (size_t i = 0; i + 1 < name.size(); ++i)
+    size_t last = name.size();
+    while (last > 0 && (name[--last] & 0xC0) == 0x80) // scripts can't name a folder that ends in half a letter
+        ;
+    for (size_t i = 0; i < last; ++i)
     {
         const auto character = static_cast<unsigned char>(name[i]);
-        if (character > 127 || !(isalnum(character) || isspace(character)))
+        if (character > 127 ? !keepsAllLetters : !(isalnum(character) || isspace(character)))
             name[i] = '_';
     }
     return name;
@@ -28,13 +31,18 @@ static core::string ResolveUserFolder(const core::string& base)
 {
     if (base.empty())
         return {};
-    const PlayerSettings& settings = GetPlayerSettings();
-    const core::string named = AppendPathName(AppendPathName(base, SanitizePathComponent(settings.companyName)),
-                                              SanitizePathComponent(settings.productName));
-    if (IsDirectoryCreated(named))
-        return named;
+    const auto nameAfterGame = [&](bool keepsAllLetters)
+    {
+        const PlayerSettings& settings = GetPlayerSettings();
+        return AppendPathName(AppendPathName(base, SanitizePathComponent(settings.companyName, keepsAllLetters)),
+                              SanitizePathComponent(settings.productName, keepsAllLetters));
+    };
+    const core::string old = nameAfterGame(false);
+    if (IsDirectoryCreated(old))
+        return old;
     const core::string identifier = GetBundleIdentifier();
-    const core::string own = identifier.empty() ? named : AppendPathName(base, identifier); // never one for all games
+    // never one folder for all games
+    const core::string own = identifier.empty() ? nameAfterGame(true) : AppendPathName(base, identifier);
     return IsDirectoryCreated(own) || CreateDirectoryRecursive(own) ? own : core::string();
 }
 

@@ -8,21 +8,37 @@
 
 struct ApplicationPathsTest : testing::Test, LoadingSystem
 {
+    ApplicationPathsTest()
+    {
+        SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+        setenv("TMPDIR", folder.GetPath().c_str(), 1);
+    }
+    ~ApplicationPathsTest() override { unsetenv("TMPDIR"); }
+
+    core::string GetFolder(const char* company, const char* product)
+    {
+        GetPlayerSettings().companyName = company;
+        GetPlayerSettings().productName = product;
+        return GetTemporaryCachePath();
+    }
 };
 
 TEST_F(ApplicationPathsTest, AFolderOfTheSameGameIsKept)
 {
-    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
-    GetPlayerSettings().companyName = "Hügel & Co.";
-    GetPlayerSettings().productName = "Land: 2";
-    setenv("TMPDIR", folder.GetPath().c_str(), 1);
+    folder.Write("H__gel _ Co./Land_ 2/saved", "");
     const std::string ofGame = folder / "H__gel _ Co./Land_ 2";
-    EXPECT_EQ(GetTemporaryCachePath(), ofGame.c_str()) << "no bundle gives it another name";
+    EXPECT_EQ(GetFolder("Hügel & Co.", "Land: 2"), ofGame.c_str());
 
     folder.Write("Hills.app/Contents/Info.plist",
                  "<plist><dict><key>CFBundleIdentifier</key><string>com.example.hills</string></dict></plist>");
     Host::OverrideExecutablePath(folder / "Hills.app/Contents/MacOS/Hills");
-    EXPECT_EQ(GetTemporaryCachePath(), ofGame.c_str());
+    EXPECT_EQ(GetFolder("Hügel & Co.", "Land: 2"), ofGame.c_str());
     Host::OverrideExecutablePath("");
-    unsetenv("TMPDIR");
+}
+
+TEST_F(ApplicationPathsTest, GamesWithoutABundleNameHaveFoldersOfTheirOwnInAnyLanguage)
+{
+    EXPECT_EQ(GetFolder("Café", "Land: 2"), (folder / "Café/Land_ 2").c_str());
+    EXPECT_EQ(GetFolder("Студия", "夜の街"), (folder / "Студия/夜の街").c_str());
+    EXPECT_EQ(GetFolder("Студия", "昼の街"), (folder / "Студия/昼の街").c_str());
 }
