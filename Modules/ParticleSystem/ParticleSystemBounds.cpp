@@ -50,7 +50,8 @@ static MinMaxAABB CalculateTrailBounds(const ParticleSystemMainSettings& setting
 }
 
 /// Whether particles may lie where the next ones won't come: the world has pulled at them before their emitter turned,
-/// which takes them along, or they have left a mesh or a sprite that is another one by now.
+/// which takes them along, or they have left a mesh or a sprite that is another one by now. Forces, which act in steps,
+/// also take them a little farther than the curves tell.
 static bool MayHaveComeElsewhere(const ParticleSystemModules& modules)
 {
     using Type = ParticleShapeType;
@@ -58,7 +59,7 @@ static bool MayHaveComeElsewhere(const ParticleSystemModules& modules)
                                     Type::kSpriteRenderer};
     const ShapeModule& shape = modules.shape;
     const bool hasSource = shape.enabled && std::ranges::find(kWithSource, shape.type) != std::end(kWithSource);
-    return modules.initial.gravityModifier.GetScalar() != 0 || (modules.force.enabled && modules.force.inWorldSpace) ||
+    return modules.initial.gravityModifier.GetScalar() != 0 || modules.force.enabled ||
            (modules.velocity.enabled && modules.velocity.inWorldSpace) || hasSource;
 }
 

@@ -248,6 +248,8 @@ void ParticleSystem::OnBecameVisible()
         PerformStopAction();
         return;
     }
+    const bool wasStopping = m_State.stopEmitting;
+    bool neededRestart = m_State.needsRestart;
     if (m_MainSettings.cullingMode == ParticleSystemCullingMode::kPauseAndCatchup)
     {
         const auto catchUp = [this](double time)
@@ -274,7 +276,8 @@ void ParticleSystem::OnBecameVisible()
         }
         catchUp(missed);
     }
-    const bool hadStopped = m_State.stopEmitting, neededRestart = m_State.needsRestart || hadStopped;
+    const bool hadStopped = m_State.stopEmitting;
+    neededRestart |= hadStopped && !wasStopping; // else a script has made it emit, while it was paused perhaps
     const double stopTime = m_State.stopTime;
     m_State.needsRestart = false;
     Play(true);

@@ -80,7 +80,7 @@ const ParticleLookSetting kSettings[] = {
     {"scale",
      [](ParticleSystem& system, ParticleSystemRenderer&, int value)
      {
-         constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {1, 2, 1}, {-1, 1, 1}, {0.5F, 0.5F, 0.5F}, {1, 1, 3}};
+         constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {1, 2, 1}, {-1, 1, 1}, {0, 0, 0}, {1, 1, 3}};
          system.GetTransform().SetLocalScale(kScales[value]);
      }},
     {"scaling mode", [](ParticleSystem& system, ParticleSystemRenderer&, int value)

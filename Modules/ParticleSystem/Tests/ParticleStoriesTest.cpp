@@ -666,9 +666,23 @@ void Record(const Effect& effect, Course& course)
 
 std::string Compare(const Course& expected, const Course& found);
 
-/// Stops it, and has it play beside a new one.
-std::string BeginAnew(Effect& effect)
+/// Stops it, and has it play beside a new one, while both are turned, moved or scaled. As nobody has changed their
+/// settings since they began, these tell of their bounds.
+std::string BeginAnew(Effect& effect, ToldStory& story)
 {
+    const int way = story.Pick(4);
+    const auto carry = [way](const Effect& carried, int frame)
+    {
+        Transform& transform = *carried.GetRoot().GetTransform();
+        const float amount = 0.1F * float(frame);
+        if (way == 1)
+            transform.SetLocalRotation(EulerToQuaternion({amount, 0.5F * amount, 2 * amount}));
+        else if (way == 2)
+            transform.SetLocalPosition({3 * amount, 5 * std::sin(amount), 0});
+        else if (way == 3)
+            transform.SetLocalScale({frame / 8 % 2 ? -1.0F : 1.0F, 1, 1 + amount});
+    };
+
     const Effect clone = effect;
     for (const Effect* each : {&clone, static_cast<const Effect*>(&effect)})
         each->Get(0).StopHierarchy(true, true);
@@ -678,14 +692,19 @@ std::string BeginAnew(Effect& effect)
     Course expected, found;
     for (const Effect* each : {&clone, static_cast<const Effect*>(&effect)})
         each->Get(0).PlayHierarchy();
-    for (int frame = 0; frame < 30; ++frame)
+    std::string fault;
+    for (int frame = 0; frame < 30 && fault.empty(); ++frame)
     {
+        carry(clone, frame);
+        carry(effect, frame);
         ParticleFixture::RunFrames(1);
         Record(clone, expected);
         Record(effect, found);
+        fault = effect.FindFault();
     }
-    const std::string fault = Compare(expected, found);
-    return fault.empty() ? "" : "begun anew: " + fault;
+    if (fault.empty())
+        fault = Compare(expected, found);
+    return fault.empty() ? "" : "begun anew, carried in way " + std::to_string(way) + ": " + fault;
 }
 
 std::string Tell(const Story& steps, Twist twist, Course& course)
@@ -697,7 +716,7 @@ std::string Tell(const Story& steps, Twist twist, Course& course)
     {
         effect.Change(story);
         GetTimeManager().SetCaptureDeltaTime(story.Pick(4) == 0 ? 0.1F : 0.02F); // of several steps, or of one
-        for (int frames = story.Pick(6) + 1; frames > 0; --frames)
+        for (int frames = story.Pick(6) + 2; frames > 0; --frames) // its speed is measured for longer than one
         {
             GetTimeManager().Update(0);
             ParticleSystemManager::Get().BeginUpdateAll();
@@ -720,7 +739,7 @@ std::string Tell(const Story& steps, Twist twist, Course& course)
         }
         ParticleFixture::RunFrames(1); // clones don't know how fast they were before it
     }
-    const std::string fault = twist == Twist::kNone ? BeginAnew(effect) : "";
+    const std::string fault = twist == Twist::kNone ? BeginAnew(effect, story) : "";
     return fault.empty() ? "" : story.GetText() + fault;
 }
 
@@ -836,7 +855,7 @@ TEST_F(ParticleStoriesTest, ScriptsChangeWhatTheyHearOf)
                         return fault;
                     for (int i = 0; i < 2; ++i)
                         effect.Get(i).GetGameObject().SetActive(true);
-                    return BeginAnew(effect);
+                    return BeginAnew(effect, story);
                 });
 }
 

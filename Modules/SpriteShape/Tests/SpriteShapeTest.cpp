@@ -504,9 +504,9 @@ constexpr StoryProperty<SpriteShapeRenderer> kShapeProperties[] = {
     {"place", 5,
      [](SpriteShapeRenderer& renderer, int value)
      { renderer.GetTransform().SetPosition(Vector3f(float(value) / 2 - 1, float(value % 2) / 2, 0)); }},
-    {"size", 3,
+    {"size", 4,
      [](SpriteShapeRenderer& renderer, int value)
-     { renderer.GetTransform().SetLocalScale(Vector3f(value == 2 ? -1 : 1, 1 + float(value), 1)); }},
+     { renderer.GetTransform().SetLocalScale(Vector3f(value == 2 ? -1 : 1, float((value + 1) % 4), 1)); }},
     {"switch", 2, [](SpriteShapeRenderer& renderer, int value) { renderer.SetEnabled(value == 0); }},
     {"object's switch", 2,
      [](SpriteShapeRenderer& renderer, int value) { renderer.GetGameObject().SetActive(value == 0); }}};

@@ -174,6 +174,10 @@ constexpr TextChange kChanges[] = {
      }},
     {"markup", [](TextMesh& text, int value) { text.SetRichText(value % 2 == 0); }},
     {"depth", [](TextMesh& text, int value) { text.SetOffsetZ(float(value)); }},
+    {"width",
+     [](TextMesh& text, int value) {
+         text.GetTransform().SetLocalScale({float(value % 4 - 1), 1, 1});
+     }},
     {"object's switch", [](TextMesh& text, int value) { text.GetGameObject().SetActive(value % 2 == 0); }},
     {"renderer's switch",
      [](TextMesh& text, int value) { text.GetGameObject().GetComponent<MeshRenderer>()->SetEnabled(value % 2 == 0); }}};

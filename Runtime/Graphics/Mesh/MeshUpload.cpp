@@ -148,8 +148,8 @@ void Mesh::UploadMeshData(bool markNoLongerReadable)
 
 void Mesh::DropUploadedData()
 {
-    if (m_IsReadable || m_SharedData->HasBoneWeights())
-        return;
+    if (m_IsReadable || m_SharedData->HasBoneWeights() || !m_SharedData->blendShapes.IsEmpty())
+        return; // they move the vertices
     const bool dropsVertices = !m_KeepVertices && m_SharedData->vertices.GetData();
     const bool dropsIndices = !m_KeepIndices && !m_KeepVertices && !m_SharedData->indices.empty(); // clones need both
     if (m_SharedData->IsOnlyReference())

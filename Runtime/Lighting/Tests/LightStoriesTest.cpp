@@ -305,8 +305,8 @@ struct LightStoriesTest : testing::Test, RenderingSystem
     const Material& material = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
     Shader& slide = AddShaderFile("Runtime/Lighting/Tests/Slide.shader");
     Camera& camera = MakeCamera();
-    StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
-    StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 2};
+    StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 9};
+    StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 4};
     StoryCast<Projector, std::size(kProjectorProperties)> projectors{"projector", kProjectorProperties, 2};
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
     RenderingCommandBuffer& detour = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);

@@ -20,7 +20,7 @@
 namespace
 {
 constexpr Vector2f kSizes[] = {{0.8F, 0.8F}, {1.5F, 0.6F}, {0.3F, 1.2F}, {-1, 0.5F}, {0, 1}};
-constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}};
+constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}, {0, 0, 0}};
 constexpr float kAngles[] = {0, 0.5F, 1.5707964F, 3.1415927F};
 /// What a skeleton makes of any of the sprites.
 const std::array<Vector3f, 400> kBentVertices = []

@@ -243,8 +243,11 @@ void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
     Grid& cells = *grid->GetComponent<Grid>();
     const int value = story.Pick(6);
     const auto tell = [&](const char* what) { story.Tell("%s of map %d: %d", what, &object == maps[1], value); };
-    switch (story.Pick(20))
+    switch (story.Pick(21))
     {
+    case 19:
+        tell("width");
+        return object.GetTransform()->SetLocalScale({float(value - 1) / 2, 1, 1});
     case 0:
         tell("colour");
         return map.SetColor({1, float(value) / 6, 1, 1});

@@ -54,6 +54,10 @@ constexpr Change kChanges[] = {
      { effect.SetInitialEventName(FastPropertyName(value ? "OnPlay" : "OnStop")); }},
     {"switch", 2, [](VisualEffect& effect, int value) { effect.SetEnabled(value != 0); }},
     {"object's switch", 2, [](VisualEffect& effect, int value) { effect.GetGameObject().SetActive(value != 0); }},
+    {"size", 3,
+     [](VisualEffect& effect, int value) {
+         effect.GetTransform().SetLocalScale({float(value - 1), 1, 1});
+     }},
 };
 
 /// Particles of an effect.

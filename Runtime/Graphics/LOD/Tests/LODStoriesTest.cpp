@@ -114,10 +114,10 @@ constexpr StoryProperty<LODGroup> kTreeProperties[] = {
          place.z = kDistances[value] + 0.1F * place.x; // each has its own, so that no two faces lie in one plane
          tree.GetTransform().SetLocalPosition(place);
      }},
-    {"scale", 4,
+    {"scale", 5,
      [](LODGroup& tree, int value)
      {
-         constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {-1, 1, 1}, {0.4F, 0.8F, 0.6F}};
+         constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 2, 2}, {-1, 1, 1}, {0.4F, 0.8F, 0.6F}, {0, 0, 0}};
          tree.GetTransform().SetLocalScale(kScales[value]);
      }},
     {"angle", 3,

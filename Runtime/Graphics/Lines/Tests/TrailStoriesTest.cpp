@@ -90,8 +90,8 @@ constexpr Step kSteps[] = {
      [](TrailRenderer& trail, int value) {
          trail.GetTransform().SetRotation(EulerToQuaternion({0.4F * float(value), 0, 0}));
      }},
-    {"its size", 2,
-     [](TrailRenderer& trail, int value) { trail.GetTransform().SetLocalScale(Vector3f::kOne * float(1 + value)); }},
+    {"its size", 3,
+     [](TrailRenderer& trail, int value) { trail.GetTransform().SetLocalScale(Vector3f::kOne * float(value)); }},
     {"it emits", 2, [](TrailRenderer& trail, int value) { trail.SetEmitting(value == 0); }},
     {"how long it lasts", 3, [](TrailRenderer& trail, int value) { trail.SetTime(1 + float(value)); }},
     {"least distance", 3, [](TrailRenderer& trail, int value) { trail.SetMinVertexDistance(0.1F + float(value)); }},

@@ -185,10 +185,10 @@ constexpr Property<GameObject> kObjectProperties[] = {
          const Vector3f place(float(value % 3 * 2) - 2, float(value / 3 * 2) - 2, GetDepth(stage, object));
          object.GetTransform()->SetLocalPosition(place);
      }},
-    {"scale", 4,
+    {"scale", 5,
      [](Stage&, GameObject& object, int value)
      {
-         constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}};
+         constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}, {0, 0, 0}};
          object.GetTransform()->SetLocalScale(kScales[value]);
      }},
     {"angle", 3,

@@ -58,10 +58,10 @@ constexpr StoryProperty<MeshRenderer> kWallProperties[] = {
      [](MeshRenderer& wall, int value) {
          wall.GetTransform().SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
      }},
-    {"size", 3,
+    {"size", 4,
      [](MeshRenderer& wall, int value)
      {
-         constexpr Vector3f kSizes[] = {{0.8F, 0.8F, 0.8F}, {1.5F, 0.5F, 0.6F}, {-0.8F, 1, 0.8F}};
+         constexpr Vector3f kSizes[] = {{0.8F, 0.8F, 0.8F}, {1.5F, 0.5F, 0.6F}, {-0.8F, 1, 0.8F}, {0, 0, 0}};
          wall.GetTransform().SetLocalScale(kSizes[value]);
      }},
     {"light probes", 4,

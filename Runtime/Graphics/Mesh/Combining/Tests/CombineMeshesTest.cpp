@@ -236,6 +236,7 @@ TEST_F(CombineMeshesTest, OptimizedMeshesLoseWhatNobodyUses)
     EXPECT_EQ(GetChannel(mesh, kChannelPosition)[shapes.vertices[0].index], corners[2]);
 
     // Those that the device alone has stay where they are.
+    mesh.ClearBlendShapes(); // these need them here, too
     mesh.UploadMeshData(true);
     mesh.SetIndices(std::to_array<uint16_t>({3, 1, 2}).data(), 3, 0, kPrimitiveTriangles);
     OptimizeMesh(mesh);

@@ -132,7 +132,7 @@ void StaticBatchStoriesTest::ChangeStreet(ToldStory& story)
         return transform.SetLocalRotation(EulerToQuaternion({0, 0, 0.3F * float(value)}));
     case 2:
         story.Tell("the street is scaled: %d", value);
-        return transform.SetLocalScale({value == 3 ? -1.0F : 1.0F, 0.5F + 0.25F * float(value), 1});
+        return transform.SetLocalScale({value == 3 ? -1.0F : 1.0F, 0.5F * float(value), 1});
     case 3:
         story.Tell("the street is active: %d", value > 0);
         return street->SetActive(value > 0);

@@ -466,6 +466,12 @@ std::string SkinnedStoriesTest::Tell(ToldStory& story)
                 story, [this] { Look(); }, [&] { Change(story); });
         else
             Change(story);
+    if (story.Toss())
+    {
+        story.Tell("scripts may not read the meshes any more, as most that come with a game");
+        for (const PPtr<Mesh>& mesh : s_Meshes)
+            mesh->UploadMeshData(true);
+    }
     const std::string difference = FindDifference();
     log.TakeText();
     return difference;
