@@ -270,6 +270,8 @@ const Change kChanges[] = {
      },
      true},
     {"rebuild", [](const Stage& stage, int) { stage.director.RebuildGraph(&Stage::exception); }},
+    {"clock", [](const Stage& stage, int choice)
+     { stage.director.SetTimeUpdateMode(choice % 2 ? kGameTime : kUnscaledGameTime); }},
     {"unload clip",
      [](const Stage& stage, int choice)
      {

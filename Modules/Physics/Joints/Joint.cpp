@@ -307,10 +307,17 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 
 // --- Frames ---
 
-/// -1 along the axes on which both are mirrored, else 1.
+/// The scale that others give to its rotation. Its own one only turns what is below it.
+static Vector3f GetScaleOfRotation(const Transform& transform, const Transform& other)
+{
+    const Transform* above = other.IsChildOf(transform) ? &transform : transform.GetParent();
+    return above ? above->GetWorldScaleLossy() : Vector3f::kOne;
+}
+
+/// -1 along the axes on which the rotations of both are mirrored, else 1.
 static Vector3f GetCommonMirroring(const Transform& a, const Transform& b)
 {
-    const Vector3f first = a.GetWorldScaleLossy(), second = b.GetWorldScaleLossy();
+    const Vector3f first = GetScaleOfRotation(a, b), second = GetScaleOfRotation(b, a);
     const auto get = [&](int axis) { return first[axis] < 0 && second[axis] < 0 ? -1.0F : 1.0F; };
     return {get(0), get(1), get(2)};
 }

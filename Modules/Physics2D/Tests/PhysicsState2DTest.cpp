@@ -455,8 +455,12 @@ struct Playground
             return transform.SetLocalRotation(value == 3 ? EulerToQuaternion({0, 3, 0})
                                                          : WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5F));
         case 13:
-            story.Tell("%s is scaled: %d", name, value);
-            return transform.SetLocalScale(value == 3 ? Vector3f(-1, 1, 1) : Vector3f::kOne * (0.5F + float(value)));
+        {
+            constexpr Vector3f kScales[] = {{1, 1, 1}, {2.5F, 2.5F, 1}, {-1, 1, 1}, {1.5F, 0.5F, 1}, {0, 0, 0}};
+            const Vector3f& scale = story.Pick(kScales);
+            story.Tell("%s is scaled: %g %g", name, scale.x, scale.y);
+            return transform.SetLocalScale(scale);
+        }
         case 14:
             if (GameObject& parent = value ? Pick(story) : *root; !parent.GetTransform()->IsChildOf(transform))
             {

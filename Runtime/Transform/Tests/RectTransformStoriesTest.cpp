@@ -153,7 +153,7 @@ void RectTransformStoriesTest::Change(Tree& tree, ToldStory& story)
     if (kind == 4)
     {
         story.Tell("%d is scaled", index);
-        return transform.SetLocalScale({story.Toss() ? 2.0F : 0.5F, 1, 1});
+        return transform.SetLocalScale({story.Pick({2.0F, 0.5F, 0.0F, 1.0F}), 1, 1});
     }
     if (kind == 5)
     {

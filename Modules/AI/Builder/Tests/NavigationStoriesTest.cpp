@@ -254,6 +254,8 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
             const Vector3f place(pickPlace(), pickStorey() + 0.5F, pickPlace());
             story.Tell("a crate moves to %g %g", place.x, place.z);
             crate.GetTransform().SetPosition(place);
+            crate.GetTransform().SetRotation(EulerToQuaternion({0, place.x, 0}));
+            crate.GetTransform().SetLocalScale({1 + place.z / 12, 1, 1}); // down to nothing
         }
         return;
     case 8:

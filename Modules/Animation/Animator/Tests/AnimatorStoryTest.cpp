@@ -251,6 +251,7 @@ const Disturbance kDisturbances[] = {
              [&](AnimatorHandleBindings& handles)
              { handles.BindStreamTransform(*puppet.parts.back(), puppet.animator.GetAvatarRoot()); });
      }},
+    {"has its limbs in another order", false, [](const Puppet& puppet) { puppet.parts.back()->SetSiblingIndex(0); }},
     {"hangs elsewhere for a moment", false,
      [](const Puppet& puppet)
      {

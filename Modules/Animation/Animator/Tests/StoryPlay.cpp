@@ -328,8 +328,7 @@ void Puppet::TakeState(const Puppet& other) const
 
 static GameObject& GetLeg(const Puppet& puppet)
 {
-    const Transform& root = *puppet.root.GetTransform();
-    return root.GetChild(root.GetChildCount() - 1).GetGameObject();
+    return puppet.parts.back()->GetGameObject();
 }
 
 /// 0 when nobody drives it.

@@ -207,7 +207,7 @@ void Mobile::Change(ToldStory& story)
         return transform.SetLocalRotation(EulerToQuaternion(PickVector(story)));
     case 2:
         story.Tell("%d grows", index);
-        return transform.SetLocalScale(Vector3f::kOne * (0.5F + float(value) / 2));
+        return transform.SetLocalScale(value == 3 ? Vector3f(0.5F, 1, 2) : Vector3f::kOne * (0.5F + float(value) / 2));
     case 3:
         if (Transform* parent = value ? PickSource(story, index) : root->GetTransform())
         {

@@ -91,6 +91,8 @@ const Change kChanges[] = {
     {"rewind", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Rewind(clip); }},
     {"mix", [](const Dancer& dancer, const char* clip, int choice)
      { dancer.animation.GetState(clip)->AddMixingTransform(*dancer.parts[size_t(choice % 4)], choice / 4 % 2); }},
+    {"no longer mix", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.GetState(clip)->RemoveMixingTransform(*dancer.parts[size_t(choice % 4)]); }},
     {"renew",
      [](const Dancer& dancer, const char* clip, int)
      {
@@ -154,6 +156,7 @@ const Disturbance kDisturbances[] = {
          DestroyObjectImmediate(clip);
      }},
     {"is copied", [](const Dancer& dancer) { DestroyObjectImmediate(CloneObject(dancer.root)); }},
+    {"has its limbs in another order", [](const Dancer& dancer) { dancer.parts.back()->SetSiblingIndex(0); }},
     {"hangs elsewhere",
      [](const Dancer& dancer)
      {

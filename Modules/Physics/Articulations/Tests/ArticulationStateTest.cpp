@@ -164,8 +164,17 @@ struct Robot
         const int index = story.Pick(int(parts.size())), value = story.Pick(4);
         GameObject& part = *parts[size_t(index)];
         auto& body = *part.GetComponent<ArticulationBody>();
-        switch (story.Pick(11))
+        switch (story.Pick(12))
         {
+        case 11:
+        {
+            constexpr float kScales[] = {1, 1.5F, 0.5F, 2};
+            Transform& transform = *(story.Toss() ? root : &part)->GetTransform();
+            story.Tell("%s is scaled: %g", transform.GetName(), kScales[value]);
+            transform.SetLocalScale(Vector3f::kOne * kScales[value]);
+            hasMoved = true;
+            return PhysicsSystem::Step();
+        }
         case 0:
             story.Tell("%s is %s", part.GetName(), value ? "on" : "off");
             return part.SetActive(value != 0);

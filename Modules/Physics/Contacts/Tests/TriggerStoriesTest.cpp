@@ -15,6 +15,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -241,6 +242,10 @@ constexpr Change kChanges[] = {
          g.GetTransform()->SetLocalPosition({0, 0, float(v)});
      }},
     {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.2713F * float(v))); }},
+    {"turns",
+     [](GameObject& g, int v) {
+         g.GetTransform()->SetLocalRotation(EulerToQuaternion({0, 0.3713F * float(v), 0}));
+     }},
     {"is off or on", [](GameObject& g, int v) { g.SetActive(v > 1); }},
     {"changes its layer", [](GameObject& g, int v) { g.SetLayer(v < 2 ? kGhostLayer : 0); }},
     {"has a body or none",

@@ -311,8 +311,16 @@ struct Workshop
         for (Joint& each : thing.GetComponents<Joint>())
             joints.push_back(&each);
         Joint* joint = joints.empty() ? nullptr : joints[size_t(story.Pick(int(joints.size())))];
-        const int what = story.Pick(10);
-        if (what == 9)
+        const int what = story.Pick(11);
+        if (what == 10)
+        {
+            constexpr Vector3f kScales[] = {{1, 1, 1}, {1.5F, 1.5F, 1.5F}, {-1, 1, 1}, {0, 0, 0}};
+            const int value = story.Pick(4);
+            story.Tell("%s is scaled: %d", thing.GetName(), value);
+            thing.GetTransform()->SetLocalScale(kScales[value]);
+            isMoved = true;
+        }
+        else if (what == 9)
         {
             GameObject& link = *links[size_t(story.Pick(int(links.size())))];
             auto& body = *link.GetComponent<ArticulationBody>();
@@ -370,11 +378,15 @@ struct Workshop
     }
 
     /// Switches all things on. One that hangs from something that is off would fall, while its copy would hang from the
-    /// world.
+    /// world. Those that have shrunk to nothing have grown again.
     void SwitchAllOn()
     {
         for (GameObject* thing : things)
+        {
             thing->SetActive(true);
+            if (thing->GetTransform()->GetLocalScale() == Vector3f::kZero)
+                thing->GetTransform()->SetLocalScale(Vector3f::kOne);
+        }
         for (GameObject* link : links)
         {
             link->SetActive(true);

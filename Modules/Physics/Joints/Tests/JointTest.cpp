@@ -977,6 +977,22 @@ TEST_F(JointTest, MirroredLimbsStayWhereTheyAre)
     }
 }
 
+/// Two fighters who hold each other turn round, each by a scale of its own: that turns nobody's body.
+TEST_F(JointTest, WhoHoldsAnotherKeepsItsTurnWhenBothAreFlipped)
+{
+    Rigidbody &holder = MakeBody({0, 1, 0}), &held = MakeBody({2, 1, 0});
+    const Quaternionf turn = EulerToQuaternion({0, 0.5F, 0});
+    held.GetTransform().SetRotation(turn);
+    Add<FixedJoint>(held.GetGameObject()).SetConnectedBody(&holder);
+    for (Rigidbody* body : {&holder, &held})
+    {
+        body->SetUseGravity(false);
+        body->GetTransform().SetLocalScale({-1, 1, 1});
+        Step(20);
+    }
+    EXPECT_LT(AngularDistance(held.GetTransform().GetRotation(), holder.GetTransform().GetRotation() * turn), 0.01F);
+}
+
 TEST_F(JointTest, LimbsStayOnWhoeverTurnsRoundOrGrows)
 {
     const Vector3f scales[] = {{-1, 1, 1}, {1, 1, 1}, {1, -1, 1}, {2, 2, 2}, {-3, 3, 3}};

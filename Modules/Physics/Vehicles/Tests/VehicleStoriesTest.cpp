@@ -131,8 +131,8 @@ struct Car
     }
     void Place(float x) const
     {
-        root.GetTransform()->SetPosition({x, 0.8F, 0});
-        root.GetTransform()->SetRotation(Quaternionf::kIdentity);
+        root.GetTransform()->SetPosition({x, 0.8F * root.GetTransform()->GetLocalScale().y, 0});
+        root.GetTransform()->SetRotation(EulerToQuaternion({0, x * 0.02F, 0})); // each drives its own way
         PhysicsSystem::Step();
         GetBody().SetVelocity(Vector3f::kZero);
         GetBody().SetAngularVelocity(Vector3f::kZero);
@@ -168,6 +168,8 @@ const CarChange kCarChanges[] = {
      [](C c, W, int v) {
          c.root.GetComponent<BoxCollider>()->SetSize({1.6F, 0.5F, 2.5F + float(v) / 4});
      }},
+    {"has another size",
+     [](C c, W, int v) { c.root.GetTransform()->SetLocalScale(Vector3f::kOne * (0.8F + float(v) * 0.2F)); }},
     {"sleeps", [](C c, W, int) { c.GetBody().Sleep(); }},
     {"is held for a moment",
      [](C c, W, int)

@@ -336,7 +336,7 @@ void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thi
         if (isRoot)
             return;
         story.Tell("%d is scaled", index);
-        return transform.SetLocalScale({story.Toss() ? -1.0F : 0.5F, 1, 1});
+        return transform.SetLocalScale({story.Pick({-1.0F, 0.5F, 0.0F, 1.0F}), 1, 1});
     default:
         if (auto* group = thing.GetComponent<CanvasGroup>())
             return ChangeGroup(story, index, *group);

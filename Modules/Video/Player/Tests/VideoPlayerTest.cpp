@@ -793,6 +793,8 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
              player.SetEnabled(false);
              player.SetEnabled(true);
          }},
+        {"has another time scale",
+         [](VideoPlayer&, ToldStory& story) { GetTimeManager().SetTimeScale(0.5F * float(story.Pick(3))); }},
     };
     const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
     const auto tellOf = [&](const std::string& film)
@@ -817,6 +819,7 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
                 target = story.Pick(kShort);
                 lastLoop = story.Pick(3 * kShort);
             }
+            GetTimeManager().SetTimeScale(1);
             player.SetPlaybackSpeed(1);
             player.SetLooping(true);
             player.SetFrame(target);
