@@ -14,9 +14,7 @@
 
 namespace
 {
-// These stand in place of a time or a descriptor.
-constexpr int32_t kNoAnswer = -1;
-constexpr int32_t kNeverDone = -2;
+constexpr int32_t kNoAnswer = -1; // stands in place of a time or a descriptor
 
 struct EchoRequest
 {
@@ -58,14 +56,14 @@ int OpenSocket(const sockaddr* address, uint32_t addressLength)
     if (descriptor < 0)
     {
         LogError("Cannot open socket");
-        return kNeverDone;
+        return kNoAnswer;
     }
     int failure = 0;
     setsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &kReceiveBufferSize, sizeof(kReceiveBufferSize));
     if (setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &kTimeout, sizeof(kTimeout)) != 0)
     {
         LogError("Ping: Error setting socket options");
-        failure = kNeverDone;
+        failure = kNoAnswer;
     }
     else if (connect(descriptor, address, addressLength) != 0)
     {
@@ -88,7 +86,7 @@ int32_t MeasureRoundTrip(int descriptor, bool isIPv6)
     if (send(descriptor, &request, sizeof(request), MSG_NOSIGNAL) != sizeof(request))
     {
         perror("Ping: Error sending ICMP packet");
-        return kNeverDone;
+        return kNoAnswer;
     }
     char answer[sizeof(request)];
     const ssize_t received = recv(descriptor, answer, sizeof(answer), 0);
@@ -100,7 +98,7 @@ int32_t MeasureRoundTrip(int descriptor, bool isIPv6)
     if (received == 0)
     {
         PrintfConsole("Ping: Nothing to receive\n");
-        return kNeverDone;
+        return kNoAnswer;
     }
     return int32_t((GetTimeSinceStartup() - start) * 1000);
 }
@@ -111,7 +109,7 @@ int32_t Ping(const addrinfo& host)
     if (isIPv6 && IN6_IS_ADDR_V4MAPPED(&reinterpret_cast<const sockaddr_in6*>(host.ai_addr)->sin6_addr))
     {
         LogError("Ping address is IPv4 mapped to IPv6, but we do not handle mapped addresses.");
-        return kNeverDone;
+        return kNoAnswer;
     }
     const int descriptor = s_OpenSocket(host.ai_addr, host.ai_addrlen);
     if (descriptor < 0)
@@ -127,7 +125,7 @@ int32_t Ping(const core::string& ip)
     if (ip.empty())
     {
         LogError("No IP present in PingTime structure.");
-        return kNeverDone;
+        return kNoAnswer;
     }
     addrinfo hints = {};
     hints.ai_flags = AI_CANONNAME;
@@ -135,7 +133,7 @@ int32_t Ping(const core::string& ip)
     if (getaddrinfo(ip.c_str(), nullptr, &hints, &host) != 0)
     {
         LogError("Incorrectly formatted IP address.");
-        return kNeverDone;
+        return kNoAnswer;
     }
     const int32_t time = Ping(*host);
     freeaddrinfo(host);
@@ -181,8 +179,7 @@ void PingTime::Finish(int32_t time)
 void PingJob(void* pingTime)
 {
     PingTime* ping = static_cast<PingTime*>(pingTime);
-    if (const int32_t time = Ping(ping->m_IP); time != kNeverDone)
-        ping->Finish(time);
+    ping->Finish(Ping(ping->m_IP)); // whatever went wrong: scripts wait for the end
     ping->Release();
 }
 

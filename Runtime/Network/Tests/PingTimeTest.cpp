@@ -38,7 +38,7 @@ TEST(PingTime, SendsAnEchoRequest)
     SetPingSocketOpener(nullptr);
 }
 
-TEST(PingTime, OfAnAddressWithoutSenseIsNeverDone)
+TEST(PingTime, OfAnAddressWithoutSenseEndsWithoutATime)
 {
     const std::pair<const char*, const char*> cases[] = {
         {"", "No IP present in PingTime structure.\n"},
@@ -52,7 +52,8 @@ TEST(PingTime, OfAnAddressWithoutSenseIsNeverDone)
         PingTime* ping = PingTime::Create(ip);
         ping->Retain();
         PingJob(ping);
-        EXPECT_FALSE(ping->IsDone());
+        EXPECT_TRUE(ping->IsDone());
+        EXPECT_EQ(ping->GetTime(), -1);
         EXPECT_EQ(log.TakeText(), error);
         ping->Release();
     }
