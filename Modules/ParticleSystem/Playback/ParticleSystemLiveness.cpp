@@ -62,7 +62,7 @@ bool ParticleSystem::ComputeProceduralSupported() const
 double ParticleSystem::GetClock() const
 {
     const TimeHolder& time = GetTimeManager().GetDynamicTime();
-    return m_MainSettings.useUnscaledTime ? time.m_UnscaledTime : time.m_CurFrameTime;
+    return m_MainSettings.useUnscaledTime ? time.GetUnpausedTime() : time.m_CurFrameTime;
 }
 
 /// Whether the last particle of a culled system that plays would be dead by now.

@@ -136,7 +136,7 @@ void ParticleSystem::SyncJobs(bool waitForRendering)
     if (std::exchange(m_Schedule.isJobPending, false))
     {
         const TimeManager& time = GetTimeManager();
-        if ((m_MainSettings.useUnscaledTime ? time.GetActiveTime().m_UnscaledDeltaTime : time.GetDeltaTime()) != 0)
+        if ((m_MainSettings.useUnscaledTime ? time.GetActiveTime().GetUnpausedDeltaTime() : time.GetDeltaTime()) != 0)
             FinishUpdate();
     }
     if (waitForRendering)
