@@ -93,7 +93,7 @@ void ParticleSystem::ForgetChanges()
 {
     if (m_Data->particles.GetCount())
         return;
-    m_State.modifiedAtRuntime = m_State.changedByClips = m_State.keepRotation3D = m_State.keepSize3D = false;
+    m_State.modifiedAtRuntime = m_State.keepRotation3D = m_State.keepSize3D = false;
     m_State.proceduralSupported = ComputeProceduralSupported();
 }
 
