@@ -277,7 +277,7 @@ void ParticleSystem::OnBecameVisible()
         catchUp(missed);
     }
     const bool hadStopped = m_State.stopEmitting;
-    neededRestart |= hadStopped && !wasStopping; // else a script has made it emit, while it was paused perhaps
+    neededRestart |= hadStopped && !wasStopping; // it has come to its end meanwhile
     const double stopTime = m_State.stopTime;
     m_State.needsRestart = false;
     Play(true);
