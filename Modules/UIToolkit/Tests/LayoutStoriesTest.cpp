@@ -315,6 +315,29 @@ TEST(LayoutTest, PanelsLookAsTheyWereBuilt)
     }
 }
 
+/// At any width, as when a window is resized, and however many they are.
+TEST(LayoutTest, EqualPartsThatFillALineStayThere)
+{
+    for (int i = 0; i < 200; ++i)
+    {
+        const int count = i < 100 ? 5 : 50, width = i < 100 ? 100 + i : 16 * i;
+        Panel panel(1);
+        const YGNodeRef root = panel.elements[0]->node;
+        YGNodeStyleSetFlexDirection(root, YGFlexDirectionRow);
+        YGNodeStyleSetFlexWrap(root, YGWrapWrap);
+        YGNodeStyleSetWidth(root, float(width) + 0.7F);
+        YGNodeStyleSetPadding(root, YGEdgeAll, 3.3F);
+        for (int part = 0; part < count; ++part)
+        {
+            panel.Add(root, 1);
+            YGNodeStyleSetWidthPercent(panel.elements.back()->node, 100 / float(count));
+        }
+        panel.LayOut(root);
+        EXPECT_EQ(YGNodeLayoutGetTop(panel.elements.back()->node), YGNodeLayoutGetTop(panel.elements[1]->node))
+            << width;
+    }
+}
+
 TEST(LayoutTest, WhatWasHiddenHasItsLeastWidthWhereThereIsNoRoom)
 {
     Panel panel(1);
