@@ -9,40 +9,59 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/System/UserHomeFolder.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 
-/// The last character stays, whatever it is: existing folders were named so, with underscores for letters like "ü".
-static core::string SanitizePathComponent(core::string name, bool keepsAllLetters)
+static bool IsForeign(char character)
 {
-    size_t last = name.size();
-    while (last > 0 && (name[--last] & 0xC0) == 0x80) // scripts can't name a folder that ends in half a letter
-        ;
-    for (size_t i = 0; i < last; ++i)
-    {
-        const auto character = static_cast<unsigned char>(name[i]);
-        if (character > 127 ? !keepsAllLetters : !(isalnum(character) || isspace(character)))
+    return (character & 0x80) != 0; // a part of a letter such as "ü"
+}
+
+/// Underscores stand for all but ASCII letters and digits. The last byte stays, whatever it is.
+static core::string SanitizePathComponent(core::string name, bool keepsForeignLetters = false)
+{
+    for (size_t i = 0; i + 1 < name.size(); ++i)
+        if (IsForeign(name[i]) ? !keepsForeignLetters : !(isalnum(name[i]) || isspace(name[i])))
             name[i] = '_';
-    }
     return name;
+}
+
+/// As existing folders are called. Scripts read half a letter at the end as U+FFFD, and have saved there.
+static core::string GetOldFolderName(const core::string& name)
+{
+    core::string folder = SanitizePathComponent(name);
+    if (!folder.empty() && IsForeign(folder.back()))
+    {
+        folder.pop_back();
+        folder += "\uFFFD";
+    }
+    return folder;
+}
+
+/// The same, unless that ends in half a letter, or is little but underscores, which would do for several games.
+static core::string GetNewFolderName(const core::string& name)
+{
+    const auto foreign = size_t(std::count_if(name.begin(), name.end(), &IsForeign));
+    return SanitizePathComponent(name, foreign > name.size() / 2 || (foreign > 0 && IsForeign(name.back())));
 }
 
 static core::string ResolveUserFolder(const core::string& base)
 {
     if (base.empty())
         return {};
-    const auto nameAfterGame = [&](bool keepsAllLetters)
+    const auto nameAfterGame = [&](core::string (*getFolderName)(const core::string&))
     {
         const PlayerSettings& settings = GetPlayerSettings();
-        return AppendPathName(AppendPathName(base, SanitizePathComponent(settings.companyName, keepsAllLetters)),
-                              SanitizePathComponent(settings.productName, keepsAllLetters));
+        return AppendPathName(AppendPathName(base, getFolderName(settings.companyName)),
+                              getFolderName(settings.productName));
     };
-    const core::string old = nameAfterGame(false);
+    const core::string old = nameAfterGame(&GetOldFolderName);
     if (IsDirectoryCreated(old))
         return old;
     const core::string identifier = GetBundleIdentifier();
-    // never one folder for all games
-    const core::string own = identifier.empty() ? nameAfterGame(true) : AppendPathName(base, identifier);
+    const core::string own = identifier.empty() ? nameAfterGame(&GetNewFolderName) // never one folder for all games
+                                                : AppendPathName(base, identifier);
     return IsDirectoryCreated(own) || CreateDirectoryRecursive(own) ? own : core::string();
 }
 
