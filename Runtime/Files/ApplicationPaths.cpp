@@ -18,39 +18,33 @@ static bool IsForeign(char character)
     return (character & 0x80) != 0; // a part of a letter such as "ü"
 }
 
-/// Underscores stand for all but ASCII letters and digits. The last byte stays, whatever it is.
-static core::string SanitizePathComponent(core::string name, bool keepsForeignLetters = false)
+/// Underscores stand for all but letters and digits. The last byte stays, whatever it is.
+static core::string GetFolderName(core::string name)
 {
     for (size_t i = 0; i + 1 < name.size(); ++i)
-        if (IsForeign(name[i]) ? !keepsForeignLetters : !(isalnum(name[i]) || isspace(name[i])))
+        if (!IsForeign(name[i]) && !isalnum(name[i]) && !isspace(name[i]))
             name[i] = '_';
     return name;
 }
 
-/// As existing folders are called. Scripts read half a letter at the end as U+FFFD, and have saved there.
+/// As existing folders are called: with underscores for foreign letters, too. Scripts read half a letter at the end as
+/// U+FFFD, and have saved there.
 static core::string GetOldFolderName(const core::string& name)
 {
-    core::string folder = SanitizePathComponent(name);
-    if (!folder.empty() && IsForeign(folder.back()))
-    {
-        folder.pop_back();
-        folder += "\uFFFD";
-    }
+    core::string folder = GetFolderName(name);
+    if (folder.empty())
+        return folder;
+    std::replace_if(folder.begin(), folder.end() - 1, &IsForeign, '_');
+    if (IsForeign(folder.back()))
+        folder.replace(folder.size() - 1, 1, "\uFFFD");
     return folder;
-}
-
-/// The same, unless that ends in half a letter, or is little but underscores, which would do for several games.
-static core::string GetNewFolderName(const core::string& name)
-{
-    const auto foreign = size_t(std::count_if(name.begin(), name.end(), &IsForeign));
-    return SanitizePathComponent(name, foreign > name.size() / 2 || (foreign > 0 && IsForeign(name.back())));
 }
 
 static core::string ResolveUserFolder(const core::string& base)
 {
     if (base.empty())
         return {};
-    const auto nameAfterGame = [&](core::string (*getFolderName)(const core::string&))
+    const auto nameAfterGame = [&](auto getFolderName)
     {
         const PlayerSettings& settings = GetPlayerSettings();
         return AppendPathName(AppendPathName(base, getFolderName(settings.companyName)),
@@ -60,7 +54,7 @@ static core::string ResolveUserFolder(const core::string& base)
     if (IsDirectoryCreated(old))
         return old;
     const core::string identifier = GetBundleIdentifier();
-    const core::string own = identifier.empty() ? nameAfterGame(&GetNewFolderName) // never one folder for all games
+    const core::string own = identifier.empty() ? nameAfterGame(&GetFolderName) // never one folder for all games
                                                 : AppendPathName(base, identifier);
     return IsDirectoryCreated(own) || CreateDirectoryRecursive(own) ? own : core::string();
 }

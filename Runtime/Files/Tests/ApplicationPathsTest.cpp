@@ -41,8 +41,7 @@ TEST_F(ApplicationPathsTest, GamesWithoutABundleNameHaveFoldersOfTheirOwnInAnyLa
     folder.Write("Caf_\uFFFD/Land_ 2/saved", ""); // by a script
     EXPECT_EQ(GetFolder("Café", "Land: 2"), (folder / "Caf_\uFFFD/Land_ 2").c_str());
 
-    EXPECT_EQ(GetFolder("Hügel & Co.", "Café: 2"), (folder / "H__gel _ Co./Caf___ 2").c_str());
-    EXPECT_EQ(GetFolder("Студия", "Café"), (folder / "Студия/Café").c_str());
-    EXPECT_EQ(GetFolder("Студия", "夜の街: 2"), (folder / "Студия/夜の街_ 2").c_str());
-    EXPECT_EQ(GetFolder("Студия", "昼の街: 2"), (folder / "Студия/昼の街_ 2").c_str());
+    EXPECT_EQ(GetFolder("Hügel & Co.", "Café: 2"), (folder / "Hügel _ Co./Café_ 2").c_str());
+    EXPECT_EQ(GetFolder("Студия", "夜の街"), (folder / "Студия/夜の街").c_str());
+    EXPECT_EQ(GetFolder("Студия", "昼の街"), (folder / "Студия/昼の街").c_str());
 }
