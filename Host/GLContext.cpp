@@ -224,9 +224,18 @@ Host::GLContext::GLContext()
     m_Number = ++s_LastNumber;
 }
 
+static std::future<void> s_Connecting;
+
 void Host::GLContext::LoadDriverAhead()
 {
-    static const std::future<void> s_Connecting = std::async(std::launch::async, [] { Connection::Get(); });
+    if (!s_Connecting.valid())
+        s_Connecting = std::async(std::launch::async, [] { Connection::Get(); });
+}
+
+void Host::GLContext::FinishLoadingDriver()
+{
+    if (s_Connecting.valid())
+        s_Connecting.wait();
 }
 
 std::unique_ptr<Host::GLContext> Host::GLContext::Create(const uint32_t* attributes, const GLContext* sharesWith,

@@ -54,6 +54,7 @@ class GLContext
 public:
     /// Begins to load the machine's driver, on a thread of its own. Otherwise the first context waits for all of that.
     static void LoadDriverAhead();
+    static void FinishLoadingDriver(); ///< at once, if nobody has begun
 
     /// Makes a context that shares the objects of the other one. Returns null, with the reason, when the machine has no
     /// such context.

@@ -1,5 +1,6 @@
 #include "Modules/ClusterNetwork/ClusterRenderer.h"
 
+#include "Host/Exit.h"
 #include "Modules/ClusterNetwork/ClusterState.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Logging/Console.h"
@@ -9,7 +10,6 @@
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 // --- ClusterMasterNode ---
 
@@ -99,7 +99,7 @@ static dynamic_array<core::string> GetNodeOptions(const char* option, const char
     if (values.size() < 2)
     {
         LogWarning("%s", complaint);
-        exit(1);
+        Host::Exit(1);
     }
     if (values.size() == 2)
         values.push_back(core::string(kDefaultTimeout));

@@ -158,7 +158,6 @@ struct ParticleModuleOwner
     {
         auto& system = static_cast<ParticleSystem&>(object);
         system.PrepareChange(Module::kIsDrawn);
-        system.GetState().changedByClips = true;
         function(Get(object));
     }
 };

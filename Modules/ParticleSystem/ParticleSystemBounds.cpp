@@ -1,8 +1,8 @@
 #include "Modules/ParticleSystem/ModuleSpace.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Runtime/Lighting/SharedLightData.h"
-#include "Runtime/Math/Float4Functions.h"
 
 #include <algorithm>
 #include <cmath>
@@ -49,20 +49,6 @@ static MinMaxAABB CalculateTrailBounds(const ParticleSystemMainSettings& setting
     return box;
 }
 
-/// Whether particles may lie where the next ones won't come: the world has pulled at them before their emitter turned,
-/// which takes them along, or they have left a mesh or a sprite that is another one by now. Forces, which act in steps,
-/// also take them a little farther than the curves tell.
-static bool MayHaveComeElsewhere(const ParticleSystemModules& modules)
-{
-    using Type = ParticleShapeType;
-    constexpr Type kWithSource[] = {Type::kMesh, Type::kMeshRenderer, Type::kSkinnedMeshRenderer, Type::kSprite,
-                                    Type::kSpriteRenderer};
-    const ShapeModule& shape = modules.shape;
-    const bool hasSource = shape.enabled && std::ranges::find(kWithSource, shape.type) != std::end(kWithSource);
-    return modules.initial.gravityModifier.GetScalar() != 0 || modules.force.enabled ||
-           (modules.velocity.enabled && modules.velocity.inWorldSpace) || hasSource;
-}
-
 void ParticleSystem::UpdateBoundsInJob()
 {
     ParticleBuffer& particles = m_Data->particles;
@@ -71,13 +57,9 @@ void ParticleSystem::UpdateBoundsInJob()
     if (m_State.proceduralSupported && !m_State.modifiedAtRuntime)
     {
         m_State.bounds = EstimateBounds();
-        const bool isRing = m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled;
-        if ((isRing || m_State.changedByClips || MayHaveComeElsewhere(m_Data->modules)) && particles.GetCount())
-        {
-            const MinMaxAABB present = CalculateParticleBounds(); // settings alone don't tell where they have come
-            m_State.bounds.Encapsulate(present.m_Min);
-            m_State.bounds.Encapsulate(present.m_Max);
-        }
+        // Some may have gone where the next ones won't come: they turn with their emitter, but have fallen straight
+        // down before, or a clip has slowed down those that come after them.
+        m_State.bounds.Encapsulate(CalculateParticleBounds());
     }
     else if (particles.GetCount())
         m_State.bounds = CalculateParticleBounds();
@@ -96,32 +78,27 @@ void ParticleSystem::UpdateBoundsInJob()
 
 namespace
 {
-/// Four particles at a time, an axis in each member.
+/// Takes in four points at a time.
 struct Box4
 {
-    void Add(Float4 x, Float4 y, Float4 z)
+    void Add(const Vector3x4& points)
     {
-        const Float4 point[3] = {x, y, z};
-        for (int i = 0; i < 3; ++i)
-        {
-            min[i] = Min(point[i], min[i]);
-            max[i] = Max(point[i], max[i]);
-        }
+        min = {Min(points.x, min.x), Min(points.y, min.y), Min(points.z, min.z)};
+        max = {Max(points.x, max.x), Max(points.y, max.y), Max(points.z, max.z)};
     }
     MinMaxAABB Get() const
     {
         MinMaxAABB box;
-        for (int i = 0; i < 3; ++i)
-            for (int lane = 0; lane < 4; ++lane)
-            {
-                box.m_Min[i] = std::min(box.m_Min[i], min[i][lane]);
-                box.m_Max[i] = std::max(box.m_Max[i], max[i][lane]);
-            }
+        for (int lane = 0; lane < 4; ++lane)
+        {
+            box.m_Min = Min(box.m_Min, Vector3f(min.x[lane], min.y[lane], min.z[lane]));
+            box.m_Max = Max(box.m_Max, Vector3f(max.x[lane], max.y[lane], max.z[lane]));
+        }
         return box;
     }
 
-    Float4 min[3] = {Splat(INFINITY), Splat(INFINITY), Splat(INFINITY)};
-    Float4 max[3] = {Splat(-INFINITY), Splat(-INFINITY), Splat(-INFINITY)};
+    Vector3x4 min{Vector3f::kOne * INFINITY};
+    Vector3x4 max{Vector3f::kOne * -INFINITY};
 };
 
 float GetHighest(const MinMaxCurve& curve)
@@ -189,28 +166,27 @@ MinMaxAABB ParticleSystem::CalculateParticleBounds() const
 {
     const ParticleBuffer& particles = m_Data->particles;
     const ParticleRendererInfo& renderer = m_State.renderer;
+    Box4 box;
+    for (size_t i = 0; i < particles.GetCount(); i += 4)
+        box.Add(Load4(particles.position, i));
+    if (!renderer.stretches)
+        return box.Get();
+
     const dynamic_array<float>& lengths = particles.size3D ? particles.GetSizes().y : particles.GetSizes().x;
     const float factor = GetStreakFactor(m_State);
     const float velocityScale = renderer.velocityScale * factor;
     const float lengthScale = renderer.lengthScale * GetScaleOfSizes() * factor;
-    Box4 box;
     for (size_t i = 0; i < particles.GetCount(); i += 4)
     {
-        const auto load = [i](const dynamic_array<float>& array) { return LoadFloat4(&array[i]); };
-        const Float4 x = load(particles.position.x), y = load(particles.position.y), z = load(particles.position.z);
-        box.Add(x, y, z);
-        if (!renderer.stretches)
-            continue;
-        const Float4 vx = load(particles.velocity.x) + load(particles.animatedVelocity.x);
-        const Float4 vy = load(particles.velocity.y) + load(particles.animatedVelocity.y);
-        const Float4 vz = load(particles.velocity.z) + load(particles.animatedVelocity.z);
-        const Float4 squared = vx * vx + vy * vy + vz * vz;
-        const Float4 length = lengthScale * load(lengths) * ReciprocalSquareRoot(squared);
-        const Float4 speed = particles.hasSpeedModifier ? load(particles.speedModifier) : Splat(1);
-        const Float4 tail = velocityScale * speed + (squared > 1e-30F ? length : Splat(0));
-        box.Add(x - vx * tail, y - vy * tail, z - vz * tail);
+        const Vector3x4 position = Load4(particles.position, i);
+        const Vector3x4 velocity = Load4(particles.velocity, i) + Load4(particles.animatedVelocity, i);
+        const Float4 squared = Dot(velocity, velocity);
+        const Float4 length = lengthScale * Load4(lengths, i) * ReciprocalSquareRoot(squared);
+        const Float4 speed = particles.hasSpeedModifier ? Load4(particles.speedModifier, i) : Splat(1);
+        const Vector3x4 tail = velocity * (velocityScale * speed + (squared > 1e-30F ? length : Splat(0)));
+        box.Add(position - tail);
         if (renderer.isFreeform)
-            box.Add(x + vx * tail, y + vy * tail, z + vz * tail);
+            box.Add(position + tail);
     }
     return box.Get();
 }

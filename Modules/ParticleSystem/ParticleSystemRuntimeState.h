@@ -91,7 +91,6 @@ struct ParticleSystemRuntimeState
     /// which prevents it.
     bool proceduralSupported = true;
     bool modifiedAtRuntime = false;
-    bool changedByClips = false; ///< clips have changed something; missed time can still be made up for
 
     // Scripts have asked for these arrays.
     bool keepRotation3D = false;

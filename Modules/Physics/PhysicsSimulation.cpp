@@ -90,11 +90,10 @@ void ForEachCharacter(const PhysicsSceneRecord& scene, Function function)
         function(*static_cast<CharacterController*>(static_cast<Object*>(controllers.getController(i)->getUserData())));
 }
 
-/// Characters are no part of the body that they stand on, and hear nothing of its moves. The transforms are moved
-/// already.
-void TakeControllersAlong(const PhysicsSceneRecord& scene)
+/// Called whenever the physics has moved transforms.
+void NotePlacesOfCharacters(const PhysicsSceneRecord& scene)
 {
-    ForEachCharacter(scene, [](CharacterController& character) { character.FollowBodyAbove(); });
+    ForEachCharacter(scene, [](CharacterController& character) { character.NotePlace(); });
 }
 
 void WriteBackPoses(const PhysicsSceneRecord& scene)
@@ -102,7 +101,7 @@ void WriteBackPoses(const PhysicsSceneRecord& scene)
     const uint64_t mask = GetPhysicsSystemMask();
     scene.ForEachBody([&](Rigidbody& body) { body.WriteBackPose(mask); });
     WriteBackArticulations(*scene.GetPxScene());
-    TakeControllersAlong(scene);
+    NotePlacesOfCharacters(scene);
 }
 
 /// When it can't, the log says why.
@@ -205,7 +204,7 @@ void ResetInterpolationPoses(uint32_t handle)
     // What lies in hands goes where these are in the step, not where they were last seen.
     if (!scene->GetInterpolatedBodies().empty())
         scene->ForEachBody([](Rigidbody& body) { body.FollowBodyAbove(); });
-    TakeControllersAlong(*scene);
+    NotePlacesOfCharacters(*scene);
 }
 
 static PxTransform GetPoseBetween(const InterpolationEntry& entry, const PxTransform& actor, float part)
@@ -243,7 +242,7 @@ void InterpolateBodies(uint32_t handle)
                             entry.lag = isBehind ? (1 - part) * float(scene->lastSimulationDelta) : -float(elapsed);
                         });
     scene->isBetweenSteps = true;
-    TakeControllersAlong(*scene);
+    NotePlacesOfCharacters(*scene);
 }
 
 // --- The player loop ---
@@ -255,10 +254,20 @@ SimulationMode GetSimulationMode()
     return GetPhysicsManager().GetSettings().simulationMode;
 }
 
+bool HasCharacters()
+{
+    const PhysicsSceneRecord* scene = GetPhysicsSceneRecord(GetDefaultPhysicsScene());
+    return scene && scene->GetControllerManager()->getNbControllers() > 0;
+}
+
 void EarlyUpdate()
 {
-    if (IsPlayingThisFrame() && GetTimeManager().HasFixedStepThisFrame())
+    if (!IsPlayingThisFrame())
+        return;
+    if (GetTimeManager().HasFixedStepThisFrame())
         ResetInterpolationPoses(GetDefaultPhysicsScene());
+    else if (GetSimulationMode() == kSimulateInFixedUpdate && HasCharacters())
+        SyncTransforms(); // they go on from where a script has put them, at any frame rate
 }
 
 void FixedUpdate()

@@ -206,8 +206,6 @@ void Rigidbody2D::AwakeFromLoad(AwakeFromLoadMode mode)
             collider->RefreshMaterial();
         RecalculateContacts();
         UpdateParentBody();
-        if (mode & kAwakeInstantiated)
-            m_Body->WakeUp(); // games drop crates that sleep where a level has them
     }
 }
 
@@ -380,7 +378,7 @@ void Rigidbody2D::RecalculateContacts()
         if (IsStatic())
             collider->WakeTouchingBodies();
     }
-    m_Body->WakeForOthers();
+    m_Body->WakeUp();
 }
 
 // --- Settings ---

@@ -43,7 +43,7 @@ class UnscaledGameClock final : public VideoSourceClock
     double GetTime() const override
     {
         const TimeManager* manager = GetTimeManagerPtr();
-        return manager ? manager->GetActiveTime().m_UnscaledTime : 0;
+        return manager ? manager->GetActiveTime().GetUnpausedTime() : 0;
     }
 };
 } // namespace

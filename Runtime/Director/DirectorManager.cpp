@@ -217,7 +217,7 @@ void DirectorManager::SampleTime()
     m_ConnectionsPool.Refill();
     const TimeManager& time = GetTimeManager();
     m_Time.deltaTime = time.GetDeltaTime();
-    m_Time.unscaledDeltaTime = time.GetActiveTime().m_UnscaledDeltaTime;
+    m_Time.unscaledDeltaTime = time.GetActiveTime().GetUnpausedDeltaTime();
     m_Time.timeScale = time.GetTimeScale();
     m_Time.SampleDspTime(GetAudioModuleInterface());
     if (std::exchange(m_IsTimeResetRequested, false))
@@ -235,7 +235,7 @@ void DirectorManager::FixedSampleTime()
     m_FixedTime.timeScale = m_Time.timeScale != 0 ? m_Time.timeScale : 1;
     m_FixedTime.deltaTime = time.m_DeltaTime;
     m_FixedTime.unscaledDeltaTime = m_FixedTime.dspDeltaTime =
-        std::max(0.0F, time.m_UnscaledDeltaTime - std::exchange(m_SecondsWithoutSteps, 0.0F));
+        std::max(0.0F, time.GetUnpausedDeltaTime() - std::exchange(m_SecondsWithoutSteps, 0.0F));
     const double sinceFrame = time.m_CurFrameTime - GetTimeManager().GetDynamicTime().m_LastFrameTime;
     m_NextFixedStep = {m_NextFixedStep.number + 1, std::max(0.0, sinceFrame) / m_FixedTime.timeScale};
     CountFrames(kDirectorFixedUpdate, kDirectorFixedUpdatePostPhysics);

@@ -30,13 +30,13 @@ void CoreInternalCalls::BindAll()
 }
 
 void InternalCallDetail::AddPropertyCall(const char* className, const char* accessor, const char* property,
-                                         bool isStruct, void (*function)())
+                                         bool isStruct, void (*function)(), uint64_t numbers)
 {
     std::string name = className;
     name.append(accessor).append(property);
     if (isStruct)
         name.append("_Injected");
-    scripting_add_internal_call(name.c_str(), function);
+    AddInternalCall(name.c_str(), function, numbers);
 }
 
 ScriptingObjectPtr InternalCallDetail::CopyToScript(const AnimationCurve& curve)

@@ -433,11 +433,12 @@ using EntryOfNamed = EntryOf<NamedFunction<kFunction>, decltype(SignatureOf(kFun
 
 /// Not a template, and the name is put together here: that saves two thirds of the code of thousands of calls.
 void AddPropertyCall(const char* className, const char* accessor, const char* property, bool isStruct,
-                     void (*function)());
+                     void (*function)(), uint64_t numbers);
 template <class Entry>
 void AddPropertyCall(const char* className, const char* accessor, const char* property, bool isStruct)
 {
-    AddPropertyCall(className, accessor, property, isStruct, reinterpret_cast<void (*)()>(&Entry::Run));
+    AddPropertyCall(className, accessor, property, isStruct, reinterpret_cast<void (*)()>(&Entry::Run),
+                    GetPassedNumbers(&Entry::Run));
 }
 } // namespace InternalCallDetail
 

@@ -9,40 +9,53 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/System/UserHomeFolder.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 
-/// The last character stays, whatever it is: existing folders were named so, with underscores for letters like "ü".
-static core::string SanitizePathComponent(core::string name, bool keepsAllLetters)
+static bool IsForeign(char character)
 {
-    size_t last = name.size();
-    while (last > 0 && (name[--last] & 0xC0) == 0x80) // scripts can't name a folder that ends in half a letter
-        ;
-    for (size_t i = 0; i < last; ++i)
-    {
-        const auto character = static_cast<unsigned char>(name[i]);
-        if (character > 127 ? !keepsAllLetters : !(isalnum(character) || isspace(character)))
+    return (character & 0x80) != 0; // a part of a letter such as "ü"
+}
+
+/// Underscores stand for all but letters and digits. The last byte stays, whatever it is.
+static core::string GetFolderName(core::string name)
+{
+    for (size_t i = 0; i + 1 < name.size(); ++i)
+        if (!IsForeign(name[i]) && !isalnum(name[i]) && !isspace(name[i]))
             name[i] = '_';
-    }
     return name;
+}
+
+/// As existing folders are called: with underscores for foreign letters, too. Scripts read half a letter at the end as
+/// U+FFFD, and have saved there.
+static core::string GetOldFolderName(const core::string& name)
+{
+    core::string folder = GetFolderName(name);
+    if (folder.empty())
+        return folder;
+    std::replace_if(folder.begin(), folder.end() - 1, &IsForeign, '_');
+    if (IsForeign(folder.back()))
+        folder.replace(folder.size() - 1, 1, "\uFFFD");
+    return folder;
 }
 
 static core::string ResolveUserFolder(const core::string& base)
 {
     if (base.empty())
         return {};
-    const auto nameAfterGame = [&](bool keepsAllLetters)
+    const auto nameAfterGame = [&](auto getFolderName)
     {
         const PlayerSettings& settings = GetPlayerSettings();
-        return AppendPathName(AppendPathName(base, SanitizePathComponent(settings.companyName, keepsAllLetters)),
-                              SanitizePathComponent(settings.productName, keepsAllLetters));
+        return AppendPathName(AppendPathName(base, getFolderName(settings.companyName)),
+                              getFolderName(settings.productName));
     };
-    const core::string old = nameAfterGame(false);
+    const core::string old = nameAfterGame(&GetOldFolderName);
     if (IsDirectoryCreated(old))
         return old;
     const core::string identifier = GetBundleIdentifier();
-    // never one folder for all games
-    const core::string own = identifier.empty() ? nameAfterGame(true) : AppendPathName(base, identifier);
+    const core::string own = identifier.empty() ? nameAfterGame(&GetFolderName) // never one folder for all games
+                                                : AppendPathName(base, identifier);
     return IsDirectoryCreated(own) || CreateDirectoryRecursive(own) ? own : core::string();
 }
 

@@ -74,7 +74,7 @@ thread_local uint32_t t_ExecutionMode = 0;
 const InitializeCleanupRecord s_Record(
     [](void*)
     {
-        scripting_add_internal_call_hook([](const char* name, void (*function)())
+        scripting_add_internal_call_hook([](const char* name, void (*function)(), uint64_t)
                                          { s_Service->AddFunction(name, reinterpret_cast<void*>(function)); });
     },
     nullptr);

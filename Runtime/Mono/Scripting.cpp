@@ -109,13 +109,13 @@ ScriptingObjectPtr CreateScriptingObjectConstructed(ScriptingClassPtr scriptClas
     return object;
 }
 
-void AddInternalCall(const char* name, void (*function)())
+void AddInternalCall(const char* name, void (*function)(), uint64_t numbers)
 {
     // Hooks and the runtime may keep its address, also when the engine's memory is gone.
     static std::unordered_set<std::string>& s_Names = *new std::unordered_set<std::string>;
     const char* const kept = s_Names.emplace(name).first->c_str();
     for (const InternalCallHook hook : s_InternalCallHooks)
-        hook(kept, function);
+        hook(kept, function, numbers);
     trenox_add_internal_call(kept, function);
 }
 

@@ -230,14 +230,31 @@ ScriptingObjectPtr CreateScriptingObjectConstructed(ScriptingClassPtr scriptClas
 /// and nothing that needs a destructor across scripting_raise_exception.
 template <class Function>
 void scripting_add_internal_call(const char* name, Function* function);
-void AddInternalCall(const char* name, void (*function)());
+void AddInternalCall(const char* name, void (*function)(), uint64_t numbers);
 
-/// Is told of every internal call before the runtime is.
-using InternalCallHook = void (*)(const char* name, void (*function)());
+/// Is told of every internal call before the runtime is, with what GetPassedNumbers says of it.
+using InternalCallHook = void (*)(const char* name, void (*function)(), uint64_t numbers);
 void scripting_add_internal_call_hook(InternalCallHook hook);
+
+template <class T>
+inline constexpr uint64_t kPassedNumber = 0;
+template <>
+inline constexpr uint64_t kPassedNumber<float> = 1;
+template <>
+inline constexpr uint64_t kPassedNumber<double> = 2;
+
+/// The floats and doubles that a function returns, in the lowest two bits, and takes, in those above: the last
+/// parameter comes first. Processors pass them otherwise than all else, so scripts must know of each.
+template <class Result, class... A>
+constexpr uint64_t GetPassedNumbers(Result (*)(A...))
+{
+    uint64_t numbers = 0;
+    ((numbers = numbers << 2 | kPassedNumber<A>), ...);
+    return numbers << 2 | kPassedNumber<Result>;
+}
 
 template <class Function>
 void scripting_add_internal_call(const char* name, Function* function)
 {
-    AddInternalCall(name, reinterpret_cast<void (*)()>(function));
+    AddInternalCall(name, reinterpret_cast<void (*)()>(function), GetPassedNumbers(function));
 }

@@ -14,7 +14,9 @@
 
 namespace
 {
-constexpr int32_t kNoAnswer = -1; // stands in place of a time or a descriptor
+// These stand in place of a time or a descriptor.
+constexpr int32_t kNoAnswer = -1;
+constexpr int32_t kNeverDone = -2;
 
 struct EchoRequest
 {
@@ -58,22 +60,15 @@ int OpenSocket(const sockaddr* address, uint32_t addressLength)
         LogError("Cannot open socket");
         return kNoAnswer;
     }
-    int failure = 0;
     setsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &kReceiveBufferSize, sizeof(kReceiveBufferSize));
     if (setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &kTimeout, sizeof(kTimeout)) != 0)
-    {
         LogError("Ping: Error setting socket options");
-        failure = kNoAnswer;
-    }
     else if (connect(descriptor, address, addressLength) != 0)
-    {
         perror("Ping: Error during connect");
-        failure = kNoAnswer;
-    }
-    if (failure == 0)
+    else
         return descriptor;
     close(descriptor);
-    return failure;
+    return kNoAnswer;
 }
 
 int (*s_OpenSocket)(const sockaddr*, uint32_t) = &OpenSocket;
@@ -109,7 +104,7 @@ int32_t Ping(const addrinfo& host)
     if (isIPv6 && IN6_IS_ADDR_V4MAPPED(&reinterpret_cast<const sockaddr_in6*>(host.ai_addr)->sin6_addr))
     {
         LogError("Ping address is IPv4 mapped to IPv6, but we do not handle mapped addresses.");
-        return kNoAnswer;
+        return kNeverDone;
     }
     const int descriptor = s_OpenSocket(host.ai_addr, host.ai_addrlen);
     if (descriptor < 0)
@@ -125,7 +120,7 @@ int32_t Ping(const core::string& ip)
     if (ip.empty())
     {
         LogError("No IP present in PingTime structure.");
-        return kNoAnswer;
+        return kNeverDone;
     }
     addrinfo hints = {};
     hints.ai_flags = AI_CANONNAME;
@@ -179,7 +174,8 @@ void PingTime::Finish(int32_t time)
 void PingJob(void* pingTime)
 {
     PingTime* ping = static_cast<PingTime*>(pingTime);
-    ping->Finish(Ping(ping->m_IP)); // whatever went wrong: scripts wait for the end
+    if (const int32_t time = Ping(ping->m_IP); time != kNeverDone)
+        ping->Finish(time);
     ping->Release();
 }
 

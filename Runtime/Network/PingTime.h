@@ -37,8 +37,9 @@ private:
     mutable Mutex m_Mutex; // guards time and done
 };
 
-/// Sends one echo request and waits up to a second for the answer. Releases the record. When an address makes no sense
-/// the log says so, and the record is never done.
+/// Sends one echo request and waits up to a second for the answer. Releases the record. When the network fails, or
+/// finds no such host, the record is done without a time. Two addresses never work anywhere, "" and those of IPv4 in
+/// the form of IPv6: with them it is never done, which games have always had to know.
 void PingJob(void* pingTime);
 
 struct sockaddr;

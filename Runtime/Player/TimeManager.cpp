@@ -28,6 +28,12 @@ void TimeManager::Transfer(TransferFunction& transfer)
 IMPLEMENT_OBJECT_TRANSFER(TimeManager)
 REGISTER_NATIVE_CLASS(TimeManager, "Core")
 
+void TimeHolder::SetPausedTime(double seconds)
+{
+    m_PausedDeltaTime = std::min(float(seconds - m_PausedTime), m_UnscaledDeltaTime);
+    m_PausedTime = seconds;
+}
+
 template <class TransferFunction>
 void TimeHolder::TransferRuntimeState(TransferFunction& transfer)
 {
@@ -94,7 +100,7 @@ void TimeManager::StartClocks(bool playing)
     m_FrameCount = 0;
     m_RenderFrameCount = 0;
     m_CaptureDeltaTime = 0;
-    m_LevelLoadOffset = 0;
+    m_LevelLoadOffset = m_PausedTime = 0;
     m_ZeroTime = m_RealtimeStartTime = GetTimeSinceStartup();
     GlobalCallbacks::Get().timeReset.Invoke();
 }
@@ -113,10 +119,7 @@ void TimeManager::DidLoadLevel()
 void TimeManager::ResetDeltaAfterPause()
 {
     m_UseDefaultDelta = true;
-    // The unscaled clock went on. The unscaled times jump to where it is now, so that they don't make up for the pause.
-    const double missed = std::max(0.0, GetRealtimeSinceStartup() - m_DynamicTime.m_UnscaledTime);
-    for (TimeHolder* time : {&m_DynamicTime, &m_FixedTime, &m_ActiveTime})
-        time->m_UnscaledTime += missed;
+    m_PausedTime = std::max(m_PausedTime, GetRealtimeSinceStartup() - m_DynamicTime.GetUnpausedTime());
 }
 
 // --- Settings ---
@@ -221,6 +224,7 @@ void TimeManager::Update(double now)
     if (unscaledDelta >= kSmallestDelta)
         m_DynamicTime.m_UnscaledTime = realTime;
     m_DynamicTime.m_UnscaledDeltaTime = std::max(unscaledDelta, kSmallestDelta);
+    m_DynamicTime.SetPausedTime(m_PausedTime);
 
     if (m_SkipFirstUpdate && !(m_CaptureDeltaTime > 0))
     {
@@ -274,15 +278,17 @@ bool TimeManager::StepFixedTime()
         m_FixedTime.m_CurFrameTime += m_FixedTime.m_DeltaTime;
 
     // The step lies in the frame's real time where it lies in its game time, even if scripts have changed the time
-    // scale since. Steps that they made shorter may belong to the frame before: the clock never goes back for them.
+    // scale since. Steps that they made shorter may belong to the frame before: the clock never goes back for them. A
+    // pause lies before the frame.
     const TimeHolder& frame = m_DynamicTime;
     if (frame.m_DeltaTime > 0)
     {
         const double partLeft = (frame.m_CurFrameTime - m_FixedTime.m_CurFrameTime) / frame.m_DeltaTime;
         const double unscaledTime =
-            std::max(m_FixedTime.m_UnscaledTime, frame.m_UnscaledTime - partLeft * frame.m_UnscaledDeltaTime);
+            std::max(m_FixedTime.m_UnscaledTime, frame.m_UnscaledTime - partLeft * frame.GetUnpausedDeltaTime());
         m_FixedTime.m_UnscaledDeltaTime = float(unscaledTime - m_FixedTime.m_UnscaledTime);
         m_FixedTime.m_UnscaledTime = unscaledTime;
+        m_FixedTime.SetPausedTime(frame.m_PausedTime);
     }
     m_ActiveTime = m_FixedTime;
     m_InFixedTimeStep = true;

@@ -17,7 +17,14 @@ struct TimeHolder
     float m_SmoothDeltaTime = 0;
     float m_SmoothingWeight = 0; ///< 0 restarts the smoothing
     float m_InvDeltaTime = 0;
+    double m_PausedTime = 0; ///< the part of m_UnscaledTime in which the player was paused
+    float m_PausedDeltaTime = 0;
 
+    /// Unscaled time without pauses, by which the engine plays films, timelines and effects. Scripts read the whole.
+    double GetUnpausedTime() const { return m_UnscaledTime - m_PausedTime; }
+    float GetUnpausedDeltaTime() const { return m_UnscaledDeltaTime - m_PausedDeltaTime; }
+
+    void SetPausedTime(double seconds); ///< call it after setting the unscaled values
     template <class TransferFunction>
     void TransferRuntimeState(TransferFunction& transfer);
 };
@@ -74,7 +81,7 @@ public:
 
     void ResetTime(bool playing); ///< called before the first scene
     void DidLoadLevel();          ///< called after a scene was loaded: the time that this took doesn't count
-    void ResetDeltaAfterPause();  ///< called after a pause, which doesn't count either
+    void ResetDeltaAfterPause();  ///< called before and after a pause, which counts as unscaled time alone
 
     /// Call this at each of these moments. It may take a while: see FramePacing.h.
     void NotifyFramePhase(FramePhase phase);
@@ -102,6 +109,7 @@ private:
     double m_ZeroTime;          // game time 0 on the system's clock, with lost time taken out
     double m_RealtimeStartTime; // real time 0
     double m_LevelLoadOffset;
+    double m_PausedTime; // by the next frame
     bool m_InFixedTimeStep = false;
     float m_TimeScale = 1;
     float m_MaximumTimestep = 1.0F / 3;

@@ -6,6 +6,7 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Vehicles/VehiclesModule.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/StoredObjects.h"
@@ -53,13 +54,16 @@ void PhysicsSystem::Step(int count)
         SimulatePhysics(GetDefaultPhysicsScene(), 0.02F);
 }
 
-void PhysicsSystem::RunPhysicsFrame()
+void PhysicsSystem::RunPhysicsFrame(const std::function<void()>& fixedUpdate)
 {
-    TimeManager& time = GetTimeManager();
-    time.Update(0);
-    if (time.HasFixedStepThisFrame())
-        ResetInterpolationPoses(GetDefaultPhysicsScene());
-    while (time.StepFixedTime())
-        Step();
-    InterpolateBodies(GetDefaultPhysicsScene());
+    const auto run = [](PlayerLoopSystem system) { g_PlayerLoopStepTable[size_t(system)](); };
+    GetTimeManager().Update(0);
+    run(PlayerLoopSystem::EarlyUpdate_PhysicsResetInterpolatedTransformPosition);
+    while (GetTimeManager().StepFixedTime())
+    {
+        if (fixedUpdate)
+            fixedUpdate();
+        run(PlayerLoopSystem::FixedUpdate_PhysicsFixedUpdate);
+    }
+    run(PlayerLoopSystem::PreUpdate_PhysicsUpdate);
 }

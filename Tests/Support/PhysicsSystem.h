@@ -2,6 +2,8 @@
 
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <functional>
+
 // For fixtures that need more than the PhysicsSystem: the modules, with the settings of a new project. All objects are
 // gone before they stop.
 void StartPhysics();
@@ -23,6 +25,7 @@ struct PhysicsSystem : ScriptingSystem
 
     /// Steps of 0.02 seconds, in the default scene.
     static void Step(int count = 1);
-    /// Runs a frame as long as SetCaptureDeltaTime says: the steps that are due, then bodies are shown on their way.
-    static void RunPhysicsFrame();
+    /// Runs a frame as long as SetCaptureDeltaTime says: the steps that are due, each after its scripts, then bodies
+    /// are shown on their way.
+    static void RunPhysicsFrame(const std::function<void()>& fixedUpdate = {});
 };

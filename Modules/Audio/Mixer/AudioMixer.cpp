@@ -153,7 +153,7 @@ void AudioMixer::Update()
     if (!IsReady())
         return;
     const TimeHolder& time = GetTimeManager().GetActiveTime();
-    m_Runtime->UpdateMixer(m_UpdateMode == kNormal ? time.m_DeltaTime : time.m_UnscaledDeltaTime,
+    m_Runtime->UpdateMixer(m_UpdateMode == kNormal ? time.m_DeltaTime : time.GetUnpausedDeltaTime(),
                            GetSuspendThreshold());
 }
 

@@ -62,7 +62,7 @@ bool ParticleSystem::ComputeProceduralSupported() const
 double ParticleSystem::GetClock() const
 {
     const TimeHolder& time = GetTimeManager().GetDynamicTime();
-    return m_MainSettings.useUnscaledTime ? time.m_UnscaledTime : time.m_CurFrameTime;
+    return m_MainSettings.useUnscaledTime ? time.GetUnpausedTime() : time.m_CurFrameTime;
 }
 
 /// Whether the last particle of a culled system that plays would be dead by now.
@@ -93,7 +93,7 @@ void ParticleSystem::ForgetChanges()
 {
     if (m_Data->particles.GetCount())
         return;
-    m_State.modifiedAtRuntime = m_State.changedByClips = m_State.keepRotation3D = m_State.keepSize3D = false;
+    m_State.modifiedAtRuntime = m_State.keepRotation3D = m_State.keepSize3D = false;
     m_State.proceduralSupported = ComputeProceduralSupported();
 }
 

@@ -136,7 +136,7 @@ void ParticleSystem::SyncJobs(bool waitForRendering)
     if (std::exchange(m_Schedule.isJobPending, false))
     {
         const TimeManager& time = GetTimeManager();
-        if ((m_MainSettings.useUnscaledTime ? time.GetActiveTime().m_UnscaledDeltaTime : time.GetDeltaTime()) != 0)
+        if ((m_MainSettings.useUnscaledTime ? time.GetActiveTime().GetUnpausedDeltaTime() : time.GetDeltaTime()) != 0)
             FinishUpdate();
     }
     if (waitForRendering)
@@ -277,7 +277,7 @@ void ParticleSystem::OnBecameVisible()
         catchUp(missed);
     }
     const bool hadStopped = m_State.stopEmitting;
-    neededRestart |= hadStopped && !wasStopping; // else a script has made it emit, while it was paused perhaps
+    neededRestart |= hadStopped && !wasStopping; // it has come to its end meanwhile
     const double stopTime = m_State.stopTime;
     m_State.needsRestart = false;
     Play(true);

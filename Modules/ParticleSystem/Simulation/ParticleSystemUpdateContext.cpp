@@ -17,7 +17,7 @@ ParticleSystemUpdateContext::Ref ParticleSystemUpdateContext::Create(ParticleSys
 static float GetFixedTimeStep(const ParticleSystemMainSettings& settings)
 {
     const TimeManager& time = GetTimeManager();
-    const float unscaled = time.GetFixedTime().m_UnscaledDeltaTime;
+    const float unscaled = time.GetFixedTime().GetUnpausedDeltaTime();
     return settings.useUnscaledTime && unscaled > 0 ? unscaled : time.GetFixedDeltaTime();
 }
 

@@ -23,7 +23,7 @@ public:
     explicit UpdateScheduler(const float* deltaTime)
         : m_Flags(deltaTime ? uint32_t(ParticleSystemUpdateContext::kExplicitDeltaTime) : 0)
         , m_DeltaTime(deltaTime ? *deltaTime : GetTimeManager().GetDeltaTime())
-        , m_UnscaledDeltaTime(deltaTime ? *deltaTime : GetTimeManager().GetActiveTime().m_UnscaledDeltaTime)
+        , m_UnscaledDeltaTime(deltaTime ? *deltaTime : GetTimeManager().GetActiveTime().GetUnpausedDeltaTime())
     {
     }
 

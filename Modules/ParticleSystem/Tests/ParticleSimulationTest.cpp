@@ -822,10 +822,10 @@ TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)
     EXPECT_EQ(system.FindRenderer()->GetWorldAABB().GetExtent(), Vector3f(3, 3, 3));
 }
 
-/// The world pulls at them in one direction, and later in another one.
+/// The world pulls at them in one direction, and later in another one; or the place that they came from was larger.
 TEST_F(ParticleSimulationTest, BoundsHoldWhatHasTurnedWithItsEmitter)
 {
-    for (int cause = 0; cause < 4; ++cause)
+    for (int cause = 0; cause < 5; ++cause)
     {
         ParticleSystem& system = MakeSystem();
         ParticleSystemModules& modules = system.GetModules();
@@ -839,11 +839,14 @@ TEST_F(ParticleSimulationTest, BoundsHoldWhatHasTurnedWithItsEmitter)
         modules.velocity.y.Reset(MinMaxCurve::kConstant, 10);
         modules.lifetimeByEmitterSpeed.enabled = cause == 3;
         modules.lifetimeByEmitterSpeed.curve.Reset(MinMaxCurve::kConstant, 4);
+        modules.shape.enabled = cause == 4;
+        system.GetMainSettings().scalingMode = ParticleSystemScalingMode::kShape;
         Restart(system);
         ASSERT_TRUE(system.GetState().proceduralSupported && !system.GetState().modifiedAtRuntime);
         for (int frame = 0; frame < 200; ++frame)
         {
             system.GetTransform().SetLocalRotation(EulerToQuaternion({0.05F * float(frame), 0, 0}));
+            system.GetTransform().SetLocalScale(Vector3f::kOne * (cause == 4 ? 20.0F / float(frame + 1) : 1));
             RunFrames(1);
             system.SyncJobs(ParticleSystem::kWaitForRendering);
             const AABB bounds = system.GetState().bounds.ToAABB();

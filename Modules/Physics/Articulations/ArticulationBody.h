@@ -257,7 +257,6 @@ private:
     void RememberSettings();
     void RememberJoints() const;
     void ResumeJoints() const;
-    void UpdateQueries() const;
     bool IsWhereItWas(const ArticulationBody& parent) const;
     static ArticulationBody* BuildChain(const Transform& transform);
     static void ReattachBodiesBelow(const Transform& transform);

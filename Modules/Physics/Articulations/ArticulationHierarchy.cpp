@@ -373,5 +373,4 @@ void ArticulationBody::TeleportRoot(const Vector3f& position, const Quaternionf&
         return LogErrorObject(GetInstanceID(), "A pose must consist of finite numbers, and of a rotation.");
     SyncBatchQueries();
     m_Articulation->teleportRootLink(pose.getNormalized(), true);
-    UpdateQueries();
 }

@@ -44,7 +44,7 @@ void ArticulationBody::ApplyJointFrames()
     joint->setParentPose(parentFrame);
 }
 
-/// The joint is where the anchors are on the larger or smaller bodies.
+/// Anchors lie farther apart on larger bodies, and so do the joints.
 void ArticulationBody::BodyScaled()
 {
     if (!GetInboundJoint())

@@ -193,21 +193,7 @@ bool ArticulationBody::SetJointValues(ArticulationQuantity quantity, std::span<c
     Cache cache(*m_Articulation, ToFlags(quantity));
     std::copy(values.begin() + layout.rootCount, values.end(), cache.Get(quantity));
     m_Articulation->applyCache(*cache, ToFlags(quantity), true);
-    if (quantity == kJointPositions)
-        UpdateQueries();
     return true;
-}
-
-/// Has queries find the links where they are now. By itself, PhysX tells them only after a step.
-void ArticulationBody::UpdateQueries() const
-{
-    for (const PxArticulationLink* link : Layout(*m_Articulation).links)
-        for (uint32_t i = 0; i < link->getNbShapes(); ++i)
-        {
-            PxShape* shape;
-            link->getShapes(&shape, 1, i);
-            shape->setLocalPose(shape->getLocalPose());
-        }
 }
 
 ArticulationReducedSpace ArticulationBody::GetJointState(ArticulationQuantity quantity) const

@@ -1,6 +1,5 @@
 #include "Modules/Physics/Colliders/CharacterController.h"
 
-#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/CollisionFilterWords.h"
 #include "Modules/Physics/IsPlace.h"
@@ -233,6 +232,8 @@ CharacterController::ScaledCapsule CharacterController::GetScaledCapsule() const
     return {.radius = std::max(kSmallest, radius), .height = std::max(kSmallest, height - 2 * radius)};
 }
 
+static constexpr Vector3f kNowhere(NAN, NAN, NAN);
+
 static PxExtendedVec3 ToExtended(const Vector3f& v)
 {
     return PxExtendedVec3(v.x, v.y, v.z);
@@ -276,8 +277,9 @@ void CharacterController::Create(const Component*)
         return;
     if (AreApart(GetWorldCenter(), m_LastCenter))
         m_VerticalSpeed = 0; // somebody has put it elsewhere while it was off
-    m_LocalPosition = GetTransform().GetLocalPosition();
-    m_Lead = Vector3f::kZero;
+    NotePlace();
+    m_EarlyWay = Vector3f::kZero;
+    m_PlaceAboard = kNowhere;
     PxRigidDynamic& actor = *m_Controller->getActor();
     // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
     actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
@@ -325,7 +327,6 @@ void CharacterController::Cleanup()
         return;
     SyncBatchQueries();
     TellVehicles();
-    m_LastCenter = FromPx(toVec3(m_Controller->getPosition()));
     m_Controller->release();
     m_Controller = nullptr;
     m_Shape = nullptr;
@@ -349,42 +350,34 @@ void CharacterController::ScaleChanged()
     ApplyCapsule();
 }
 
-/// Returns false when it is there: a step back to where the last move has left it changes nothing.
+void CharacterController::NotePlace()
+{
+    m_LastCenter = GetWorldCenter();
+    m_LocalPosition = GetTransform().GetLocalPosition();
+}
+
+/// Returns false when nobody but the physics has moved the transform.
 bool CharacterController::MoveToTransform()
 {
-    const Vector3f center = GetWorldCenter(), from = FromPx(toVec3(m_Controller->getPosition()));
-    if (!IsPlace(center) || !AreApart(center, from))
+    const Vector3f center = GetWorldCenter();
+    if (!IsPlace(center) || !AreApart(center, m_LastCenter))
         return false;
     SyncBatchQueries();
-    if (IsCarried())
-        m_Lead += center - from;
+    m_EarlyWay = IsCarried() ? m_EarlyWay + center - m_LastCenter : Vector3f::kZero;
     m_Controller->setPosition(ToExtended(center));
     return true;
 }
 
-/// Whether only its parent has moved, if anything: then it goes along, and falls on as fast as it did.
+/// Whether only its parent has moved, if anything: then it falls on as fast as it did.
 bool CharacterController::IsCarried() const
 {
     const Transform* parent = GetTransform().GetParent();
     return parent && !AreApart(GetTransform().GetPosition(), parent->TransformPoint(m_LocalPosition));
 }
 
-/// Others aboard don't feel it come.
-void CharacterController::BringActorAlong()
-{
-    if (m_Lead == Vector3f::kZero)
-        return;
-    PxRigidDynamic& actor = *m_Controller->getActor();
-    PxTransform pose = actor.getGlobalPose();
-    pose.p += ToPx(std::exchange(m_Lead, Vector3f::kZero));
-    actor.setGlobalPose(pose, false);
-    m_Controller->setPosition(m_Controller->getPosition()); // where it goes in the next step
-}
-
 bool CharacterController::ReattachIfBodyChanged()
 {
-    if (m_Controller)
-        BringActorAlong(); // it may have gone ashore
+    m_LocalPosition = m_PlaceAboard = kNowhere; // below its new parent
     return false;
 }
 
@@ -392,55 +385,52 @@ void CharacterController::PoseChanged(bool)
 {
     if (!m_Controller)
         return;
-    const bool isCarried = IsCarried();
-    if (MoveToTransform() && !isCarried)
+    if (MoveToTransform() && !IsCarried())
         m_VerticalSpeed = 0;
-    m_LocalPosition = GetTransform().GetLocalPosition();
-    BringActorAlong();
+    NotePlace();
+    if (GetTimeManager().IsInFixedTimeStep())
+        m_EarlyWay = Vector3f::kZero;
+    else if (m_EarlyWay != Vector3f::kZero)
+        RequestColliderSync(GetGameObject()); // scripts of the next step may sync before they move it
 }
 
-static const GameObject* FindBodyAbove(const GameObject& gameObject)
+/// Returns the body of the ship that it is on, or null.
+static const Rigidbody* FindShip(const CharacterController& character)
 {
-    const Transform* above = gameObject.GetTransform()->GetParent();
-    while (above && !above->GetGameObject().GetComponent<Rigidbody>() &&
-           !above->GetGameObject().GetComponent<ArticulationBody>())
-        above = above->GetParent();
-    return above ? &above->GetGameObject() : nullptr;
+    const Rigidbody* body = nullptr;
+    for (const Transform* above = character.GetTransform().GetParent(); above && !body; above = above->GetParent())
+        body = above->GetGameObject().GetComponent<Rigidbody>();
+    return body && body->IsInScene() ? body : nullptr;
 }
 
-void CharacterController::FollowBodyAbove()
+/// Returns where on the ship something is that is seen there.
+static PxVec3 FindPlaceAboard(const Rigidbody& ship, const Vector3f& seen)
 {
-    if (!FindBodyAbove(GetGameObject()))
-        return;
-    MoveToTransform();
-    BringActorAlong();
-}
-
-static PxTransform GetPose(const Transform& transform)
-{
-    return ToPx(transform.GetPosition(), transform.GetRotation());
+    const Transform& transform = ship.GetTransform();
+    return ToPx(transform.GetPosition(), transform.GetRotation()).transformInv(ToPx(seen));
 }
 
 void CharacterController::GoWithShip(float step)
 {
-    const GameObject* above = FindBodyAbove(GetGameObject());
-    const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
-    if (!ship || !ship->GetActor())
+    const PxVec3 last = ToPx(std::exchange(m_PlaceAboard, kNowhere));
+    const Rigidbody* const ship = FindShip(*this);
+    if (!ship)
         return;
-    const PxTransform seen = GetPose(*above->GetTransform()), now = ship->GetActor()->getGlobalPose();
+    const PxTransform now = ship->GetActor()->getGlobalPose();
     PxTransform next = ship->GetIsKinematic() ? now : ship->GetPoseAfter(step);
     ship->GetActor()->getKinematicTarget(next);
     PxRigidDynamic& actor = *m_Controller->getActor();
-    PxTransform pose = actor.getGlobalPose();
-    const PxVec3 place = toVec3(m_Controller->getPosition());
-    const PxVec3 from = now.transform(seen.transformInv(pose.p)), to = next.transform(seen.transformInv(place));
-    if (!AreApart(FromPx(from), FromPx(pose.p)) && !AreApart(FromPx(to), FromPx(place)))
+    PxTransform pose = actor.getGlobalPose(), target = pose;
+    actor.getKinematicTarget(target);
+    const PxVec3 place = FindPlaceAboard(*ship, GetWorldCenter());
+    const PxVec3 from = last.isFinite() ? now.transform(last) : pose.p, to = next.transform(place);
+    m_PlaceAboard = FromPx(place);
+    if (!AreApart(FromPx(from), FromPx(pose.p)) && !AreApart(FromPx(to), FromPx(target.p)))
         return;
     pose.p = from;
     actor.setGlobalPose(pose, false);
     pose.p = to;
     actor.setKinematicTarget(pose);
-    m_Lead = FromPx(place - to); // until the character follows the ship, after the step
 }
 
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
@@ -461,37 +451,24 @@ AABB CharacterController::GetBounds() const
 
 // --- Moves ---
 
-/// Lets a character walk where the physics has the ship that it is on. Between two steps, the ship is seen elsewhere,
-/// and so is one that a script moves.
-class CharacterController::AboardInPhysics
+static void Shift(PxController& controller, const Vector3f& way)
 {
-public:
-    explicit AboardInPhysics(CharacterController& controller) : m_Controller(*controller.m_Controller)
-    {
-        const GameObject* above = FindBodyAbove(controller.GetGameObject());
-        const auto* ship = above ? above->GetComponent<Rigidbody>() : nullptr;
-        const PxTransform seen = above ? GetPose(*above->GetTransform()) : PxTransform(PxIdentity);
-        const PxTransform pose = ship && ship->GetActor() ? ship->GetActor()->getGlobalPose() : seen;
-        const PxVec3 place = toVec3(m_Controller.getPosition()), aboard = pose.transform(seen.transformInv(place));
-        m_Way = AreApart(FromPx(aboard), FromPx(place)) ? aboard - place : -ToPx(controller.m_Lead);
-        Go(m_Way);
-    }
-    AboardInPhysics(const AboardInPhysics&) = delete;
-    ~AboardInPhysics() { Go(-m_Way); }
+    if (way == Vector3f::kZero)
+        return;
+    PxExtendedVec3 place = controller.getPosition();
+    place += ToPx(way);
+    controller.setPosition(place);
+}
 
-private:
-    void Go(const PxVec3& way)
-    {
-        if (way.isZero())
-            return;
-        PxExtendedVec3 place = m_Controller.getPosition();
-        place += way;
-        m_Controller.setPosition(place);
-    }
-
-    PxController& m_Controller;
-    PxVec3 m_Way{PxZero};
-};
+/// Between two steps, a ship is seen elsewhere than the physics has its floor and walls, and so is one that a script
+/// moves. There its crew has to walk.
+static Vector3f FindWayToPhysics(const Rigidbody* ship, const Vector3f& seen)
+{
+    if (!ship)
+        return Vector3f::kZero;
+    const Vector3f place = FromPx(ship->GetActor()->getGlobalPose().transform(FindPlaceAboard(*ship, seen)));
+    return AreApart(place, seen) ? place - seen : Vector3f::kZero;
+}
 
 /// Scripts divide by a time of 0 while the game is paused. Nobody comes back from such a move.
 static bool CanMoveBy(const CharacterController& controller, const Vector3f& motion)
@@ -541,9 +518,10 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     }
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
-    if (IsCarried() || FindBodyAbove(GetGameObject()))
-        MoveToTransform(); // a script may just have moved the ship
-    const PxExtendedVec3 before = m_Controller->getPosition();
+    if (GetTimeManager().IsInFixedTimeStep())
+        Shift(*m_Controller, -m_EarlyWay);
+    m_EarlyWay = Vector3f::kZero;
+    const Vector3f before = FromPx(toVec3(m_Controller->getPosition()));
     m_Controller->invalidateCache();
 
     const PxFilterData words = m_Shape->getQueryFilterData();
@@ -555,19 +533,18 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const float minMoveDistance = m_MinMoveDistance * std::min(GetTimeManager().GetDeltaTime() * 50, 1.0F);
     // Gravity alone may still be too short a move. It is made all the same, to know whether the character stands.
     const bool isGravity = motion.x == 0 && motion.z == 0 && motion.y < 0;
-    uint32_t flags;
-    {
-        const AboardInPhysics aboard(*this);
-        ControllerFilter controllerFilter;
-        PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
-        filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
-        filters.mCCTReach = GetReach(*m_Controller, motion);
-        const PxVec3 start = toVec3(m_Controller->getPosition());
-        s_HitReport.isAtObstacle = false;
-        flags = m_Controller->move(ToPx(motion), isGravity ? 0 : minMoveDistance, elapsed, filters);
-        if ((flags & kSides) && s_HitReport.isAtObstacle && motion.y <= 0)
-            flags = GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, minMoveDistance, filters);
-    }
+    ControllerFilter controllerFilter;
+    PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
+    filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
+    filters.mCCTReach = GetReach(*m_Controller, motion);
+    const Vector3f wayToPhysics = FindWayToPhysics(FindShip(*this), before);
+    Shift(*m_Controller, wayToPhysics);
+    const PxVec3 start = toVec3(m_Controller->getPosition());
+    s_HitReport.isAtObstacle = false;
+    uint32_t flags = m_Controller->move(ToPx(motion), isGravity ? 0 : minMoveDistance, elapsed, filters);
+    if ((flags & kSides) && s_HitReport.isAtObstacle && motion.y <= 0)
+        flags = GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, minMoveDistance, filters);
+    Shift(*m_Controller, -wayToPhysics);
 
     Transform& transform = GetTransform();
     const Vector3f transformBefore = transform.GetPosition();
@@ -580,13 +557,13 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     // If a script has moved the character meanwhile, its place counts.
     const bool wasMoved = transform.GetPosition() != transformBefore && IsPlace(transform.GetPosition());
     const Vector3f after = wasMoved ? GetWorldCenter() : FromPx(toVec3(m_Controller->getPosition()));
-    m_Velocity = (after - FromPx(toVec3(before))) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    m_Velocity = (after - before) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     if (!IsPlace(transform.GetPosition()))
         transform.SetPosition(after); // no way leads back from nowhere
     if (!wasMoved)
     {
         transform.SetPositionWithLocalOffset(after, m_Center);
-        m_LocalPosition = transform.GetLocalPosition();
+        NotePlace();
     }
     return flags;
 }
@@ -612,7 +589,7 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     m_VerticalSpeed += GetPhysicsManager().GetSettings().gravity.y * delta;
     Vector3f distance = motion->deltaPosition;
     distance.y = (1 - weight) * distance.y + m_VerticalSpeed * delta * weight;
-    if (m_Controller)
+    if (m_Controller && !IsCarried())
         MoveToTransform(); // scripts that put it elsewhere don't call Move, and know of nothing to sync
     Transform& transform = GetTransform();
     const Quaternionf rotation = transform.GetRotation();
@@ -648,8 +625,10 @@ void CharacterController::SetCenter(const Vector3f& center)
 {
     SyncBatchQueries();
     Store(m_Center, center);
-    if (m_Controller)
-        m_Controller->setPosition(ToExtended(GetWorldCenter()));
+    if (!m_Controller)
+        return;
+    m_Controller->setPosition(ToExtended(GetWorldCenter()));
+    NotePlace();
 }
 
 void CharacterController::SetSlopeLimit(float degrees)

@@ -12,9 +12,10 @@ class PxCapsuleController;
 ///
 ///     if (controller->Move(motion) & CharacterController::kBelow) ... // it stands on something
 ///
-/// It is an upright capsule, whatever the rotation of its game object. It moves only when somebody tells it to; bodies
-/// bump into it, but don't push it. Scripts hear of all that it touches. Others meet a smaller capsule, of four fifths
-/// of its size: rays, triggers and bodies. So a head needs a collider of its own to be hit.
+/// It is an upright capsule, whatever the rotation of its game object. It moves only when somebody tells it to: on a
+/// platform, scripts add the platform's way, even if it is a child of that. Bodies bump into it, but don't push it.
+/// Scripts hear of all that it touches. Others meet a smaller capsule, of four fifths of its size: rays, triggers and
+/// bodies. So a head needs a collider of its own to be hit.
 class CharacterController final : public Collider
 {
     DECLARE_NATIVE_CLASS(CharacterController, Collider, 143)
@@ -45,8 +46,9 @@ public:
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
 
-    /// Called when the physics has moved a body that it is a child of. It goes on falling as fast as it did.
-    void FollowBodyAbove();
+    /// Called when the physics has moved transforms. They don't take a character along: its next move begins where the
+    /// last one ended.
+    void NotePlace();
     /// Called before a step of so many seconds. Others aboard a ship meet the character where it stands there, however
     /// fast the ship moves.
     void GoWithShip(float step);
@@ -88,12 +90,10 @@ private:
         float radius;
         float height; // of the cylinder alone
     };
-    class AboardInPhysics;
     ScaledCapsule GetScaledCapsule() const;
     void ApplyCapsule();
     bool MoveToTransform();
     bool IsCarried() const;
-    void BringActorAlong();
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);
@@ -107,9 +107,12 @@ private:
     Vector3f m_Center = Vector3f::kZero;
 
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
-    Vector3f m_LastCenter = Vector3f::kZero;            // where the last move ended
-    Vector3f m_LocalPosition = Vector3f::kZero;         // of the transform, when the physics last had it there, too
-    Vector3f m_Lead = Vector3f::kZero;                  // how far a ship has taken it ahead of its actor
+    // Where the transform was when the physics last heard of it
+    Vector3f m_LastCenter = Vector3f::kZero;
+    Vector3f m_LocalPosition = Vector3f::kZero;
+    /// How far its parent has taken it since the last step. Scripts of the next one go on from before that.
+    Vector3f m_EarlyWay = Vector3f::kZero;
+    Vector3f m_PlaceAboard = Vector3f::kZero; // of its ship, in the last step
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground

@@ -307,7 +307,8 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 
 // --- Frames ---
 
-/// The scale that others give to its rotation. Its own one only turns what is below it.
+/// The scale that can mirror the transform's rotation, as the other one sees it: that of whatever is above it. Its own
+/// counts only for what is below it.
 static Vector3f GetScaleOfRotation(const Transform& transform, const Transform& other)
 {
     const Transform* above = other.IsChildOf(transform) ? &transform : transform.GetParent();

@@ -502,7 +502,7 @@ void Collider2D::RecalculateContacts()
         haveLayersChanged |= ApplyLayers(*shape);
         world.GetContactManager().RefilterFixture(*shape);
     }
-    GetShapeBody()->WakeForOthers();
+    GetShapeBody()->WakeUp();
     bool isToldOtherwise = false;
     ForEachContact(
         [&](PhysicsContact2D& contact)

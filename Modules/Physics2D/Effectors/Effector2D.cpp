@@ -33,11 +33,10 @@ void Effector2D::Reset()
 void Effector2D::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    if (mode != kAwakeDefault && !(mode & (kAwakeInstantiated | kAwakeAnimated)))
-        return;
-    RefreshColliders();
-    // What touches its colliders may have done so already when they had another effector.
-    if (m_Contacts.empty() && GetGameObjectPtr())
+    if (mode == kAwakeDefault || mode & (kAwakeInstantiated | kAwakeAnimated))
+        RefreshColliders();
+    // What touches its colliders may have begun to do so when they had another effector.
+    if (mode & kAwakeInstantiated && GetGameObjectPtr())
         for (Collider2D& collider : GetGameObject().GetComponents<Collider2D>())
             if (collider.GetUsedByEffector())
                 collider.RenewContacts();

@@ -65,7 +65,7 @@ struct PhysicsBody2D
         kBullet = 0x8, ///< never passes through others
         kFixedRotation = 0x10,
         kActive = 0x20,         ///< its fixtures have proxies
-        kCreatedAsleep = 0x100, ///< until the first step: others don't wake it
+        kCreatedAsleep = 0x100, ///< until the first step: what is new beside it doesn't wake it
         kFreezePositionX = 0x200,
         kFreezePositionY = 0x400
     };

@@ -139,8 +139,8 @@ void PhysicsWorld2D::DestroyJoint(PhysicsJoint2D* joint)
     PhysicsBody2D& bodyA = joint->bodyA;
     PhysicsBody2D& bodyB = joint->bodyB;
     const bool didCollide = joint->collideConnected;
-    bodyA.WakeForOthers(); // copies build their joints twice
-    bodyB.WakeForOthers();
+    bodyA.WakeUp();
+    bodyB.WakeUp();
     Unlink(joint->edgeA, bodyA);
     Unlink(joint->edgeB, bodyB);
     PhysicsJoint2D::Destroy(joint, m_BlockAllocator);

@@ -192,7 +192,7 @@ constexpr StorySetting<B> kBodySettings[] = {
     {"constraints", [](B& b, int v) { b.SetConstraints(v * 2 + 1); }},
     {"constraints", [](B& b, int v) { b.SetConstraints(v * 2); }},
     {"detection", [](B& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode2D(v % 2)); }},
-    {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 2)); }}, // copies start asleep by themselves
+    {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 2)); }}, // copies never start asleep
     {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation2D(v % 3)); }},
     {"centre of mass", [](B& b, int v) { b.SetCenterOfMass(ToVector(v)); }},
     {"inertia", [](B& b, int v) { b.SetInertia(0.5F + float(v)); }},

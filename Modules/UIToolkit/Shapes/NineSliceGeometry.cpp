@@ -2,7 +2,6 @@
 #include "Modules/UIToolkit/Shapes/ShapePieces.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace
 {
@@ -156,34 +155,6 @@ void WriteGrid(MeshBuildBuffer& buffer, const UIRVertex& style, const SliceLines
         }
 }
 
-/// The part of a column or row that has pixels: in the sprite's frame, and in the rectangle.
-struct ClippedSpan
-{
-    float texels[2];
-    float positions[2];
-};
-
-/// Returns nothing when there is no such part.
-std::optional<ClippedSpan> ClipSpan(const float (&texels)[4], const float (&positions)[4], int index, float low,
-                                    float high)
-{
-    constexpr float kMinTexels = 1e-5F;
-    constexpr int kMiddle = 1;
-    const float from = texels[index], to = texels[index + 1];
-    const float start = positions[index], end = positions[index + 1];
-    if (to - from > kMinTexels)
-    {
-        const float first = std::max(from, low), last = std::min(to, high);
-        if (!(last - first > kMinShapeSize))
-            return {};
-        return ClippedSpan{{first, last}, {Map(first, from, to, start, end), Map(last, from, to, start, end)}};
-    }
-    // Where the slices meet, as those of a round button do, the line between them is stretched.
-    if (index != kMiddle || !(from > low && from < high && end > start))
-        return {};
-    return ClippedSpan{{from, from}, {start, end}};
-}
-
 /// Writes a grid for a sprite of whose frame only a part has pixels. The grid is that of the frame, and what lies
 /// outside is cut off.
 void WriteClippedGrid(MeshBuildBuffer& buffer, const UIRVertex& style, const RectParams& params,
@@ -209,16 +180,25 @@ void WriteClippedGrid(MeshBuildBuffer& buffer, const UIRVertex& style, const Rec
     for (int row = 0; row < 3; ++row)
         for (int column = 0; column < 3; ++column)
         {
-            const auto x = ClipSpan(texelColumns, columns.position, column, low.x, low.x + size.x);
-            const auto y = ClipSpan(texelRows, rows.position, row, low.y, low.y + size.y);
-            if (!x || !y)
+            const Vector2f from(texelColumns[column], texelRows[row]);
+            const Vector2f to(texelColumns[column + 1], texelRows[row + 1]);
+            // Where the slices meet, nothing is stretched between them. Buttons have been drawn to suit that.
+            if (!(to.x - from.x > kMinTexels && to.y - from.y > kMinTexels))
                 continue;
+            const float left = std::max(from.x, low.x), right = std::min(to.x, low.x + size.x);
+            const float top = std::max(from.y, low.y), bottom = std::min(to.y, low.y + size.y);
+            if (!(right - left > kMinShapeSize && bottom - top > kMinShapeSize))
+                continue;
+
             const size_t base = buffer.vertices.size();
-            for (const int corner : {0, 1, 2, 3})
+            for (const Vector2f texel :
+                 {Vector2f(left, top), Vector2f(right, top), Vector2f(left, bottom), Vector2f(right, bottom)})
             {
-                const int right = corner % 2, bottom = corner / 2;
-                WriteShapeVertex(buffer, style, Vector2f(x->positions[right], y->positions[bottom]));
-                buffer.vertices.back().uv = MapToTexture(texture, x->texels[right], y->texels[bottom]);
+                WriteShapeVertex(
+                    buffer, style,
+                    Vector2f(Map(texel.x, from.x, to.x, columns.position[column], columns.position[column + 1]),
+                             Map(texel.y, from.y, to.y, rows.position[row], rows.position[row + 1])));
+                buffer.vertices.back().uv = MapToTexture(texture, texel.x, texel.y);
             }
             buffer.WriteTriangle(base, base + 1, base + 2);
             buffer.WriteTriangle(base + 1, base + 3, base + 2);

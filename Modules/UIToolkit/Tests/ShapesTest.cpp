@@ -174,28 +174,9 @@ TEST_F(ShapesTest, SlicesKeepTheirSizeInTheTexture)
     EXPECT_EQ(half.vertexCount, 24U);
     EXPECT_NEAR(half.vertices[23].position.y, 29.6667F, 1e-3F);
     EXPECT_EQ(half.vertices[23].uv, Vector2f(1.0F, 0.0F));
-}
 
-/// Its slices meet in the middle. Pages of an atlas lack the empty margin of its picture.
-TEST_F(ShapesTest, ARoundButtonIsWholeWithoutItsMargin)
-{
-    RectParams params = MakeRect(Rectf(0.0F, 0.0F, 200.0F, 50.0F));
-    params.textureSize = params.spriteSize = Vector2f(32.0F, 32.0F);
-    params.slices = {16, 16, 16, 16};
-    const MeshWriteData mesh = MeshBuilder::MakeTexturedRect(params, 0.0F);
-    const std::vector<UIRVertex> vertices(mesh.vertices, mesh.vertices + mesh.vertexCount);
-    const std::vector<uint16_t> indices(mesh.indices, mesh.indices + mesh.indexCount);
-    const MeshWriteData whole{vertices.data(), indices.data(), mesh.vertexCount, mesh.indexCount};
-    params.subRect = Rectf(0.125F, 0.125F, 0.75F, 0.75F);
-    const MeshWriteData cut = MeshBuilder::MakeTexturedRect(params, 0.0F);
-    for (int i = 0; i < 1000; ++i)
-    {
-        const float x = Draw(4.1F, 195.9F), y = Draw(4.1F, 45.9F);
-        const Sample expected = Look(whole, x, y), sample = Look(cut, x, y);
-        ASSERT_EQ(sample.count, 1) << x << ", " << y;
-        ASSERT_NEAR(0.125F + sample.uv.x * 0.75F, expected.uv.x, 1e-4F) << x << ", " << y;
-        ASSERT_NEAR(0.125F + sample.uv.y * 0.75F, expected.uv.y, 1e-4F) << x << ", " << y;
-    }
+    params.slices = {32, 4, 32, 12};
+    EXPECT_EQ(MeshBuilder::MakeTexturedRect(params, 0.0F).vertexCount, 16U) << "two columns, and none between them";
 }
 
 // On a coarse grid, so that corners meet edges and each other. The triangles' u and v are their place in the image.

@@ -132,7 +132,7 @@ VFXFrameTime VFXManager::AdvanceTime()
 {
     const TimeHolder& time = GetTimeManager().GetActiveTime();
     return {.scaled = AdvanceClock(time.m_DeltaTime, m_TimeAccumulator),
-            .unscaled = AdvanceClock(time.m_UnscaledDeltaTime, m_UnscaledTimeAccumulator)};
+            .unscaled = AdvanceClock(time.GetUnpausedDeltaTime(), m_UnscaledTimeAccumulator)};
 }
 
 /// Steps are rounded, and what they took too much or too little goes into the next frame. What exceeds the greatest

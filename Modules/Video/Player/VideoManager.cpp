@@ -58,7 +58,7 @@ void VideoManager::ForEachPlayer(Function function)
 
 void VideoManager::AdvanceClock()
 {
-    const double now = GetTimeManager().GetRealtimeSinceStartup();
+    const double now = GetTimeManager().GetActiveTime().GetUnpausedTime();
     m_Clock.Advance(m_LastTime < 0 ? 0 : now - m_LastTime);
     m_LastTime = now;
 }

@@ -46,7 +46,7 @@ enum Video3DLayout : int32_t
 enum VideoTimeReference : int32_t
 {
     kVideoFreeRun = 0,
-    kVideoInternalTime = 1, ///< real time, the same for all players
+    kVideoInternalTime = 1, ///< real time without pauses, the same for all players
     kVideoExternalTime = 2  ///< a script's
 };
 

@@ -1,6 +1,7 @@
 #include "Platform/macOS/Player/PlayerAppDelegate.h"
 
 #include "Host/Bundle.h"
+#include "Host/Exit.h"
 #include "Host/Paths.h"
 #include "Host/Preferences.h"
 #include "Platform/Metal/DisplayLinkPacing.h"
@@ -24,8 +25,6 @@
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
-
-#include <cstdlib>
 
 PlayerAppDelegate::PlayerAppDelegate(int argumentCount, const char* const* arguments)
     : m_ArgumentCount(argumentCount), m_Arguments(arguments)
@@ -79,7 +78,7 @@ void PlayerAppDelegate::ContinuePlayerSetup()
 bool PlayerAppDelegate::ShouldTerminate()
 {
     if (!m_DidStart)
-        exit(0);
+        Host::Exit(0);
     PlayerQuitAndExit();
     return false; // scripts refuse
 }

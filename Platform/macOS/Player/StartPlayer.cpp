@@ -1,6 +1,7 @@
 #include "Platform/macOS/Player/StartPlayer.h"
 
 #include "Host/Desktop.h"
+#include "Host/Exit.h"
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Platform/macOS/InputSystemProvider.h"
 #include "Runtime/Core/CommandLine.h"
@@ -32,7 +33,6 @@
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
-#include <cstdlib>
 #include <optional>
 #include <utility>
 
@@ -47,7 +47,7 @@ static void ExitUnless(bool succeeded, const char* message, const char* advice =
     if (!IsAutomated())
         Host::Desktop::Get().ShowMessage((GetApplicationName() + " cannot start").c_str(),
                                          core::Format("%s\n%s", message, advice).c_str());
-    exit(1);
+    Host::Exit(1);
 }
 
 static void LoadScriptingRuntime(core::string_ref dataFolder, core::string_ref contentsFolder, int argumentCount,
@@ -204,5 +204,5 @@ void PlayerQuitAndExit()
         return;
     DestroyMasterGraphicsContext();
     EngineShutdownScopeEnd();
-    exit(exitCode);
+    Host::Exit(exitCode);
 }

@@ -38,7 +38,10 @@ TEST_F(ApplicationPathsTest, AFolderOfTheSameGameIsKept)
 
 TEST_F(ApplicationPathsTest, GamesWithoutABundleNameHaveFoldersOfTheirOwnInAnyLanguage)
 {
-    EXPECT_EQ(GetFolder("Café", "Land: 2"), (folder / "Café/Land_ 2").c_str());
+    folder.Write("Caf_\uFFFD/Land_ 2/saved", ""); // by a script
+    EXPECT_EQ(GetFolder("Café", "Land: 2"), (folder / "Caf_\uFFFD/Land_ 2").c_str());
+
+    EXPECT_EQ(GetFolder("Hügel & Co.", "Café: 2"), (folder / "Hügel _ Co./Café_ 2").c_str());
     EXPECT_EQ(GetFolder("Студия", "夜の街"), (folder / "Студия/夜の街").c_str());
     EXPECT_EQ(GetFolder("Студия", "昼の街"), (folder / "Студия/昼の街").c_str());
 }

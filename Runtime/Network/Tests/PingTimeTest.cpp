@@ -38,21 +38,26 @@ TEST(PingTime, SendsAnEchoRequest)
     SetPingSocketOpener(nullptr);
 }
 
-TEST(PingTime, OfAnAddressWithoutSenseEndsWithoutATime)
+TEST(PingTime, EndsWithoutATimeUnlessTheAddressNeverWorks)
 {
-    const std::pair<const char*, const char*> cases[] = {
-        {"", "No IP present in PingTime structure.\n"},
-        {"1.2.3.4.5:6", "Incorrectly formatted IP address.\n"},
-        {"::ffff:1.2.3.4", "Ping address is IPv4 mapped to IPv6, but we do not handle mapped addresses.\n"},
+    const struct
+    {
+        const char* ip;
+        bool isDone;
+        const char* error;
+    } cases[] = {
+        {"1.2.3.4.5:6", true, "Incorrectly formatted IP address.\n"},
+        {"", false, "No IP present in PingTime structure.\n"},
+        {"::ffff:1.2.3.4", false, "Ping address is IPv4 mapped to IPv6, but we do not handle mapped addresses.\n"},
     };
-    for (const auto& [ip, error] : cases)
+    for (const auto& [ip, isDone, error] : cases)
     {
         SCOPED_TRACE(ip);
         CapturedLog log;
         PingTime* ping = PingTime::Create(ip);
         ping->Retain();
         PingJob(ping);
-        EXPECT_TRUE(ping->IsDone());
+        EXPECT_EQ(ping->IsDone(), isDone);
         EXPECT_EQ(ping->GetTime(), -1);
         EXPECT_EQ(log.TakeText(), error);
         ping->Release();

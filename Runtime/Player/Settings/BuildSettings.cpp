@@ -1,5 +1,6 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 
+#include "Host/Exit.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -9,8 +10,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-
-#include <cstdlib>
 
 REGISTER_NATIVE_CLASS(BuildSettings, "Core")
 
@@ -26,7 +25,7 @@ void ExitIfTooOld(const core::string& dataVersion)
     if (version < oldest)
     {
         LogError("Incompatible build settings.");
-        exit(1);
+        Host::Exit(1);
     }
 }
 } // namespace

@@ -77,7 +77,7 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
     EXPECT_FLOAT_EQ(time.GetDeltaTime(), 1);
 }
 
-TEST_F(TimeManagerTest, NobodyMakesUpForAPause)
+TEST_F(TimeManagerTest, ScriptsHearHowLongAPauseWasButNothingMakesUpForIt)
 {
     constexpr double kPause = 0.05, kFrame = 0.01;
     const auto wait = [&](double until)
@@ -91,17 +91,23 @@ TEST_F(TimeManagerTest, NobodyMakesUpForAPause)
         time.Update(last += 0.0001);
     while (time.StepFixedTime())
         ;
-    const double paused = time.GetDynamicTime().m_UnscaledTime;
-    wait(paused + kPause);
+    const TimeHolder before = time.GetActiveTime();
     time.ResetDeltaAfterPause();
-    const double resumed = time.GetDynamicTime().m_UnscaledTime;
-    EXPECT_GE(resumed, paused + kPause) << "the unscaled clock went on";
-    EXPECT_EQ(time.GetActiveTime().m_UnscaledTime, resumed);
+    wait(before.m_UnscaledTime + kPause);
+    last = GetTimeSinceStartup();
+    time.ResetDeltaAfterPause();
+    EXPECT_EQ(time.GetActiveTime().m_UnscaledTime, before.m_UnscaledTime) << "the next frame tells";
 
-    time.Update(last + resumed - paused + kFrame);
-    EXPECT_NEAR(time.GetDynamicTime().m_UnscaledDeltaTime, kFrame, 1e-6);
+    time.Update(last += kFrame);
     ASSERT_TRUE(time.StepFixedTime());
-    EXPECT_LT(time.GetFixedTime().m_UnscaledDeltaTime, kPause);
+    for (const TimeHolder& clock : {time.GetDynamicTime(), time.GetFixedTime()})
+    {
+        EXPECT_GE(clock.m_UnscaledDeltaTime, kPause);
+        EXPECT_LT(clock.GetUnpausedDeltaTime(), kFrame + 0.001);
+        EXPECT_LT(clock.GetUnpausedTime(), before.m_UnscaledTime + kFrame + 0.001);
+    }
+    time.Update(last += kFrame);
+    EXPECT_NEAR(time.GetDynamicTime().GetUnpausedDeltaTime(), kFrame, 1e-6);
 }
 
 TEST_F(TimeManagerTest, FixedStepsFollowTheRealClockThroughSlowMotion)

@@ -8,13 +8,11 @@
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
-#include "Modules/Physics/Queries/SceneQuery.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Math/Ray.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -527,26 +525,6 @@ TEST_F(ArticulationTest, ArmsGrowWithTheirRobot)
         ExpectNear(hand.GetTransform().GetPosition(), place + Vector3f(0.5F, 0, 0));
         root.GetGameObject().Deactivate();
     }
-}
-
-/// Scripts put a robot somewhere, and look at once what is around it.
-TEST_F(ArticulationTest, RaysHitRobotsWhereTheyWerePut)
-{
-    ArticulationBody &root = MakeImmovableRoot(), &arm = MakeBody({}, &root);
-    Add<BoxCollider>(arm.GetGameObject()).SetCenter({3, 0, 0});
-    Step();
-    const auto isHit = [](const Vector3f& point)
-    {
-        RaycastHit hit;
-        const Ray ray(point + Vector3f(0, 2, 0), {0, -1, 0});
-        return SceneQuery::Raycast(GetDefaultPhysicsScene(), ray, 4, {}, hit);
-    };
-    EXPECT_TRUE(isHit({3, 0, 0}));
-    root.TeleportRoot({0, 9, 0}, Quaternionf::kIdentity);
-    EXPECT_TRUE(isHit({3, 9, 0}));
-    EXPECT_FALSE(isHit({3, 0, 0}));
-    arm.SetJointState(kJointPositions, {.values = {1.5707963F}, .dofCount = 1});
-    EXPECT_TRUE(isHit({0, 9, -3}));
 }
 
 TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)

@@ -49,8 +49,15 @@ struct CharacterControllerTest : testing::Test, PhysicsSystem
         return flags;
     }
     Vector3f GetPosition() const { return controller.GetTransform().GetPosition(); }
+    /// As scripts do that take a character along. They look where its parent is in each frame.
+    void AddWayOfParent()
+    {
+        const Vector3f now = controller.GetTransform().GetParent()->GetPosition();
+        controller.Move(now - std::exchange(lastPlaceOfParent, now));
+    }
 
     CharacterController& controller = Add<CharacterController>(MakeGameObject("Hero", {0, 1.2F, 0}));
+    Vector3f lastPlaceOfParent = Vector3f::kZero;
 };
 
 TEST_F(CharacterControllerTest, WalksWhereLegsGo)
@@ -113,15 +120,20 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
 TEST_F(CharacterControllerTest, FallsAboardAShipAsOnLand)
 {
     Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
-    controller.GetTransform().SetPosition({0, 10, 0});
     controller.GetTransform().SetParent(&ship);
-    for (int i = 0; i < 50; ++i)
+    for (const int frameRate : {50, 144})
     {
-        RunPhysicsFrame();
-        controller.SimpleMove(Vector3f::kZero);
-        ship.SetPosition(ship.GetPosition() + Vector3f(0.1F, 0, 0));
+        GetTimeManager().SetCaptureDeltaTime(1 / float(frameRate));
+        controller.GetTransform().SetPosition({0, 10, 0});
+        SyncTransforms();
+        for (int i = 0; i < frameRate; ++i)
+        {
+            RunPhysicsFrame();
+            controller.SimpleMove(Vector3f::kZero);
+            ship.SetPosition(ship.GetPosition() + Vector3f(5 / float(frameRate), 0, 0));
+        }
+        EXPECT_LT(Magnitude(GetPosition() - Vector3f(5, 10 - 4.9F, 0)), 0.3F) << frameRate;
     }
-    EXPECT_LT(Magnitude(GetPosition() - Vector3f(5, 10 - 4.9F, 0)), 0.3F);
 }
 
 /// A group follows those who are in it, or turns round. The land stays where it is.
@@ -243,37 +255,58 @@ TEST_F(CharacterControllerTest, RunsUpStairsAndAlongWallsAtAnyFrameRate)
     }
 }
 
-/// Scripts add the platform's way to the character's own, or make it a child of the platform. That moves by its
-/// transform or its body.
+/// They add the platform's way to the character's own. Being a child of the platform takes nobody along.
 TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
 {
-    Transform& transform = controller.GetTransform();
-    for (const auto& [isPart, hasBody] : {std::pair{false, false}, {true, false}, {true, true}})
-        for (const float speed : {0.02F, -0.02F})
-        {
-            GameObject& platform = MakeBox({0, 4.5F, 0}, {2, 1, 2}).GetGameObject();
-            auto& body = Add<Rigidbody>(platform);
-            body.SetIsKinematic(true);
-            transform.SetPosition({0, 6.08F, 0});
-            transform.SetParent(isPart ? platform.GetTransform() : nullptr);
-            SyncTransforms();
-            controller.Move({0, -1, 0});
-            for (int i = 0; i < 50; ++i)
+    const Vector3f speed(3, 0.5F, 0);
+    auto& other = Add<CharacterController>(MakeGameObject("Other", {}));
+    CharacterController* const heroes[] = {&controller, &other};
+    for (const int frameRate : {30, 60, 144})
+        for (const auto& [hasBody, isMovedByBody] : {std::pair{false, false}, {true, false}, {true, true}})
+            for (const bool walkInSteps : {false, true})
             {
-                const Vector3f way(0.01F, speed, 0);
-                const Vector3f target = platform.GetTransform()->GetPosition() + way;
-                hasBody ? body.MovePosition(target) : platform.GetTransform()->SetPosition(target);
-                Step();
-                GetTimeManager().Update(0);
-                if (!isPart)
-                    controller.Move(way);
-                EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << isPart << hasBody << speed;
-                EXPECT_NEAR(GetPosition().y - platform.GetTransform()->GetPosition().y, 1.58F, 0.01F);
+                SCOPED_TRACE(
+                    core::Format("%d frames, %d %d, %d", frameRate, hasBody, isMovedByBody, walkInSteps).c_str());
+                GetTimeManager().SetCaptureDeltaTime(1 / float(frameRate));
+                Transform& platform = MakeBox({0, 4.5F, 0}, {2, 1, 5}).GetTransform();
+                Rigidbody* body = hasBody ? &Add<Rigidbody>(platform.GetGameObject()) : nullptr;
+                if (body)
+                    body->SetIsKinematic(true);
+                for (const CharacterController* hero : heroes)
+                {
+                    hero->GetTransform().SetPosition({0, 6.08F, hero == &other ? 2.0F : 0});
+                    hero->GetTransform().SetParent(&platform);
+                }
+                SyncTransforms();
+                lastPlaceOfParent = platform.GetPosition();
+                const auto walk = [&]
+                {
+                    AddWayOfParent();
+                    for (CharacterController* hero : heroes)
+                        hero->Move({0, -0.02F, 0});
+                };
+                const auto fixedUpdate = [&]
+                {
+                    if (isMovedByBody)
+                        body->MovePosition(body->GetPosition() + speed * 0.02F);
+                    if (walkInSteps)
+                        walk();
+                };
+                for (int i = 0; i < 2 * frameRate; ++i)
+                {
+                    RunPhysicsFrame(fixedUpdate);
+                    if (!isMovedByBody)
+                        platform.SetPosition(platform.GetPosition() + speed * (1 / float(frameRate)));
+                    if (!walkInSteps)
+                        walk();
+                }
+                EXPECT_NEAR(platform.GetPosition().x, 6, 0.1F);
+                EXPECT_LT(Magnitude(GetPosition() - platform.GetPosition() - Vector3f(0, 1.58F, 0)), 0.05F);
+                EXPECT_NEAR(other.GetTransform().GetPosition().x, 0, 0.11F);
+                for (const CharacterController* hero : heroes)
+                    hero->GetTransform().SetParent(nullptr);
+                DestroyObjectImmediate(&platform.GetGameObject());
             }
-            EXPECT_NEAR(GetPosition().x, 0.5F, 0.01F);
-            transform.SetParent(nullptr);
-            DestroyObjectImmediate(&platform);
-        }
 }
 
 TEST_F(CharacterControllerTest, WalksOnceItHasGrownOutOfNothing)
@@ -300,22 +333,20 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
     constexpr float kFrame = 0.007F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
     Transform& hero = controller.GetTransform();
-    for (const auto& [hasBody, isMovedByScript] : {std::pair{true, false}, {true, true}, {false, true}})
+    for (const bool isMovedByScript : {false, true})
     {
         BoxCollider &floor = MakeBox({0, 4.5F, 0}, {4, 1, 10}), &wall = MakeBox({0, 6, 3}, {4, 2, 1});
         Transform& train = floor.GetTransform();
         wall.GetTransform().SetParent(&train);
-        if (hasBody)
-        {
-            auto& body = Add<Rigidbody>(floor.GetGameObject());
-            body.SetUseGravity(false);
-            body.SetInterpolation(kInterpolate);
-            body.SetMass(10000);
-            body.SetVelocity({0, 2, 30});
-            body.SetIsKinematic(isMovedByScript);
-        }
+        auto& body = Add<Rigidbody>(floor.GetGameObject());
+        body.SetUseGravity(false);
+        body.SetInterpolation(kInterpolate);
+        body.SetMass(10000);
+        body.SetVelocity({0, 2, 30});
+        body.SetIsKinematic(isMovedByScript);
         hero.SetPosition({0, 6.08F, 0});
         hero.SetParent(&train);
+        lastPlaceOfParent = train.GetPosition();
         SyncTransforms();
         for (int i = 0; i < 300; ++i)
         {
@@ -323,9 +354,10 @@ TEST_F(CharacterControllerTest, WalksThroughTrains)
             if (isMovedByScript)
                 train.SetPosition(train.GetPosition() + Vector3f(0, 2, 30) * kFrame);
             hero.SetPosition(hero.GetPosition()); // scripts keep people in a plane so
-            EXPECT_TRUE(controller.SimpleMove({0, 0, 2}));
+            AddWayOfParent();
+            EXPECT_TRUE(controller.Move(Vector3f(0, -1, 2) * kFrame) & CharacterController::kBelow) << i;
         }
-        EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58F, 2.12F)), 0.01F) << hasBody << isMovedByScript;
+        EXPECT_LT(Magnitude(hero.GetLocalPosition() - Vector3f(0, 1.58F, 2.12F)), 0.01F) << isMovedByScript;
         hero.SetParent(nullptr);
         train.GetGameObject().Deactivate();
     }
@@ -364,6 +396,7 @@ TEST_F(CharacterControllerTest, LeavesItsLuggageAloneOnTrains)
         engine.SetIsKinematic(true);
         hero.SetPosition({0, 6.08F, 0});
         hero.SetParent(&train);
+        lastPlaceOfParent = train.GetPosition();
         luggage.GetTransform().SetParent(&train);
         auto& body = Add<Rigidbody>(luggage.GetGameObject());
         body.SetUseGravity(true);
@@ -374,6 +407,7 @@ TEST_F(CharacterControllerTest, LeavesItsLuggageAloneOnTrains)
         {
             const Vector3f next = train.GetPosition() + Vector3f(0, 0, kSpeed * frame);
             isMovedByScript ? train.SetPosition(next) : engine.MovePosition(next);
+            AddWayOfParent();
             controller.SimpleMove(Vector3f::kZero);
             RunPhysicsFrame();
         }

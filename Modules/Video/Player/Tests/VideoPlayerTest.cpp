@@ -19,6 +19,7 @@
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
@@ -443,6 +444,43 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     PlayFrame();
     GetVideoManager().SetPaused(false);
     EXPECT_TRUE(player.IsPlaying());
+}
+
+TEST_F(VideoPlayerTest, FilmsGoOnWhereAPauseFoundThem)
+{
+    constexpr double kPause = 0.6;
+    VideoClip& clip = MakeClip();
+    VideoPlayer* players[2];
+    for (const VideoTimeReference reference : {kVideoFreeRun, kVideoInternalTime})
+    {
+        VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+        player.SetTimeReference(reference);
+        player.SetClip(&clip);
+        player.Play();
+        players[reference] = &player;
+    }
+    const auto runUntil = [&](double time)
+    {
+        while (players[0]->GetClockTime() < time || players[1]->GetClockTime() < time)
+        {
+            GetTimeManager().Update(GetTimeSinceStartup());
+            GetVideoManager().Update();
+        }
+    };
+    const auto setPaused = [](bool isPaused)
+    {
+        GetTimeManager().ResetDeltaAfterPause();
+        GetVideoManager().SetPaused(isPaused);
+    };
+    runUntil(0.1);
+    const double before = std::max(players[0]->GetClockTime(), players[1]->GetClockTime());
+    setPaused(true);
+    std::this_thread::sleep_for(std::chrono::duration<double>(kPause));
+    setPaused(false);
+    const double resumed = GetTimeSinceStartup();
+    runUntil(before + 0.2);
+    for (const VideoPlayer* player : players)
+        EXPECT_LT(player->GetClockTime(), before + GetTimeSinceStartup() - resumed + kPause / 2);
 }
 
 TEST_F(VideoPlayerTest, FilmsEndAlikeWhetherOrNotTheySkipFrames)
