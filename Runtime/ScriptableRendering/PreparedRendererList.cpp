@@ -340,19 +340,24 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
     }
     if (criteria & kSortQuantizedFrontToBack)
         key.Append(std::bit_cast<uint32_t>(place.distance) >> 24, 8);
-    key.BeginGroup();
     if (criteria & kSortByStateChanges)
     {
+        // Of what is equally far away, particles lie on sprites, and these on meshes.
         const bool isStatic = node.staticBatchSubMeshCount != 0;
         key.Append(GetMaterialLayer(node, item.slot), 16);
         key.Append(!item.isBatched, 1);
-        key.Append(node.lodFadeMode, 2);
+        key.Append(node.flags.type, 6);
         key.Append(!isStatic, 1);
         if (!isStatic)
         {
             key.Append(node.lightmapIndex[kStaticLightmap], 16);
             key.Append(node.lightmapIndex[kDynamicLightmap], 16);
         }
+    }
+    key.BeginGroup();
+    if (criteria & kSortByStateChanges)
+    {
+        key.Append(node.lodFadeMode, 2);
         key.Append(position, 4);
         key.Append(uint32_t(item.shader->GetInstanceID()) >> 1, 10);
         key.Append(uint32_t(item.material->ownerInstanceID) >> 1, 22); // its data may lie elsewhere in each frame

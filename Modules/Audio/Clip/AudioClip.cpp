@@ -12,8 +12,6 @@
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Threads/CurrentThread.h"
 
-#include <algorithm>
-
 REGISTER_NATIVE_CLASS(SampleClip, "Audio")
 REGISTER_NATIVE_CLASS(AudioClip, "Audio")
 
@@ -145,19 +143,15 @@ void AudioClip::AwakeFromLoad(AwakeFromLoadMode mode)
                                               SoundHandle::kBankLoading);
 }
 
-void AudioClip::LoadSound(SoundSharing sharing)
+void AudioClip::LoadSound(bool waits)
 {
     SoundManager* manager = IsAudioDisabled() ? nullptr : GetSoundManager();
     if (!manager || m_Resource.m_Source.empty())
         return;
     uint32_t mode = GetMode();
-    uint32_t flags = GetSoundFlags(mode);
-    if (sharing == kOwn)
-    {
+    if (waits)
         mode &= ~uint32_t(SoundKit::kNonBlocking);
-        flags |= SoundHandle::Instance::kChanged;
-    }
-    m_Sound = manager->GetHandle(m_Resource, m_SubsoundIndex, mode, flags, this, sharing == kOwn);
+    m_Sound = manager->GetHandle(m_Resource, m_SubsoundIndex, mode, GetSoundFlags(mode), this);
 }
 
 bool AudioClip::ReloadSound()
@@ -166,19 +160,20 @@ bool AudioClip::ReloadSound()
     if (m_Legacy)
         m_Sound = CreateLegacySound();
     else
-        LoadSound(m_KeptSamples.empty() ? kShared : kOwn);
-    if (m_Sound && !m_KeptSamples.empty())
-        m_Sound->SetData(m_KeptSamples.data(), uint32_t(m_KeptSamples.size() / size_t(std::max(GetChannelCount(), 1))),
-                         0);
+        LoadSound(!m_KeptSamples.empty());
+    if (const int32_t channels = m_Sound.GetChannels(); channels > 0 && !m_KeptSamples.empty())
+        m_Sound->SetData(m_KeptSamples.data(), uint32_t(m_KeptSamples.size() / size_t(channels)), 0);
     m_KeptSamples.clear_dealloc();
     return bool(m_Sound);
 }
 
 void AudioClip::KeepSamples()
 {
-    const bool isMadeHere = m_Legacy ? !m_Legacy->isStream && !m_Legacy->stream // a download is read again
-                                     : m_Sound && m_Sound->m_Flags & SoundHandle::Instance::kChanged;
-    if (!isMadeHere || !m_Sound)
+    if (!m_Sound)
+        return;
+    const bool isReadAgain = m_Legacy ? m_Legacy->isStream || m_Legacy->stream // a download
+                                      : !(m_Sound->m_Flags & SoundHandle::Instance::kChanged);
+    if (isReadAgain)
         return;
     const uint32_t frames = m_Sound.GetLengthPCM();
     const int32_t channels = m_Sound.GetChannels(), frequency = GetFrequency();
@@ -285,17 +280,7 @@ bool AudioClip::GetData(float* samples, uint32_t frameCount, uint32_t frameOffse
 bool AudioClip::SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset)
 {
     EnsureLoaded();
-    if (IsAudioDisabled() || !m_Sound)
-        return false;
-    if (!m_Legacy && m_Sound->HasPlainSamples())
-    {
-        // Copies of the clip play the same sound.
-        if (m_Sound->IsSharedWithOthers(*this))
-            LoadSound(kOwn);
-        else
-            m_Sound->m_Flags |= SoundHandle::Instance::kChanged;
-    }
-    if (!m_Sound || !m_Sound->SetData(samples, frameCount, frameOffset))
+    if (IsAudioDisabled() || !m_Sound || !m_Sound->SetData(samples, frameCount, frameOffset))
         return false;
     JoinClipList();
     return true;

@@ -112,12 +112,7 @@ private:
     ~AudioClip() override;
 
     uint32_t CreateLoadedSampleProvider(const SoundStretch& stretch, ScriptingObjectPtr* exception);
-    enum SoundSharing
-    {
-        kShared, // with other clips of the same data
-        kOwn     // whose samples scripts change. It is ready at once
-    };
-    void LoadSound(SoundSharing sharing = kShared);
+    void LoadSound(bool waits = false); // even if it is loaded in the background otherwise
     void JoinClipList();
     uint32_t GetSoundFlags(uint32_t mode) const;
     LegacyClipData& EnsureLegacyRecord();

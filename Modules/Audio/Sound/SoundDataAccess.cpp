@@ -8,20 +8,21 @@
 
 static constexpr char kSource[] = "./Modules/Audio/Public/sound/SoundManager.cpp";
 
-bool SoundHandle::Instance::HasPlainSamples() const
-{
-    if (!m_Sound || m_Mode & SoundKit::kCreateStream)
-        return false;
-    const SoundKit::SampleFormat format = m_Sound->GetFormat();
-    return format == SoundKit::kPCM8 || format == SoundKit::kPCM16 || format == SoundKit::kPCM24 ||
-           format == SoundKit::kPCMFloat;
-}
-
 bool SoundHandle::Instance::CanAccessSamples(const char* streamError, const char* formatError) const
 {
-    if (m_Sound && !HasPlainSamples())
-        LogError(m_Mode & SoundKit::kCreateStream ? streamError : formatError, GetOwnerName());
-    return HasPlainSamples();
+    if (!m_Sound)
+        return false;
+    if (m_Mode & SoundKit::kCreateStream)
+    {
+        LogError(streamError, GetOwnerName());
+        return false;
+    }
+    const SoundKit::SampleFormat format = m_Sound->GetFormat();
+    if (format == SoundKit::kPCM8 || format == SoundKit::kPCM16 || format == SoundKit::kPCM24 ||
+        format == SoundKit::kPCMFloat)
+        return true;
+    LogError(formatError, GetOwnerName());
+    return false;
 }
 
 /// `function` gets the bytes, of which there may be a second part, the number of samples and the format.
@@ -97,5 +98,8 @@ bool SoundHandle::Instance::SetData(const float* samples, uint32_t frameCount, u
         };
         WithSampleFormat(format, convertWith);
     };
-    return AccessSamples(std::min(frameCount, length), frameOffset, convert);
+    if (!AccessSamples(std::min(frameCount, length), frameOffset, convert))
+        return false;
+    m_Flags |= kChanged;
+    return true;
 }

@@ -29,7 +29,7 @@ public:
     enum Flags : uint32_t
     {
         kNotShareable = 1, ///< plays once at a time
-        kChanged = 2       ///< scripts have changed the samples: other clips want those of the file
+        kChanged = 2       ///< scripts have changed the samples
     };
 
     Instance(uint32_t mode, const AudioClip* owner);
@@ -55,7 +55,6 @@ public:
     void UpdateLoadState();
     void FinalizeLoading();
 
-    bool HasPlainSamples() const; ///< those that GetData and SetData need
     // Reads `frameCount` frames from `frameOffset` on, as floats. Returns false, with the reason in the log, when the
     // sound does not lie in memory as plain samples.
     bool GetData(float* samples, uint32_t frameCount, uint32_t frameOffset) const;

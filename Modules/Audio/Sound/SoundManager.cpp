@@ -88,7 +88,7 @@ SoundHandle SoundManager::GetHandle(const StreamedResource& source, int32_t subS
     if (!forceNew)
         for (Instance& instance : m_Ready)
             if (instance.m_Source == source && instance.m_SubSoundIndex == subSoundIndex && instance.m_Mode == mode &&
-                !(instance.m_Flags & (Instance::kNotShareable | Instance::kChanged)))
+                !(instance.m_Flags & Instance::kNotShareable))
                 return SoundHandle(instance);
     Instance* instance = nullptr;
     if (LoadFMODSound(instance, source.m_Source.c_str(), mode, owner, uint32_t(source.m_Size),

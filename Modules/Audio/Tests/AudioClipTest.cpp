@@ -256,34 +256,38 @@ TEST_F(AudioClipTest, SamplesCanBeReadAndWritten)
     EXPECT_TRUE(log.TakeText().starts_with("Can't get data from streamed samples for audio clip \"Tone\"."));
 }
 
-/// Copies share their sound until then.
-TEST_F(AudioClipTest, WhatAScriptWritesIsHeardInOneClipAlone)
+/// Also in copies of the clip, which share its sound.
+TEST_F(AudioClipTest, WhatAScriptWritesIsHeardWhileItPlaysAndStays)
 {
     const std::string file = WriteWAV(MakeTone(600, kRate));
+    const std::vector<float> silence(kRate);
     for (const bool inBackground : {false, true})
     {
         AudioClip& original = ReadTone(file, kDecompressOnLoad, inBackground, true);
         EXPECT_NEAR(MeasureClip(original, 600), 0.3535F, 0.01F);
         AudioClip& copy = ReadTone(file, kDecompressOnLoad, inBackground, true);
-        EXPECT_TRUE(copy.GetSound() == original.GetSound());
-        const std::vector<float> silence(kRate);
+        AudioSource& source = AddSource();
+        source.SetClip(&copy);
+        source.SetLoop(true);
+        source.Play();
+        EXPECT_NEAR(MeasureStereo(PlayFrames(10), 600).first, 0.3535F, 0.01F);
         EXPECT_TRUE(copy.SetData(silence.data(), kRate, 0));
-        const auto isSilent = [&](AudioClip& clip)
-        {
-            std::vector<float> samples(kRate);
-            EXPECT_TRUE(clip.GetData(samples.data(), kRate, 0));
-            return samples == silence;
-        };
-        EXPECT_FALSE(isSilent(original));
-        EXPECT_FALSE(isSilent(ReadTone(file, kDecompressOnLoad, false, true)));
+        PlayFrames(2);
+        EXPECT_NEAR(MeasureStereo(PlayFrames(10), 600).first, 0, 0.001F);
+
         manager.GetRenderer().Stop();
         manager.ResetSoundSystem();
         manager.GetRenderer().Start();
-        EXPECT_TRUE(isSilent(copy)) << "the sound system has restarted";
-        MeasureClip(original, 600); // once it is there
-        EXPECT_FALSE(isSilent(original));
+        for (AudioClip* clip : {&original, &copy})
+        {
+            std::vector<float> samples(kRate, 1.0F);
+            EXPECT_TRUE(clip->GetData(samples.data(), kRate, 0));
+            EXPECT_EQ(samples, silence) << "the sound system has restarted";
+        }
+        DeleteObjectInternal(&original);
         copy.UnloadAudioData();
         EXPECT_NEAR(MeasureClip(copy, 600), 0.3535F, 0.01F) << "that of its file again";
+        DeleteObjectInternal(&copy);
     }
     EXPECT_EQ(log.TakeText(), "");
 }

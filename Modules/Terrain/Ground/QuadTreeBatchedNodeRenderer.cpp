@@ -8,6 +8,8 @@
 #include "Runtime/Graphics/Instancing/InstanceWriters.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/Programs/ShaderProgram.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
@@ -68,7 +70,8 @@ bool KnowsPatches(const InstancingLayout& layout)
                                { return entry.name == s_InstanceData; });
 }
 
-/// Doesn't draw the node. From the next frame on, its patches are drawn one by one.
+/// Doesn't draw the node. From the next frame on, its patches are drawn one by one. Mostly the shader is that of an
+/// effect: the ground's own was asked before.
 void LeaveOut(const RenderNode& node)
 {
     if (const SharedMaterialData* const material = node.materials[0].data)
@@ -100,6 +103,28 @@ void DrawPatches(const RenderNode& node, const RenderItem& item, const Instancin
         [&](uint32_t first, uint32_t count) { DrawChunk(device, draw, channels, first, count); });
 }
 } // namespace
+
+/// One variant answers for all. It has to be made: some devices only know then what a program reads.
+bool KnowsPatches(const Shader& shader)
+{
+    const RuntimeShader* const runtime = shader.GetRuntimeShader();
+    if (!runtime)
+        return false;
+    for (const SubShader::PassEntry& entry : runtime->GetActiveSubShader().GetPasses())
+    {
+        const ShaderProgram* const program = entry.pass->GetState().GetProgram(kShaderVertex);
+        if (!program || !entry.pass->HasInstancingVariant())
+            continue;
+        for (ShaderSubProgram* variant : program->GetVariants())
+            if (variant->GetKeywords().IsEnabled(program->GetInstancingKeyword()) && variant->EnsureGpuProgram())
+            {
+                InstancingLayout layout;
+                layout.Build({variant});
+                return KnowsPatches(layout);
+            }
+    }
+    return false;
+}
 
 QuadTreeBatchedNodeRenderer::QuadTreeBatchedNodeRenderer(TerrainRenderer& terrain, TerrainPatchGeometry& geometry,
                                                          const Heightmap& heightmap, const RenderParams& params,

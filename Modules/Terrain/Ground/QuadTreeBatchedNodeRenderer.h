@@ -4,6 +4,8 @@
 #include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
+class Shader;
+
 /// A patch in the form that the shader reads as "_TerrainPatchInstanceData".
 struct TerrainPatchInstance
 {
@@ -22,6 +24,10 @@ struct TerrainPatchBatch final : SharedObject
     uint32_t counts[kAllPatchEdges + 1] = {};                        ///< their number for each PatchEdge mask
     AABB worldBounds = AABB::kZero;
 };
+
+/// Whether a shader finds the patches of a batch. Others find instances by their matrices, which patches don't have, or
+/// know no instances: they need a renderer for each patch.
+bool KnowsPatches(const Shader& shader);
 
 /// Draws many patches of a terrain with few calls, each with all its materials. It is made for one cull, and makes
 /// nodes of the patches that this cull has found.

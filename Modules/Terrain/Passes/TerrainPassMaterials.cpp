@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Passes/TerrainPassMaterials.h"
 
+#include "Modules/Terrain/Ground/QuadTreeBatchedNodeRenderer.h"
 #include "Modules/Terrain/Splats/SplatMaterials.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -41,11 +42,20 @@ static const Texture* GetHolesTexture(Heightmap& heightmap)
     return compressed ? compressed : heightmap.GetHolesTexture();
 }
 
+bool TerrainPassMaterials::CanBeInstanced(const Shader* shader)
+{
+    if (!shader || !IsGPUInstancingEnabled() || !GetGraphicsCaps().IsFormatSupported(kFormatRG8_UNorm, kUsageRender))
+        return false;
+    const int32_t id = shader->GetInstanceID();
+    if (std::exchange(m_AskedShaderID, id) != id)
+        m_KnowsPatches = KnowsPatches(*shader);
+    return m_KnowsPatches;
+}
+
 void TerrainPassMaterials::Update(const Material* source, const SplatMaterials& splats,
                                   const TerrainNeighborhood& neighborhood, TerrainData& data, bool drawInstanced)
 {
-    const bool isInstanced = drawInstanced && IsGPUInstancingEnabled() &&
-                             GetGraphicsCaps().IsFormatSupported(kFormatRG8_UNorm, kUsageRender);
+    const bool isInstanced = drawInstanced && CanBeInstanced(splats.GetShaders().main);
     bool isDirty = std::exchange(m_IsInstanced, isInstanced) != isInstanced;
     m_Heights = isInstanced ? data.GetHeightmap().GetHeightmapTexture() : nullptr;
     isDirty |= std::exchange(m_HeightsID, Object::PointerToID(m_Heights)) != Object::PointerToID(m_Heights);

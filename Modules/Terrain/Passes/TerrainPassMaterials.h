@@ -7,6 +7,7 @@
 #include <array>
 
 class RenderTexture;
+class Shader;
 class SplatMaterials;
 class Terrain;
 class Texture;
@@ -63,6 +64,7 @@ private:
     };
     struct PassSource;
 
+    bool CanBeInstanced(const Shader* shader);
     void UpdateMaterial(PassMaterial& pass, const PassSource& source);
     bool UpdateNormalMap(const TerrainNeighborhood& neighborhood, TerrainData& data);
     void DrawNormalMap(const TerrainNeighborhood& neighborhood, TerrainData& data);
@@ -77,6 +79,8 @@ private:
     dynamic_array<PPtr<Material>> m_HolesList{kMemTerrain};
 
     bool m_IsInstanced = false;
+    int32_t m_AskedShaderID = 0; // each shader is asked once whether it knows patches
+    bool m_KnowsPatches = false;
     const Texture* m_Heights = nullptr; // while it is updated, as the next one
     const Texture* m_Holes = nullptr;
     // These tell whether the textures are still the same. They are known by their objects: the device gives the numbers

@@ -148,8 +148,7 @@ TEST_F(TerrainRenderingTest, AnyMaterialShowsTheGround)
     terrain.SetMaterialTemplate(Material::CreateMaterial(AddEngineShader("UnlitColor"), 0));
     const std::vector<ColorRGBA32> plain = TakePixels();
     terrain.SetDrawInstanced(true);
-    TakePixels(); // finds out that the shader doesn't know patches
-    EXPECT_TRUE(TakePixels() == plain);
+    EXPECT_TRUE(TakePixels() == plain) << "in the first frame already";
     terrain.SetMaterialTemplate(material);
     RenderFrame();
     EXPECT_TRUE(terrain.GetPassMaterials()->IsInstanced());

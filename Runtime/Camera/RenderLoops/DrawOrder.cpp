@@ -28,12 +28,12 @@ void AppendStaticBatch(const ForwardDrawOrder& draw, DrawOrderKey& key)
     key.Append(draw.node.staticBatchFirstSubMesh, 16);
 }
 
-[[gnu::always_inline]] inline void AppendStates(const ForwardDrawOrder& draw, DrawOrderKey& key)
+[[gnu::always_inline]] inline void AppendStates(const RenderNode& node, const Shader& shader, DrawOrderKey& key)
 {
-    key.Append(draw.node.lightmapIndex[kStaticLightmap], 16);
-    key.Append(draw.node.lightmapIndex[kDynamicLightmap], 16);
-    key.Append(uint32_t(draw.object.shader->GetInstanceID()), 32);
-    key.Append(draw.object.batchKey, 32);
+    constexpr uint32_t kSignBit = 0x80000000;
+    key.Append(node.lightmapIndex[kStaticLightmap], 16);
+    key.Append(node.lightmapIndex[kDynamicLightmap], 16);
+    key.Append(uint32_t(shader.GetInstanceID()) ^ kSignBit, 32);
 }
 } // namespace
 
@@ -118,7 +118,8 @@ DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
     {
         // Distances are negative: their upper bits are the sign and how large the distance is, in powers of 4.
         key.Append(sortsByDistance ? std::bit_cast<uint32_t>(draw.object.sortDistance) >> 24 : 0, 8);
-        AppendStates(draw, key);
+        AppendStates(draw.node, *draw.object.shader, key);
+        key.Append(draw.object.batchKey, 32);
         key.Append(draw.passIndex, 8);
         key.AppendReversed(draw.object.instancingKey, 32);
         key.AppendFloat(-draw.object.sortDistance);
@@ -138,26 +139,23 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
     key.AppendFloat(draw.object.sortDistance);
     key.Append(std::min(draw.object.sortingGroupWord, RenderObjectData::kNoSortingGroup), 32);
     key.Append(draw.node.order, 16);
-    // Texts lie on signs, and sparks on heroes, by the IDs of their shaders alone: these are the same at each start.
-    constexpr uint32_t kSignBit = 0x80000000;
-    const SharedMaterialData* const first = isAlone ? nullptr : draw.node.materials[0].data;
-    const Shader* const shader = first && first->shader ? first->shader : draw.object.shader;
-    key.Append(uint32_t(shader->GetInstanceID()) ^ kSignBit, 32);
+    // What isn't part of a static batch lies on what is. Then, texts lie on signs, and sparks on heroes, by the IDs of
+    // their shaders alone: the one that the game has met first has the smallest, at each start.
+    key.Append(!isStatic, 1);
+    if (!isStatic)
+    {
+        const SharedMaterialData* const first = isAlone ? nullptr : draw.node.materials[0].data;
+        AppendStates(draw.node, first && first->shader ? *first->shader : *draw.object.shader, key);
+    }
     key.BeginGroup();
     key.Append(isAlone && !draw.isFirstPass, 1);
-    if (isAlone && isStatic)
-    {
-        key.Append(0, 1);
+    key.Append(!isAlone, 1);
+    if (!isAlone)
+        key.Append(draw.object.nodeIndex, 32);
+    else if (isStatic)
         AppendStaticBatch(draw, key);
-    }
     else
-    {
-        key.Append(1, 1);
-        if (isAlone)
-            AppendStates(draw, key);
-        else
-            key.Append(draw.object.nodeIndex, 32);
-    }
+        key.Append(draw.object.batchKey, 32);
     key.Append(draw.object.GetMaterialIndex(), 15);
     key.Append(draw.passIndex, 8);
     key.EndGroup();

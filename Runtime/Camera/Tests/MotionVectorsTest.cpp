@@ -1,3 +1,4 @@
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -6,6 +7,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -24,6 +26,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace
 {
@@ -121,6 +124,16 @@ struct MotionVectorsTest : testing::Test, CubeScene
     Material& m_Material = *Material::CreateMaterial(*m_Shader, 0);
 };
 
+/// The device then tells of targets that don't go together.
+struct RenderThread
+{
+    RenderThread() { setenv("OFFSCREEN_THREADS", std::to_string(kGfxThreadingModeThreaded).c_str(), true); }
+    ~RenderThread() { unsetenv("OFFSCREEN_THREADS"); }
+};
+struct ThreadedMotionVectorsTest : RenderThread, MotionVectorsTest
+{
+};
+
 TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
 {
     MeshRenderer& cube = AddCube(kPlace, 1, m_Material);
@@ -199,6 +212,26 @@ TEST_F(MotionVectorsTest, NothingHasMovedBeforeACameraAsksForThem)
             made.GetTransform().SetPosition(scene.m_Camera.GetTransform().GetPosition());
         });
     EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
+}
+
+TEST_F(ThreadedMotionVectorsTest, CamerasMayShareATexture)
+{
+    Transform& cube = AddCube({0, 0, 0}, 1, m_Material).GetTransform();
+    RenderNextFrame();
+    log.TakeText();
+    auto& screen = *CreateEngineObject<RenderTexture>();
+    screen.SetWidth(window.width);
+    screen.SetHeight(window.height);
+    screen.SetColorFormat(kFormatRGBA16_SFloat); // else the camera has a texture of its own in between
+    screen.SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
+    m_Camera.SetTargetTexture(&screen);
+    m_Camera.SetNormalizedViewportRect({0, 0, 0.5F, 1});
+    RenderNextFrame();
+    cube.SetPosition({0, 0.2F, 0});
+    RenderNextFrame();
+    window.Activate();
+    EXPECT_GT(ReadStrongestMotion(), 20);
+    EXPECT_EQ(log.TakeText(), "");
 }
 
 TEST_F(MotionVectorsTest, CamerasThatAreOffSeeTheSameWhenAScriptRendersThem)

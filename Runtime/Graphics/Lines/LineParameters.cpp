@@ -53,6 +53,14 @@ float LineParameters::GetMaximumWidth() const
     return widest * widthMultiplier;
 }
 
+float LineParameters::GetLongestWayAcross() const
+{
+    float widest = 0;
+    for (const auto& key : widthCurve.GetKeys())
+        widest = std::max(widest, std::abs(key.value * widthMultiplier));
+    return widest;
+}
+
 // --- The ends ---
 
 float LineParameters::GetStartWidth() const

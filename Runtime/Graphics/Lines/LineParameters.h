@@ -34,6 +34,8 @@ public:
     /// Mends stored numbers, which may be anything.
     void CheckConsistency();
     float GetMaximumWidth() const;
+    /// The longest way between the two edges. Widths that scripts set may lie below 0.
+    float GetLongestWayAcross() const;
 
     // The ends of curve and gradient, as scripts set them.
     float GetStartWidth() const;

@@ -101,7 +101,7 @@ void StripRenderer::UpdateBounds(const AABB& points, bool hasCorners, bool isLoc
     constexpr float kCornerReach = 3, kRoundCornerReach = 3.61F;
     const float scales[] = {Magnitude(localToWorld.GetAxis(0)), Magnitude(localToWorld.GetAxis(1)),
                             Magnitude(localToWorld.GetAxis(2))};
-    float reach = m_Parameters->GetMaximumWidth() * 0.5F;
+    float reach = m_Parameters->GetLongestWayAcross() * 0.5F;
     if (hasCorners)
         reach *= m_Parameters->numCornerVertices > 0 ? kRoundCornerReach : kCornerReach;
     if (m_Parameters->alignment != kLineAlignView) // then it is as wide as the transform makes it

@@ -2,6 +2,7 @@
 
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -10,6 +11,7 @@
 #include "Runtime/Sprites/SpriteRendererGroup.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -324,11 +326,42 @@ void main() { color = vec4(1, )" + std::to_string(i) + R"(, 0, 1); }
 )")),
                                                 0);
     Sprite& sprite = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 20});
+    std::vector<SpriteRenderer*> shown[2]; // by their materials
     for (const int first : {0, 1})
         for (const int i : {first, 1 - first})
-            Show(sprite, {first ? 1.0F : -1.0F, 0}).SetMaterial(materials[i]->GetInstanceID(), 0);
+            shown[i].push_back(&Show(sprite, {first ? 1.0F : -1.0F, 0}));
+    for (int i = 0; i < 2; ++i)
+        for (SpriteRenderer* renderer : shown[i])
+            renderer->SetMaterial(materials[i]->GetInstanceID(), 0);
     RenderFrame();
     EXPECT_EQ(window.GetPixel(50, 75), window.GetPixel(150, 75));
+
+    // What has baked light lies below.
+    for (const int lit : {0, 1})
+    {
+        for (int i = 0; i < 2; ++i)
+            for (SpriteRenderer* renderer : shown[i])
+                renderer->SetLightmapIndex(i == lit ? 0 : -1, kStaticLightmap);
+        RenderFrame();
+        for (const int x : {50, 150})
+            EXPECT_EQ(window.GetPixel(x, 75)[1], lit ? 0 : 255);
+    }
+}
+
+/// Whichever of them is newer.
+TEST_F(SpritePicturesTest, PipelinesOfGamesDrawLinesOverSprites)
+{
+    auto& line = Add<LineRenderer>(MakeGameObject("line", {0, 0, 0}));
+    line.SetPosition(0, {-1, 0, 0});
+    line.SetPosition(1, {1, 0, 0});
+    line.SetMaterialCount(1);
+    line.SetMaterial(GetGraphicsSettings().m_SpritesDefaultMaterial.GetInstanceID(), 0);
+    line.ChangeParameters().SetStartColor({0, 1, 0, 1});
+    line.ChangeParameters().SetEndColor({0, 1, 0, 1});
+    Show(AddSprite({.texture = &AddTexture(1, "r"), .rect = Rectf(0, 0, 1, 1), .pixelsToUnits = 1}), {0, 0});
+    window.Activate();
+    RenderAsAPipeline();
+    EXPECT_EQ(window.GetPixel(100, 75), (OffscreenDevice::Pixel{0, 255, 0, 255}));
 }
 
 /// Also where it is long, or a script has given it larger bounds, and neither ends nor centre are near its pivot.

@@ -190,7 +190,11 @@ TEST_F(LinesTest, WideLinesHaveWideBounds)
     line.SetPosition(1, {4, 0, 0});
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 0.5F);
     line.ChangeParameters().SetStartWidth(3);
-    EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 1.5F);
+    for (const float sign : {-1, 1})
+    {
+        line.SetParameter(&LineParameters::widthMultiplier, sign);
+        EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 1.5F) << sign;
+    }
 
     // Only one that doesn't face the camera is as wide as the transform makes it.
     line.GetTransform().SetLocalScale({0.5F, 0.5F, 0.5F});

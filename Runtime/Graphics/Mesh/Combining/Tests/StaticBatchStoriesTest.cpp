@@ -212,7 +212,7 @@ void StaticBatchStoriesTest::Change(ToldStory& story, bool combines)
     else if (kind == 3)
     {
         story.Tell("what is new is combined");
-        if (combines)
+        if (combines && street->GetTransform()->GetLocalScale().y != 0) // what is flat then stays so
             Combine();
     }
     else if (count > 0)
