@@ -1,7 +1,7 @@
+#include "GameData/Archive.h"
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 #include "Runtime/Files/Archives/ArchiveStorageConverter.h"
 #include "Runtime/Files/VirtualFileSystem.h"
-#include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <benchmark/benchmark.h>

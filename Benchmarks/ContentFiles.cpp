@@ -1,6 +1,6 @@
+#include "GameData/SerializedFile.h"
+#include "GameData/Text.h"
 #include "Modules/ContentLoad/ContentLoadFrontend.h"
-#include "Tests/Support/GameData/SerializedFile.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 

@@ -1,8 +1,8 @@
+#include "GameData/Film.h"
 #include "Modules/Video/VideoMedia.h"
 #include "Modules/Video/WebM/ConvertYUV420ToRGBA.h"
 #include "Modules/Video/WebM/VP8Decoder.h"
 #include "Modules/Video/WebM/WebMBlockCursor.h"
-#include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/TemporaryFileSystem.h"
 
 #include <benchmark/benchmark.h>

@@ -1,3 +1,5 @@
+#include "GameData/Mesh.h"
+#include "GameData/ShaderSource.h"
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Runtime/Camera/Batches/BatchRenderer.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
@@ -10,8 +12,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,3 +1,4 @@
+#include "GameData/Shader.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -11,7 +12,6 @@
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/DrawRecorder.h"
-#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,14 +1,14 @@
+#include "GameData/EngineValues.h"
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/PhysicsComponents.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
+#include "GameData/Sprite.h"
+#include "GameData/Texture.h"
 #include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
 
 #include <benchmark/benchmark.h>
 #include <chrono>

@@ -1,8 +1,8 @@
+#include "GameData/AnimatorController.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/StateMachine/StateMachineEvaluation.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Tests/Support/AnimationSystem.h"
-#include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <benchmark/benchmark.h>

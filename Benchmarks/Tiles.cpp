@@ -1,6 +1,6 @@
+#include "GameData/TileSet.h"
 #include "Modules/VirtualTexturing/Kit/CpuCache.h"
 #include "Modules/VirtualTexturing/Kit/VTKitCallbacks.h"
-#include "Tests/Support/GameData/TileSet.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <benchmark/benchmark.h>

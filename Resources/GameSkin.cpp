@@ -1,8 +1,8 @@
 #include "Resources/GameSkin.h"
 
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/Texture.h"
+#include "GameData/EngineValues.h"
+#include "GameData/Scene.h"
+#include "GameData/Texture.h"
 
 #include <algorithm>
 #include <cmath>

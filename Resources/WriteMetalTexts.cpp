@@ -1,7 +1,7 @@
 // Writes all Metal texts of a shader into one file, for WriteShaderTwin.
 
-#include "Tests/Support/GameData/ComputeShader.h"
-#include "Tests/Support/GameData/ShaderSource.h"
+#include "GameData/ComputeShader.h"
+#include "GameData/ShaderSource.h"
 
 #include <fstream>
 #include <set>

@@ -1,12 +1,12 @@
 // Writes "quarn default resources", the file of built-in assets that every game carries.
 
+#include "GameData/ComputeShader.h"
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/ShaderSource.h"
+#include "GameData/Text.h"
+#include "GameData/Texture.h"
 #include "Resources/GameSkin.h"
-#include "Tests/Support/GameData/ComputeShader.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Text.h"
-#include "Tests/Support/GameData/Texture.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "Samples/Canal.h"
 
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
+#include "GameData/Material.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Sprite.h"
+#include "GameData/Texture.h"
 
 #include <cmath>
 

@@ -1,9 +1,9 @@
 #include "Samples/Cinema.h"
 
+#include "GameData/Film.h"
+#include "GameData/Sound.h"
+#include "GameData/Video.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/Film.h"
-#include "Tests/Support/GameData/Sound.h"
-#include "Tests/Support/GameData/Video.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,11 +1,11 @@
 #include "Samples/Feast.h"
 
+#include "GameData/Mesh.h"
+#include "GameData/ShaderSource.h"
+#include "GameData/Sprite.h"
+#include "GameData/Texture.h"
 #include "Samples/Particles.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,14 +1,14 @@
 #include "Samples/Forge.h"
 
+#include "GameData/EngineValues.h"
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/Particles.h"
+#include "GameData/PhysicsComponents.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Texture.h"
 #include "Samples/Particles.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Particles.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Texture.h"
 
 #include <cmath>
 

@@ -1,13 +1,13 @@
 #include "Samples/Home.h"
 
+#include "GameData/EngineValues.h"
+#include "GameData/Illumination.h"
+#include "GameData/Lighting.h"
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/Particles.h"
+#include "GameData/Texture.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Illumination.h"
-#include "Tests/Support/GameData/Lighting.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Particles.h"
-#include "Tests/Support/GameData/Texture.h"
 
 using namespace GameData;
 

@@ -1,7 +1,7 @@
 #include "Samples/Inn.h"
 
+#include "GameData/ShaderSource.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 
 using namespace GameData;
 

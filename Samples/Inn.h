@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 /// The inn from inside: a counter, and a menu over it.
 void AddInn(GameData::DataFolder& data, GameData::ObjectRef litShader);

@@ -1,14 +1,14 @@
 #include "Samples/Island.h"
 
+#include "GameData/Particles.h"
+#include "GameData/PhysicsComponents.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
+#include "GameData/Terrain.h"
+#include "GameData/Texture.h"
+#include "GameData/Wind.h"
 #include "Samples/Plants.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/Particles.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Terrain.h"
-#include "Tests/Support/GameData/Texture.h"
-#include "Tests/Support/GameData/Wind.h"
 
 #include <algorithm>
 #include <cmath>

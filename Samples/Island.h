@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 /// An inn on a hill in the sea, with a wall in its garden, and a fire.
 void AddIsland(GameData::DataFolder& data, GameData::ObjectRef litShader, GameData::ObjectRef sparkShader);

@@ -1,11 +1,11 @@
 #include "Samples/Lake.h"
 
+#include "GameData/ComputeShader.h"
+#include "GameData/Material.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
+#include "GameData/StoredEffect.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/ComputeShader.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/StoredEffect.h"
 
 using namespace GameData;
 

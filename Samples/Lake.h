@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 /// A lake at night, seen from its shore, and paper lanterns for it. They are an effect of the graphics card.
 void AddLake(GameData::DataFolder& data, GameData::ObjectRef litShader);

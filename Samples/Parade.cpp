@@ -1,8 +1,8 @@
 #include "Samples/Parade.h"
 
+#include "GameData/AnimationClip.h"
+#include "GameData/AnimatorController.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/AnimationClip.h"
-#include "Tests/Support/GameData/AnimatorController.h"
 
 #include <cmath>
 #include <numbers>

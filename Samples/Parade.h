@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 /// A gate, and what two puppets need to walk up to it.
 void AddParade(GameData::DataFolder& data, GameData::ObjectRef litShader);

@@ -1,8 +1,8 @@
 #include "Samples/ParcelHall.h"
 
+#include "GameData/PhysicsComponents.h"
+#include "GameData/ShaderSource.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 
 using namespace GameData;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Particles.h"
+#include "GameData/EngineValues.h"
+#include "GameData/Particles.h"
 
 /// Describes particles. Where there are two values, each particle has one between them.
 struct ParticleDescription

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 /// Returns whether a place of the ground, in metres from its corner, is good for a plant.
 using IsFertile = bool (*)(float x, float z);

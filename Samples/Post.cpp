@@ -1,7 +1,7 @@
 #include "Samples/Post.h"
 
+#include "GameData/Sound.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/Sound.h"
 
 using namespace GameData;
 

@@ -2,8 +2,8 @@
 // trust, and serves until it is ended. The game trusts the authority whose certificate is "authority.pem" in the
 // folder.
 
-#include "Tests/Support/GameData/AssetBundle.h"
-#include "Tests/Support/GameData/Mesh.h"
+#include "GameData/AssetBundle.h"
+#include "GameData/Mesh.h"
 #include "Tests/Support/Picture.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/WebServer/Certificates.h"

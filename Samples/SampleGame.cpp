@@ -1,5 +1,10 @@
 #include "Samples/SampleGame.h"
 
+#include "GameData/AssetBundle.h"
+#include "GameData/Mesh.h"
+#include "GameData/PhysicsComponents.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Texture.h"
 #include "Samples/Canal.h"
 #include "Samples/Cinema.h"
 #include "Samples/Feast.h"
@@ -14,11 +19,6 @@
 #include "Samples/StandardShaders.h"
 #include "Samples/Theatre.h"
 #include "Samples/Yard.h"
-#include "Tests/Support/GameData/AssetBundle.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Texture.h"
 
 #include <cmath>
 

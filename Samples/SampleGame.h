@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 /// The data of the sample game: a street with lanterns and Ada, who lights them, a square, and her home.
 GameData::DataFolder MakeSampleGame();

@@ -1,8 +1,8 @@
 #include "Samples/Scenery.h"
 
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Texture.h"
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/Texture.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
 
 #include <map>
 

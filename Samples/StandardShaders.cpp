@@ -1,7 +1,7 @@
 #include "Samples/StandardShaders.h"
 
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/ShaderSource.h"
+#include "GameData/Material.h"
+#include "GameData/ShaderSource.h"
 
 using namespace GameData;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 /// Adds the shaders that nearly every game draws with: for solid things, shadows and reflections, sprites and
 /// particles, films, canvases and what scripts show in OnGUI. Resources/Shaders has more; a game adds what it needs of

@@ -1,10 +1,10 @@
 #include "Samples/Theatre.h"
 
-#include "Tests/Support/GameData/AssetBundle.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
+#include "GameData/AssetBundle.h"
+#include "GameData/Material.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Sprite.h"
+#include "GameData/Texture.h"
 
 using namespace GameData;
 

@@ -1,10 +1,10 @@
 #include "Samples/Yard.h"
 
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/PhysicsComponents.h"
+#include "GameData/SceneComponents.h"
 #include "Samples/Scenery.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 
 #include <cmath>
 #include <limits>

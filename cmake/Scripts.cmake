@@ -3,8 +3,8 @@
 #   engine_game(name SCRIPTS source... DATA source... [LIBRARIES library...])
 #
 # has a target "nameBundle", which puts "name.app" into the build folder. The sources of DATA are a program that writes
-# the game's data into the folder that it is given, with the help of Tests/Support/GameData and of the libraries, and knows
-# the name as GAME_NAME. It runs in the game's own folder, when it or a file in there has changed, or a shader.
+# the game's data into the folder that it is given, with the help of GameData and of the libraries, and knows the name as
+# GAME_NAME. It runs in the game's own folder, when it or a file in there has changed, or a shader.
 #
 #   engine_scripts(name FOLDER folder [ASSEMBLY assembly] SOURCES source...)
 #

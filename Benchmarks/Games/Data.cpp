@@ -2,15 +2,15 @@
 //
 //     build/release/Games.app/Contents/MacOS/Games -logfile - -game Town
 
+#include "GameData/AnimationClip.h"
+#include "GameData/AnimatorController.h"
+#include "GameData/Material.h"
+#include "GameData/PhysicsComponents.h"
+#include "GameData/Sprite.h"
+#include "GameData/Texture.h"
 #include "Samples/Particles.h"
 #include "Samples/Scenery.h"
 #include "Samples/StandardShaders.h"
-#include "Tests/Support/GameData/AnimationClip.h"
-#include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
 
 #include <cmath>
 

@@ -1,12 +1,12 @@
 // A small game: a marble rolls down a track, steered by the arrow keys, and takes the stars on its way. MarbleData.cpp
 // builds its scene.
 
-#include "Host/ScriptClasses/Audio.h"
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/Particles.h"
-#include "Host/ScriptClasses/Physics.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Audio.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/ImmediateGUI.h"
+#include "ScriptClasses/Particles.h"
+#include "ScriptClasses/Physics.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

@@ -1,11 +1,11 @@
 // Writes the game's data.
 
+#include "GameData/Mesh.h"
+#include "GameData/PhysicsComponents.h"
+#include "GameData/Sound.h"
 #include "Samples/Particles.h"
 #include "Samples/Scenery.h"
 #include "Samples/StandardShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/Sound.h"
 
 #include <cmath>
 

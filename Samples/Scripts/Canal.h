@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Host/ScriptClasses/Effectors2D.h"
-#include "Host/ScriptClasses/Joints2D.h"
-#include "Host/ScriptClasses/Tilemaps.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Effectors2D.h"
+#include "ScriptClasses/Joints2D.h"
+#include "ScriptClasses/Tilemaps.h"
 
 namespace Lanterns
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Host/ScriptClasses/Video.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Video.h"
 
 namespace Lanterns
 {

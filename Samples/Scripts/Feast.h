@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Host/ScriptClasses/Particles.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Particles.h"
 
 namespace Lanterns
 {

@@ -1,10 +1,10 @@
 #include "Samples/Scripts/Inn.h"
 
-#include "Host/ScriptClasses/Drawing.h"
-#include "Host/ScriptClasses/FontEngine.h"
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/Shaders.h"
-#include "Host/ScriptClasses/UIToolkit.h"
+#include "ScriptClasses/Drawing.h"
+#include "ScriptClasses/FontEngine.h"
+#include "ScriptClasses/ImmediateGUI.h"
+#include "ScriptClasses/Shaders.h"
+#include "ScriptClasses/UIToolkit.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "Samples/Scripts/Island.h"
 
-#include "Host/ScriptClasses/Canvas.h"
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/TextRendering.h"
+#include "ScriptClasses/Canvas.h"
+#include "ScriptClasses/ImmediateGUI.h"
+#include "ScriptClasses/TextRendering.h"
 
 #include <cmath>
 

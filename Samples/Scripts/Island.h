@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Host/ScriptClasses/Navigation.h"
-#include "Host/ScriptClasses/Particles.h"
-#include "Host/ScriptClasses/Terrain.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Navigation.h"
+#include "ScriptClasses/Particles.h"
+#include "ScriptClasses/Terrain.h"
 
 namespace Lanterns
 {

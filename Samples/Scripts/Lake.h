@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Host/ScriptClasses/VisualEffects.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/VisualEffects.h"
 
 namespace Lanterns
 {

@@ -1,12 +1,5 @@
 #include "Samples/Scripts/Lamplighter.h"
 
-#include "Host/ScriptClasses/AssetBundle.h"
-#include "Host/ScriptClasses/Lights.h"
-#include "Host/ScriptClasses/Materials.h"
-#include "Host/ScriptClasses/Meshes.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
 #include "Samples/Scripts/Cinema.h"
 #include "Samples/Scripts/Feast.h"
@@ -18,6 +11,13 @@
 #include "Samples/Scripts/Post.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
+#include "ScriptClasses/AssetBundle.h"
+#include "ScriptClasses/Lights.h"
+#include "ScriptClasses/Materials.h"
+#include "ScriptClasses/Meshes.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/SplashScreen.h"
 
 #include <cstdarg>
 #include <cstdio>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Host/ScriptClasses/Physics.h"
 #include "Samples/Scripts/Lantern.h"
+#include "ScriptClasses/Physics.h"
 
 namespace Lanterns
 {

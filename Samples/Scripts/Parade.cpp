@@ -1,7 +1,7 @@
 #include "Samples/Scripts/Parade.h"
 
-#include "Host/ScriptClasses/Constraints.h"
 #include "Samples/Scripts/Print.h"
+#include "ScriptClasses/Constraints.h"
 
 #include <cmath>
 #include <limits>

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "Host/ScriptClasses/Animation.h"
-#include "Host/ScriptClasses/Animators.h"
-#include "Host/ScriptClasses/PlayableDirector.h"
-#include "Host/ScriptClasses/Renderers.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Animation.h"
+#include "ScriptClasses/Animators.h"
+#include "ScriptClasses/PlayableDirector.h"
+#include "ScriptClasses/Renderers.h"
 
 namespace Lanterns
 {

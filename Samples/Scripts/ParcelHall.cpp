@@ -1,6 +1,6 @@
 #include "Samples/Scripts/ParcelHall.h"
 
-#include "Host/ScriptClasses/WebRequests.h"
+#include "ScriptClasses/WebRequests.h"
 
 #include <cstdlib>
 

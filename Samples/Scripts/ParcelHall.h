@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Host/ScriptClasses/Physics.h"
-#include "Host/ScriptClasses/Services.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Physics.h"
+#include "ScriptClasses/Services.h"
 
 namespace Lanterns
 {

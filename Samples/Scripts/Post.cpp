@@ -1,8 +1,8 @@
 #include "Samples/Scripts/Post.h"
 
-#include "Host/ScriptClasses/Materials.h"
-#include "Host/ScriptClasses/Meshes.h"
-#include "Host/ScriptClasses/WebRequests.h"
+#include "ScriptClasses/Materials.h"
+#include "ScriptClasses/Meshes.h"
+#include "ScriptClasses/WebRequests.h"
 
 #include <cstdlib>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Host/ScriptClasses/Audio.h"
-#include "Host/ScriptClasses/Renderers.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Audio.h"
+#include "ScriptClasses/Renderers.h"
 
 namespace Lanterns
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Host/ScriptClasses/RenderPipelines.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/RenderPipelines.h"
 
 namespace Lanterns
 {

@@ -1,8 +1,8 @@
 #include "Samples/Scripts/PuppetTheatre.h"
 
-#include "Host/ScriptClasses/AssetBundle.h"
-#include "Host/ScriptClasses/Materials.h"
-#include "Host/ScriptClasses/SpriteShapes.h"
+#include "ScriptClasses/AssetBundle.h"
+#include "ScriptClasses/Materials.h"
+#include "ScriptClasses/SpriteShapes.h"
 
 namespace Lanterns
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Host/ScriptClasses/Sprites.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Sprites.h"
 
 namespace Lanterns
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 // A small game that plays itself. Ada lights the lanterns of her street, evening after evening; what happens is written
 // into the player log, a line for each event, and Story.txt tells how it has to go.

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Host/ScriptClasses/Cloth.h"
-#include "Host/ScriptClasses/Vehicles.h"
 #include "Samples/Scripts/Story.h"
+#include "ScriptClasses/Cloth.h"
+#include "ScriptClasses/Vehicles.h"
 
 namespace Lanterns
 {

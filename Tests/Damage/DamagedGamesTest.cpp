@@ -1,10 +1,10 @@
+#include "GameData/AssetBundle.h"
+#include "GameData/SceneComponents.h"
 #include "Host/PropertyList.h"
 #include "Tests/Damage/DamagedNumbers.h"
 #include "Tests/Damage/RunningGame.h"
 #include "Tests/Damage/SceneKinds.h"
 #include "Tests/Support/DamagedData.h"
-#include "Tests/Support/GameData/AssetBundle.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/SerializedFile.h"
+#include "GameData/SerializedFile.h"
 
 #include <functional>
 #include <span>

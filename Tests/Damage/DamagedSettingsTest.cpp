@@ -1,3 +1,5 @@
+#include "GameData/SceneComponents.h"
+#include "GameData/Texture.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/Object.h"
@@ -10,8 +12,6 @@
 #include "Tests/Damage/SceneKinds.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DamagedData.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 
 #include <span>
 

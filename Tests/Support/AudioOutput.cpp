@@ -1,12 +1,12 @@
 #include "Tests/Support/AudioOutput.h"
 
+#include "GameData/Managers.h"
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/AudioModule.h"
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"

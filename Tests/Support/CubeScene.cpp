@@ -1,5 +1,6 @@
 #include "Tests/Support/CubeScene.h"
 
+#include "GameData/Mesh.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
@@ -10,7 +11,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/Picture.h"
 #include "Tests/Support/SceneObjects.h"
 

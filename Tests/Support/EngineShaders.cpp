@@ -1,10 +1,10 @@
 #include "Tests/Support/EngineShaders.h"
 
+#include "GameData/ComputeShader.h"
+#include "GameData/ShaderSource.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "TestFolders.h"
-#include "Tests/Support/GameData/ComputeShader.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

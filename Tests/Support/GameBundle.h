@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "GameData/DataFolder.h"
 #include "Tests/Support/TemporaryFolder.h"
 
 #include <functional>

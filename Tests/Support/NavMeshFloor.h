@@ -1,7 +1,7 @@
 #pragma once
 
+#include "GameData/Navigation.h"
 #include "Modules/AI/NavMesh/NavMeshQuery.h"
-#include "Tests/Support/GameData/Navigation.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "GameData/Navigation.h"
 #include "Modules/AI/Data/NavMeshData.h"
 #include "Modules/AI/Data/NavMeshProjectSettings.h"
 #include "Modules/AI/World/NavMeshManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/Navigation.h"
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <vector>

@@ -84,7 +84,7 @@ struct OffscreenCompute
 ///     struct CubeOnMetalTest : testing::Test, OffscreenMetal, RenderingSystem {};
 ///
 /// With OFFSCREEN_METAL in the environment, all tests of a program do that. Their shaders must come from files: see
-/// ReadShaderFile in Tests/Support/GameData/ShaderSource.h.
+/// ReadShaderFile in GameData/ShaderSource.h.
 class OffscreenMetal
 {
 public:

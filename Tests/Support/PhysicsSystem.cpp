@@ -1,5 +1,6 @@
 #include "Tests/Support/PhysicsSystem.h"
 
+#include "GameData/PhysicsComponents.h"
 #include "Modules/Cloth/ClothModule.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsModule.h"
@@ -8,7 +9,6 @@
 #include "Modules/Physics/Vehicles/VehiclesModule.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 void StartPhysics()

@@ -1,5 +1,7 @@
 #include "Tests/Support/RenderingSystem.h"
 
+#include "GameData/Managers.h"
+#include "GameData/SceneComponents.h"
 #include "Runtime/Camera/Blits/BlitMaterials.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -14,8 +16,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Managers.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingManagers.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "GameData/SerializedFile.h"
 #include "Runtime/Screens/ScreenManager.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SerializedFile.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/OffscreenDevice.h"

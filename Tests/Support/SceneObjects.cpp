@@ -1,5 +1,7 @@
 #include "Tests/Support/SceneObjects.h"
 
+#include "GameData/Mesh.h"
+#include "GameData/Texture.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -9,8 +11,6 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,9 +1,9 @@
 #include "Tests/Support/ShowTexture.h"
 
+#include "GameData/Shader.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

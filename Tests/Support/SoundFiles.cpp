@@ -1,6 +1,6 @@
 #include "Tests/Support/SoundFiles.h"
 
-#include "Tests/Support/GameData/Sound.h"
+#include "GameData/Sound.h"
 
 #include <algorithm>
 #include <cmath>

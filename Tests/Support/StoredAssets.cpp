@@ -1,8 +1,8 @@
 #include "Tests/Support/StoredAssets.h"
 
+#include "GameData/Texture.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/TemporaryFolder.h"
 
 #include <filesystem>

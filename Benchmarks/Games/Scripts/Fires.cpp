@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Particles.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Particles.h"
+#include "ScriptClasses/Script.h"
 
 #include <cmath>
 

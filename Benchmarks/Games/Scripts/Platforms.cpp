@@ -1,8 +1,8 @@
-#include "Host/ScriptClasses/Animators.h"
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/Effectors2D.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Tilemaps.h"
+#include "ScriptClasses/Animators.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/Effectors2D.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Tilemaps.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/Canvas.h"
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/TextRendering.h"
+#include "ScriptClasses/Canvas.h"
+#include "ScriptClasses/ImmediateGUI.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/TextRendering.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/Lights.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/Lights.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
 
 #include <cmath>
 

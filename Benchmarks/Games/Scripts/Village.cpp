@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Physics.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Physics.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
 
 #include <cmath>
 

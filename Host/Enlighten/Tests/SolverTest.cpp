@@ -1,10 +1,10 @@
+#include "GameData/Illumination.h"
 #include "Host/Enlighten/MultithreadCpuUpdateManager.h"
 #include "Modules/GlobalIllumination/Data/GIKit.h"
 #include "Modules/GlobalIllumination/Data/GISceneData.h"
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/TemporaryFileSystem.h"
 
 #include <algorithm>

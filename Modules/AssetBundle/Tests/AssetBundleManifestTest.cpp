@@ -1,6 +1,6 @@
 #include "Modules/AssetBundle/AssetBundleManifest.h"
+#include "GameData/AssetBundle.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,5 +1,6 @@
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 
+#include "GameData/Text.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/Files/BundleCache/CachingManager.h"
 #include "Runtime/Jobs/JobSystem.h"
@@ -9,7 +10,6 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
-#include "Tests/Support/GameData/Text.h"
 
 AssetBundleSystem::AssetBundleSystem()
 {

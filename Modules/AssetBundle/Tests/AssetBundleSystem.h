@@ -1,7 +1,7 @@
 #pragma once
 
+#include "GameData/AssetBundle.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 /// Starts what asset bundles need besides: their module, jobs, and an empty scene.

@@ -1,5 +1,5 @@
 #include "Modules/AssetBundle/AssetBundle.h"
-#include "Tests/Support/GameData/AssetBundle.h"
+#include "GameData/AssetBundle.h"
 #include "Tests/Support/LoadingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

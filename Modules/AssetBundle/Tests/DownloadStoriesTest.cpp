@@ -1,3 +1,4 @@
+#include "GameData/Text.h"
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/TextAsset.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <csignal>

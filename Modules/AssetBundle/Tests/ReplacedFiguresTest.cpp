@@ -1,3 +1,6 @@
+#include "GameData/AnimationClip.h"
+#include "GameData/AnimatorController.h"
+#include "GameData/AssetBundle.h"
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/AssetBundle/AssetBundle.h"
@@ -6,9 +9,6 @@
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
-#include "Tests/Support/GameData/AnimationClip.h"
-#include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/AssetBundle.h"
 
 #include <gtest/gtest.h>
 

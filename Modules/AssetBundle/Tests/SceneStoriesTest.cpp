@@ -1,3 +1,5 @@
+#include "GameData/Managers.h"
+#include "GameData/Text.h"
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/AssetBundleLoadOperations.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
@@ -21,8 +23,6 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/Managers.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,6 @@
+#include "GameData/AssetBundle.h"
+#include "GameData/Sprite.h"
+#include "GameData/Texture.h"
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/AssetBundleLoadOperations.h"
 #include "Modules/AssetBundle/PatchAssetBundles.h"
@@ -8,9 +11,6 @@
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
-#include "Tests/Support/GameData/AssetBundle.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>

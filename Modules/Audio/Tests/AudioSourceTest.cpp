@@ -1,5 +1,7 @@
 #include "Modules/Audio/Source/AudioSource.h"
 
+#include "GameData/EngineValues.h"
+#include "GameData/Scene.h"
 #include "Host/Sound/System.h"
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Effects/AudioFilter.h"
@@ -7,8 +9,6 @@
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/FakeModules.h"
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Scene.h"
 
 #include <algorithm>
 #include <numbers>

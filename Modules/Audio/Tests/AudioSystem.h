@@ -1,5 +1,8 @@
 #pragma once
 
+#include "GameData/Managers.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Sound.h"
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/Audio/Source/AudioListener.h"
@@ -8,9 +11,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AudioOutput.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Managers.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Sound.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,8 +1,8 @@
 #include "Modules/Audio/Tests/MixerSystem.h"
 
+#include "GameData/Scene.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/Scene.h"
 
 #include <cmath>
 

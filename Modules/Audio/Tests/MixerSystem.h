@@ -1,8 +1,8 @@
 #pragma once
 
+#include "GameData/Mixer.h"
 #include "Modules/Audio/Mixer/AudioMixer.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
-#include "Tests/Support/GameData/Mixer.h"
 
 using GameData::StoredMixer;
 

@@ -1,11 +1,11 @@
 #include "Modules/ContentLoad/ContentFileLoader.h"
+#include "GameData/SerializedFile.h"
+#include "GameData/Text.h"
 #include "Modules/ContentLoad/ContentFileRecord.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Mono/TextAsset.h"
 #include "Runtime/Threads/Semaphore.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SerializedFile.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/LoadingSystem.h"
 

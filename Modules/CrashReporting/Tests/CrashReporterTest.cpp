@@ -1,5 +1,6 @@
 #include "Modules/CrashReporting/CrashReporter.h"
 
+#include "GameData/Managers.h"
 #include "Modules/QuarnConnect/QuarnConnectSettings.h"
 #include "Modules/WebRequest/Tests/WebRequestSystem.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Serialize/JSONText.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
+#include "GameData/SceneComponents.h"
+#include "GameData/Sound.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Sound.h"
 #include "Tests/Support/SoundFiles.h"
 
 #include <gtest/gtest.h>

@@ -1,12 +1,12 @@
 #include "Modules/Director/PlayableDirector.h"
 
+#include "GameData/SceneComponents.h"
 #include "Modules/Audio/AudioManager.h"
 #include "Runtime/Director/Tests/DirectorSystem.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/Vector3f.h"
 #include "Runtime/Mono/Scripting.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 

@@ -1,3 +1,4 @@
+#include "GameData/AnimatorController.h"
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Animator/Tests/StoryFigure.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/TemporaryFolder.h"

@@ -1,11 +1,11 @@
 #include "Modules/GlobalIllumination/HLRTManager.h"
 
+#include "GameData/Illumination.h"
 #include "Modules/GlobalIllumination/Data/GISceneData.h"
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
 #include "Modules/GlobalIllumination/EnlightenThreadGroup.h"
 #include "Modules/GlobalIllumination/Systems/AtlasTextureSet.h"
 #include "Modules/GlobalIllumination/Systems/AtlasedSystem.h"
-#include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/TemporaryFileSystem.h"
 

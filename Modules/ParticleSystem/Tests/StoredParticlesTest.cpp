@@ -1,8 +1,8 @@
+#include "GameData/Particles.h"
+#include "GameData/SceneComponents.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemForceField.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
-#include "Tests/Support/GameData/Particles.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,10 +1,10 @@
 #include "Modules/PerformanceReporting/FrameStatistics.h"
 
+#include "GameData/Managers.h"
+#include "GameData/Scene.h"
 #include "Runtime/Serialize/JSONWrite.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/Managers.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/WebServer/WebServer.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,5 @@
 #include "Modules/Physics/PhysicsSimulation.h"
+#include "GameData/PhysicsComponents.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
@@ -15,7 +16,6 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,3 +1,5 @@
+#include "GameData/PhysicsComponents.h"
+#include "GameData/SceneComponents.h"
 #include "Modules/Cloth/Cloth.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/ConstantForce.h"
@@ -20,8 +22,6 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/IsFinite.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,3 +1,5 @@
+#include "GameData/Physics2DComponents.h"
+#include "GameData/SceneComponents.h"
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
@@ -21,8 +23,6 @@
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Tilemap/Collider/TilemapCollider2D.h"
-#include "Tests/Support/GameData/Physics2DComponents.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/Physics2DSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,6 +1,6 @@
 #include "Modules/QuarnConnect/QuarnConnectSettings.h"
 
-#include "Tests/Support/GameData/Managers.h"
+#include "GameData/Managers.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,7 +1,7 @@
 #include "Modules/Substance/RemovedSubstances.h"
+#include "GameData/Material.h"
+#include "GameData/Scene.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/RenderingSystem.h"
 
 using namespace GameData;

@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
+#include "GameData/Texture.h"
 #include "Modules/Terrain/Passes/TerrainPassMaterials.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Lighting/Projectors/Projector.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "GameData/ShaderSource.h"
+#include "GameData/Terrain.h"
 #include "Modules/Terrain/Manager/TerrainManager.h"
 #include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/Terrain.h"
@@ -16,8 +18,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Terrain.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ShowTexture.h"

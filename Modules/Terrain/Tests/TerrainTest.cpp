@@ -1,7 +1,7 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
+#include "GameData/SceneComponents.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 namespace

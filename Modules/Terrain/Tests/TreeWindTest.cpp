@@ -1,3 +1,5 @@
+#include "GameData/SceneComponents.h"
+#include "GameData/Wind.h"
 #include "Modules/Terrain/Tests/TerrainScene.h"
 #include "Modules/Terrain/Trees/TreeFade.h"
 #include "Modules/Terrain/Wind/SpeedTreeWindAsset.h"
@@ -7,8 +9,6 @@
 #include "Runtime/Graphics/LOD/LODGroup.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Wind.h"
 #include "Tests/Support/StoredObjects.h"
 
 namespace

@@ -1,9 +1,9 @@
 #include "Modules/TextRendering/TextFormatter.h"
 
+#include "GameData/Text.h"
 #include "Modules/TextRendering/CachedText.h"
 #include "Modules/TextRendering/Tests/TextSystem.h"
 #include "Modules/TextRendering/TextGenerator.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,7 @@
 #include "Modules/TextRendering/TextMesh.h"
 
+#include "GameData/SceneComponents.h"
+#include "GameData/Text.h"
 #include "Modules/TextRendering/CachedText.h"
 #include "Modules/TextRendering/Tests/TextSystem.h"
 #include "Runtime/Camera/Camera.h"
@@ -14,8 +16,6 @@
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,4 +1,6 @@
 #include "Modules/Tilemap/Tilemap.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Tilemaps.h"
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -8,8 +10,6 @@
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Tilemaps.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

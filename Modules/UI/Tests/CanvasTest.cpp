@@ -1,10 +1,10 @@
+#include "GameData/Texture.h"
 #include "Modules/UI/RectTransformUtility.h"
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/UsedAssets.h"
 

@@ -1,3 +1,4 @@
+#include "GameData/Mesh.h"
 #include "Modules/IMGUI/Tests/GUISystem.h"
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
@@ -6,7 +7,6 @@
 #include "Runtime/Modules/UIToolkitModuleInterface.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Shaders/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/SceneObjects.h"
 
 #include <gtest/gtest.h>

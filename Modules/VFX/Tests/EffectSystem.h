@@ -1,5 +1,6 @@
 #pragma once
 
+#include "GameData/VisualEffects.h"
 #include "Modules/VFX/Data/VisualEffectAsset.h"
 #include "Modules/VFX/Manager/VFXManager.h"
 #include "Modules/VFX/VisualEffect.h"
@@ -8,7 +9,6 @@
 #include "Runtime/Modules/VFXModuleInterface.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/VisualEffects.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,9 +1,9 @@
+#include "GameData/StoredEffect.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Modules/VFX/Values/VisualEffectAnimationBinding.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
-#include "Tests/Support/GameData/StoredEffect.h"
 
 using GameData::StoredEffect;
 

@@ -1,10 +1,10 @@
+#include "GameData/StoredEffect.h"
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
-#include "Tests/Support/GameData/StoredEffect.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <set>

@@ -1,3 +1,4 @@
+#include "GameData/Mesh.h"
 #include "Modules/VR/Tests/VRSystem.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -17,7 +18,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/SceneObjects.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "GameData/Film.h"
 #include "Modules/Video/Frames/VideoShaders.h"
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,7 +1,7 @@
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
+#include "GameData/Film.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 

@@ -1,10 +1,10 @@
 #include "Modules/Wind/WindZone.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Wind.h"
 #include "Modules/Wind/WindZoneRegistry.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Wind.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,10 +1,10 @@
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
 #include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/Picture.h"
 
 #include <cstdlib>

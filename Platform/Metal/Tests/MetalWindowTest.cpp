@@ -1,3 +1,8 @@
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
+#include "GameData/Texture.h"
 #include "Host/Paths.h"
 #include "Platform/macOS/Player/PlayerMain.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
@@ -14,11 +19,6 @@
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Texture.h"
 
 #include <gmock/gmock.h>
 

@@ -1,3 +1,5 @@
+#include "GameData/Mesh.h"
+#include "GameData/Texture.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
@@ -16,8 +18,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,6 +1,6 @@
 #include "Runtime/BaseClasses/TagManager.h"
+#include "GameData/Managers.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,9 +1,9 @@
+#include "GameData/SceneComponents.h"
 #include "Runtime/Camera/CameraRaycastHelper.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/Tests/CameraSystem.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Tests/Support/FakeModules.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 namespace

@@ -1,7 +1,7 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 
+#include "GameData/Managers.h"
 #include "Tests/Support/DrawRecorder.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,3 +1,4 @@
+#include "GameData/Mesh.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -19,7 +20,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ShowTexture.h"
 

@@ -1,6 +1,6 @@
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 

@@ -1,3 +1,4 @@
+#include "GameData/Mesh.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
@@ -15,7 +16,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingOnAllDevices.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ToldStory.h"

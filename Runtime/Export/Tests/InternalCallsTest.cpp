@@ -1,3 +1,7 @@
+#include "GameData/Archive.h"
+#include "GameData/Managers.h"
+#include "GameData/Scene.h"
+#include "GameData/Text.h"
 #include "Host/Paths.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
@@ -22,10 +26,6 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/FakeSystemInformation.h"
-#include "Tests/Support/GameData/Archive.h"
-#include "Tests/Support/GameData/Managers.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>

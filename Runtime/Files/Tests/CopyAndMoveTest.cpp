@@ -1,8 +1,8 @@
 #include "Runtime/Files/CopyAndMove.h"
+#include "GameData/Archive.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <csignal>

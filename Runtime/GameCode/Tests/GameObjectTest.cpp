@@ -1,4 +1,5 @@
 #include "Runtime/GameCode/GameObject.h"
+#include "GameData/Scene.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -8,7 +9,6 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameObjectSystem.h"
 
 #include <functional>

@@ -1,3 +1,4 @@
+#include "GameData/Scene.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -10,7 +11,6 @@
 #include "Runtime/Serialize/TransferFlags.h"
 #include "Runtime/Transform/RectTransform.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/Stories.h"

@@ -1,10 +1,10 @@
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 

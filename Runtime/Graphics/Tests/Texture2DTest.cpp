@@ -1,5 +1,7 @@
 #include "Runtime/Graphics/Cubemap.h"
 
+#include "GameData/SerializedFile.h"
+#include "GameData/Texture.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Files/AsyncUploadManager.h"
@@ -10,8 +12,6 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SerializedFile.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/LoadingSystem.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,11 +1,11 @@
 #include "Runtime/Input/InputManager.h"
 
+#include "GameData/KeyNames.h"
+#include "GameData/Managers.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
-#include "Tests/Support/GameData/KeyNames.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,3 +1,4 @@
+#include "GameData/Lighting.h"
 #include "Runtime/Camera/Tests/CameraSystem.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/LightManager.h"
@@ -5,7 +6,6 @@
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Player/PlayerSceneManager.h"
-#include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/StoredObjects.h"
 
 struct LightCallsTest : testing::Test, CameraSystem

@@ -1,6 +1,6 @@
 #include "Runtime/Lighting/LightProbeProxyVolume.h"
 
-#include "Tests/Support/GameData/SceneComponents.h"
+#include "GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,5 +1,6 @@
 #include "Runtime/Lighting/Light.h"
 
+#include "GameData/SceneComponents.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

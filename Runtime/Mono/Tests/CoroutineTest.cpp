@@ -1,4 +1,5 @@
 #include "Runtime/Mono/Coroutine.h"
+#include "GameData/Scene.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -12,7 +13,6 @@
 #include "Runtime/Player/AsyncOperationWrapper.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>

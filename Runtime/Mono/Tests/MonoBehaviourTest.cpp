@@ -1,4 +1,5 @@
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "GameData/Scene.h"
 #include "Modules/Physics2D/Contacts/CollisionMessages2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
@@ -20,7 +21,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeModules.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <algorithm>

@@ -1,11 +1,11 @@
 #include "Runtime/Mono/MonoManager.h"
 
+#include "GameData/Managers.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,8 +1,8 @@
 #include "Runtime/Player/BuiltinResourceManager.h"
+#include "GameData/Scene.h"
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <gtest/gtest.h>

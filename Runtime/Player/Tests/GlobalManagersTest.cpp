@@ -1,8 +1,8 @@
 #include "Runtime/Player/GlobalManagers.h"
+#include "GameData/DataFolder.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
-#include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>

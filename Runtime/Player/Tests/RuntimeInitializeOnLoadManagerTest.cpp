@@ -1,5 +1,6 @@
 #include "Runtime/Player/RuntimeInitializeOnLoadManager.h"
 
+#include "GameData/DataFolder.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -11,7 +12,6 @@
 #include "Runtime/Player/RuntimeInitializeOnLoadManagerInitializer.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/TemporaryFolder.h"
 

@@ -1,10 +1,10 @@
 #include "Runtime/Player/TimeManager.h"
+#include "GameData/Managers.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,10 +1,10 @@
+#include "GameData/Scene.h"
+#include "GameData/Text.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Serialize/TransferFlags.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ToldStory.h"
 

@@ -1,4 +1,6 @@
 #include "Runtime/Serialize/PersistentManager.h"
+#include "GameData/ByteWriter.h"
+#include "GameData/Scene.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
@@ -11,8 +13,6 @@
 #include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/ByteWriter.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>

@@ -1,9 +1,9 @@
+#include "GameData/EngineValues.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Math/AnimationCurve.h"
 #include "Runtime/Math/Gradient.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-#include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,8 +1,8 @@
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 
+#include "GameData/Managers.h"
 #include "Runtime/Serialize/TransferFlags.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

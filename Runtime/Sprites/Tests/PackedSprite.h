@@ -1,8 +1,8 @@
 #pragma once
 
+#include "GameData/Sprite.h"
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
-#include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/StoredObjects.h"
 
 /// A sprite of which nothing is seen until an atlas comes.

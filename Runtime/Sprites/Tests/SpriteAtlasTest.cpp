@@ -1,7 +1,7 @@
+#include "GameData/Sprite.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

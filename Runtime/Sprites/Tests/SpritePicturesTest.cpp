@@ -1,5 +1,7 @@
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 
+#include "GameData/Sprite.h"
+#include "GameData/Texture.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
@@ -9,8 +11,6 @@
 #include "Runtime/Sprites/PixelSnapSpacing.h"
 #include "Runtime/Sprites/SpriteDataAccess.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
-#include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "GameData/ShaderSource.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/BaseClasses/TagManager.h"
@@ -14,7 +15,6 @@
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredAssets.h"

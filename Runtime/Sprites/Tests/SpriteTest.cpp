@@ -1,4 +1,7 @@
-#include "Tests/Support/GameData/Sprite.h"
+#include "GameData/Sprite.h"
+#include "GameData/EngineValues.h"
+#include "GameData/Mesh.h"
+#include "GameData/SceneComponents.h"
 #include "Modules/SpriteMask/SpriteMask.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -8,9 +11,6 @@
 #include "Runtime/Sprites/SpriteDataAccess.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

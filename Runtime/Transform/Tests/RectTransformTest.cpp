@@ -1,5 +1,6 @@
 #include "Runtime/Transform/RectTransform.h"
 
+#include "GameData/Scene.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -10,7 +11,6 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "Runtime/Transform/Transform.h"
 
+#include "GameData/Scene.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 #include "Runtime/Transform/TransformPath.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Animation.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Animation.h"
+#include "ScriptClasses/Script.h"
 
 // Clips that scripts make, and the scripts that play them or hear from them.
 

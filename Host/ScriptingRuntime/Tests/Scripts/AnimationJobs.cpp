@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/AnimationJobs.h"
+#include "ScriptClasses/AnimationJobs.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <cmath>

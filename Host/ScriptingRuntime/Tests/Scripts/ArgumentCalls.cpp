@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
 
 // Every kind of argument and result, through calls that exist for this alone: the test binds them.
 

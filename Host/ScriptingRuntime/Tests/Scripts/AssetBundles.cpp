@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/AssetBundle.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/AssetBundle.h"
+#include "ScriptClasses/Script.h"
 
 // Asset bundles as a game uses them. The test writes the files: "lamps" holds a lamp, "street" its rules, "harbour" a
 // scene with a pier.

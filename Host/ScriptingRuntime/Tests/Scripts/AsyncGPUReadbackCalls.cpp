@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/AsyncGPUReadback.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/AsyncGPUReadback.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::Rendering;

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 // Attributes on classes and methods, for tests of whoever looks for them.
 

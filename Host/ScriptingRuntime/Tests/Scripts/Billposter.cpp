@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Canvas.h"
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Canvas.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

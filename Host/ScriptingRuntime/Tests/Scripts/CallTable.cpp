@@ -1,8 +1,8 @@
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Textures.h"
-#include "Host/ScriptClasses/Tilemaps.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Textures.h"
+#include "ScriptClasses/Tilemaps.h"
 
 #include <cstdio>
 

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/Script.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/Canvas.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/TextRendering.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Canvas.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/TextRendering.h"
 
 using namespace QuarnEngine;
 

@@ -1,8 +1,8 @@
-#include "Host/ScriptClasses/Cloth.h"
-#include "Host/ScriptClasses/Meshes.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Cloth.h"
+#include "ScriptClasses/Meshes.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
 
 #include <cmath>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Cluster.h"
+#include "ScriptClasses/Cluster.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

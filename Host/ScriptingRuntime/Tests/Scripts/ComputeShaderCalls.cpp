@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/RenderTextures.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Shaders.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/RenderTextures.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Shaders.h"
 
 using namespace QuarnEngine;
 

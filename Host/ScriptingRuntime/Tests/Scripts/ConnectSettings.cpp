@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Services.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Services.h"
 
 using namespace QuarnEngine;
 using Ads = Advertisements::QuarnAdsSettings;

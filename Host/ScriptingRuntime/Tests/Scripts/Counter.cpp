@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 // Scripts for the tests of whoever talks to a script library.
 

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Services.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Services.h"
 
 #include <cstdlib>
 

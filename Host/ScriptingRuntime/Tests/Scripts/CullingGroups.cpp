@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/CullingGroup.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/CullingGroup.h"
 
 using namespace QuarnEngine;
 

@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/AudioSampleProviders.h"
-#include "Host/ScriptClasses/DSPGraph.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/AudioSampleProviders.h"
+#include "ScriptClasses/DSPGraph.h"
+#include "ScriptClasses/Script.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Drawing.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Drawing.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

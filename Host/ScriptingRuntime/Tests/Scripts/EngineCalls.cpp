@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Wind.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Wind.h"
 
 // What scripts may rely on when they call the player. FileCalls.cpp and GraphicsCalls.cpp have more of it.
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 #include <source_location>
 

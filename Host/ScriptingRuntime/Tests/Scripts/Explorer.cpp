@@ -1,9 +1,9 @@
-#include "Host/ScriptClasses/PhysicsQueries.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/XRInput.h"
-#include "Host/ScriptClasses/XRMeshes.h"
+#include "ScriptClasses/PhysicsQueries.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/XRInput.h"
+#include "ScriptClasses/XRMeshes.h"
 
 #include <cstdlib>
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/FontEngine.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/FontEngine.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::TextCore;

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/VisualEffects.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/VisualEffects.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::VFX;

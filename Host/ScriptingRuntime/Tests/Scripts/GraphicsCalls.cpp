@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
 
 // What scripts may rely on when they ask for buffers and formats, and set how the game is rendered.
 

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/XRSettings.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/XRSettings.h"
 
 #include <cstdlib>
 

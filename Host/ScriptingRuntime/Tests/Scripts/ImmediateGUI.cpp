@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/ImmediateGUI.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
 
 // Scripts that show something with the immediate-mode GUI, for its tests.
 

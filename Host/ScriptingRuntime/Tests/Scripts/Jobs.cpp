@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Jobs.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Jobs.h"
+#include "ScriptClasses/Script.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/VisualEffects.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/VisualEffects.h"
 
 #include <cstdlib>
 

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Localization.h"
+#include "ScriptClasses/Localization.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 // Calls the engine over and over, to be measured.
 

@@ -1,8 +1,8 @@
-#include "Host/ScriptClasses/Materials.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Textures.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Materials.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Textures.h"
 
 #include <cstring>
 

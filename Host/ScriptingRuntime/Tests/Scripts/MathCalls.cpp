@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
 
 #include <atomic>
 #include <thread>

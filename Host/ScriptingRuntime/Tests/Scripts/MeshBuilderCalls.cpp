@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/UIToolkit.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/UIToolkit.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::UIElements;

@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/Meshes.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Meshes.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
 
 #include <algorithm>
 

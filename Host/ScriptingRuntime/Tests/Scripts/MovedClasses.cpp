@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 // Classes that have other names than they once had, for tests of whoever reads old data.
 

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 #include <cstring>
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Navigation.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Navigation.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::AI;

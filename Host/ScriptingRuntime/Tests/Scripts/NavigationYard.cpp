@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Navigation.h"
-#include "Host/ScriptClasses/Physics.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Navigation.h"
+#include "ScriptClasses/Physics.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::AI;

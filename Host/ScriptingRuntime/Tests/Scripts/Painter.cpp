@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/RenderTextures.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/RenderTextures.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

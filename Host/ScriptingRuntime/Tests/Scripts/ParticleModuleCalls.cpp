@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/Particles.h"
-#include "Host/ScriptClasses/PhysicsCommands.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Particles.h"
+#include "ScriptClasses/PhysicsCommands.h"
+#include "ScriptClasses/Script.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
-#include "Host/ScriptClasses/Effectors2D.h"
-#include "Host/ScriptClasses/Joints2D.h"
-#include "Host/ScriptClasses/Meshes.h"
-#include "Host/ScriptClasses/Physics2D.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Effectors2D.h"
+#include "ScriptClasses/Joints2D.h"
+#include "ScriptClasses/Meshes.h"
+#include "ScriptClasses/Physics2D.h"
+#include "ScriptClasses/Script.h"
 
 #include <vector>
 

@@ -1,9 +1,9 @@
-#include "Host/ScriptClasses/Articulations.h"
-#include "Host/ScriptClasses/Physics.h"
-#include "Host/ScriptClasses/PhysicsCommands.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Vehicles.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Articulations.h"
+#include "ScriptClasses/Physics.h"
+#include "ScriptClasses/PhysicsCommands.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Vehicles.h"
 
 #include <set>
 #include <vector>

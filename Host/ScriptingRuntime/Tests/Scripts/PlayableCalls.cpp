@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/AudioPlayables.h"
-#include "Host/ScriptClasses/PlayableDirector.h"
-#include "Host/ScriptClasses/TexturePlayables.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/AudioPlayables.h"
+#include "ScriptClasses/PlayableDirector.h"
+#include "ScriptClasses/TexturePlayables.h"
 
 using namespace QuarnEngine;
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Cameras.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Cameras.h"
 
 // A script that gives the frame one more system, and one that leaves frames out.
 

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/Script.h"
 
 // What scripts may say when the player asks whether it may quit.
 

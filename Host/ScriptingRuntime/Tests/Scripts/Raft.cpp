@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Tilemaps.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Tilemaps.h"
 
 #include <cstdio>
 

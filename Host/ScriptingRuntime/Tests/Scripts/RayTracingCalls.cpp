@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/RayTracing.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/RayTracing.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

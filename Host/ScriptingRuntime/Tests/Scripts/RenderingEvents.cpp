@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/ReflectionSystem.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/ReflectionSystem.h"
 
 using namespace QuarnEngine;
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

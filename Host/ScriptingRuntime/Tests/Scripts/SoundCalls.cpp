@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/AudioSampleProviders.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/AudioSampleProviders.h"
+#include "ScriptClasses/Script.h"
 
 #include <atomic>
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Sprites.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Sprites.h"
 
 #include <algorithm>
 

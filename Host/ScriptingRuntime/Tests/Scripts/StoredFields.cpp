@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/Json.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/ImmediateGUI.h"
+#include "ScriptClasses/Json.h"
+#include "ScriptClasses/Script.h"
 
 #include <algorithm>
 #include <random>

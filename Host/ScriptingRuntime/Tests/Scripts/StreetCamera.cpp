@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Textures.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Textures.h"
 
 using namespace QuarnEngine;
 

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/Subsystems.h"
+#include "ScriptClasses/Subsystems.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/BatchRendererGroups.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/BatchRendererGroups.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::Rendering;

@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/RenderPipelines.h"
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/RenderPipelines.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::Rendering;

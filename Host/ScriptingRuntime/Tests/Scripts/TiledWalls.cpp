@@ -1,8 +1,8 @@
-#include "Host/ScriptClasses/RenderTextures.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/VirtualTexturing.h"
+#include "ScriptClasses/RenderTextures.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/VirtualTexturing.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Tilemaps.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Tilemaps.h"
 
 // Maps of tiles, as games use them.
 

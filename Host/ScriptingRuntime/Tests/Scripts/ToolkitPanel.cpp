@@ -1,13 +1,13 @@
-#include "Host/ScriptClasses/Cameras.h"
-#include "Host/ScriptClasses/Drawing.h"
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/Materials.h"
-#include "Host/ScriptClasses/ScreenCapture.h"
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/Shaders.h"
-#include "Host/ScriptClasses/TextRendering.h"
-#include "Host/ScriptClasses/UIToolkit.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Cameras.h"
+#include "ScriptClasses/Drawing.h"
+#include "ScriptClasses/ImmediateGUI.h"
+#include "ScriptClasses/Materials.h"
+#include "ScriptClasses/ScreenCapture.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/Shaders.h"
+#include "ScriptClasses/TextRendering.h"
+#include "ScriptClasses/UIToolkit.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::UIElements;

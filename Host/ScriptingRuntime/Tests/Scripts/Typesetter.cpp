@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Script.h"
-#include "Host/ScriptClasses/TextRendering.h"
+#include "ScriptClasses/Script.h"
+#include "ScriptClasses/TextRendering.h"
 
 using namespace QuarnEngine;
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/Video.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Video.h"
 
 using namespace QuarnEngine;
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/VirtualTexturing.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/VirtualTexturing.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::Rendering;

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/WebCamTexture.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/WebCamTexture.h"
 
 using namespace QuarnEngine;
 

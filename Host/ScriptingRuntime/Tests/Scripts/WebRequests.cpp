@@ -1,7 +1,7 @@
-#include "Host/ScriptClasses/WebRequests.h"
-#include "Host/ScriptClasses/Curl.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/WebRequests.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/Curl.h"
+#include "ScriptClasses/Script.h"
 
 #include <cstring>
 #include <filesystem>

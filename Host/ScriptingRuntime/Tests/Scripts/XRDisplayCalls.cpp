@@ -1,6 +1,6 @@
-#include "Host/ScriptClasses/XRDisplays.h"
-#include "Host/ScriptClasses/XRSettings.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/XRDisplays.h"
+#include "ScriptClasses/XRSettings.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::XR;

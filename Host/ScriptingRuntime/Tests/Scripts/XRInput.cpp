@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/XRInput.h"
+#include "ScriptClasses/XRInput.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,4 +1,4 @@
-#include "Host/ScriptClasses/XRMeshes.h"
+#include "ScriptClasses/XRMeshes.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

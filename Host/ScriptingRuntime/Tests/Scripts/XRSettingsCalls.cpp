@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/XRSettings.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "ScriptClasses/XRSettings.h"
 
 using namespace QuarnEngine;
 using namespace QuarnEngine::XR;

@@ -1,3 +1,4 @@
+#include "GameData/Mesh.h"
 #include "Modules/AI/Builder/NavMeshBuildQueue.h"
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/NavigationSystem.h"
 #include "Tests/Support/SceneObjects.h"
 

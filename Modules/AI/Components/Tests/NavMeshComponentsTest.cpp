@@ -1,10 +1,10 @@
+#include "GameData/SceneComponents.h"
 #include "Modules/AI/Components/NavMeshAgent.h"
 #include "Modules/AI/Components/NavMeshObstacle.h"
 #include "Modules/AI/Components/OffMeshLink.h"
 #include "Modules/AI/World/NavMeshManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/NavigationSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,7 +1,7 @@
 #include "Modules/AI/Data/NavMeshData.h"
+#include "GameData/Navigation.h"
 #include "Modules/AI/Data/NavMeshProjectSettings.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Navigation.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,7 +1,7 @@
+#include "GameData/Navigation.h"
 #include "Modules/AI/Data/NavMeshProjectSettings.h"
 #include "Modules/AI/World/NavMeshManager.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Tests/Support/GameData/Navigation.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>

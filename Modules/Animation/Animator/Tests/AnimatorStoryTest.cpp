@@ -1,3 +1,4 @@
+#include "GameData/AnimatorController.h"
 #include "Modules/Animation/Animator/Tests/StoryPlay.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
@@ -8,7 +9,6 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,7 @@
+#include "GameData/AnimationClip.h"
+#include "GameData/AnimatorController.h"
+#include "GameData/Avatar.h"
+#include "GameData/SceneComponents.h"
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
@@ -20,10 +24,6 @@
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/AnimationClip.h"
-#include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/Avatar.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 

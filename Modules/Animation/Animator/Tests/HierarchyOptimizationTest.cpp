@@ -1,5 +1,6 @@
 #include "Modules/Animation/Animator/HierarchyOptimization.h"
 
+#include "GameData/Mesh.h"
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
@@ -12,7 +13,6 @@
 #include "Runtime/Transform/Tests/Meddler.h"
 #include "Runtime/Transform/TransformPath.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gmock/gmock.h>

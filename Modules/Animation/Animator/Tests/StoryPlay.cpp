@@ -1,5 +1,6 @@
 #include "Modules/Animation/Animator/Tests/StoryPlay.h"
 
+#include "GameData/AnimatorController.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/AvatarMask.h"
@@ -9,7 +10,6 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Mono/MonoScript.h"
-#include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>

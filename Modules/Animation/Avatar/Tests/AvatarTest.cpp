@@ -1,4 +1,6 @@
 #include "Modules/Animation/Avatar/Avatar.h"
+#include "GameData/AnimatorController.h"
+#include "GameData/Avatar.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/AvatarInstance.h"
 #include "Modules/Animation/Avatar/AvatarMask.h"
@@ -8,8 +10,6 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/Avatar.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <functional>

@@ -1,3 +1,4 @@
+#include "GameData/SceneComponents.h"
 #include "Modules/Animation/Binding/GenericAnimationBindings.h"
 #include "Modules/Animation/Constraints/LookAtConstraint.h"
 #include "Modules/Animation/Constraints/ParentConstraint.h"
@@ -6,7 +7,6 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>

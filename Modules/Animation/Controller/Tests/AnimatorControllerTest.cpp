@@ -1,4 +1,5 @@
 #include "Modules/Animation/Controller/AnimatorController.h"
+#include "GameData/AnimatorController.h"
 #include "Modules/Animation/ClipBuilding/ClipBindingSet.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <functional>

@@ -1,3 +1,4 @@
+#include "GameData/SerializedFile.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Legacy/AnimationManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
@@ -11,7 +12,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SerializedFile.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,12 +1,12 @@
 #include "Modules/GlobalIllumination/Inputs/EnvironmentLighting.h"
 
+#include "GameData/ShaderSource.h"
 #include "Modules/GlobalIllumination/Inputs/GIChangeHashes.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Lightmaps/LightingSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <array>

@@ -1,5 +1,7 @@
 #include "Modules/GlobalIllumination/Inputs/MaterialCapture.h"
 
+#include "GameData/Illumination.h"
+#include "GameData/ShaderSource.h"
 #include "Modules/GlobalIllumination/Data/GIKit.h"
 #include "Modules/GlobalIllumination/Data/GISceneData.h"
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
@@ -17,8 +19,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Illumination.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <array>

@@ -1,3 +1,4 @@
+#include "GameData/Mesh.h"
 #include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
@@ -23,7 +24,6 @@
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StateDescription.h"

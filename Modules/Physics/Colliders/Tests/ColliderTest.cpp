@@ -1,5 +1,7 @@
 #include "Modules/Physics/Colliders/Collider.h"
 
+#include "GameData/PhysicsComponents.h"
+#include "GameData/Scene.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
@@ -16,8 +18,6 @@
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/PhysicsComponents.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredAssets.h"
 

@@ -1,3 +1,4 @@
+#include "GameData/Mesh.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
@@ -18,7 +19,6 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ToldStory.h"

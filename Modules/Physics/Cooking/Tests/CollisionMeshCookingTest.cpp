@@ -1,5 +1,6 @@
 #include "Modules/Physics/Cooking/CollisionMeshCooking.h"
 
+#include "GameData/Mesh.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSDK.h"
@@ -9,7 +10,6 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredObjects.h"

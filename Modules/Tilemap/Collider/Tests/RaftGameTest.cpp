@@ -1,6 +1,6 @@
+#include "GameData/SceneComponents.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 
 #include <gtest/gtest.h>
 #include <regex>

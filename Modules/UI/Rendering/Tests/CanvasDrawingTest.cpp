@@ -1,3 +1,5 @@
+#include "GameData/Canvas.h"
+#include "GameData/Scene.h"
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -9,8 +11,6 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Sprites/Sprite.h"
 #include "Tests/Support/FakeModules.h"
-#include "Tests/Support/GameData/Canvas.h"
-#include "Tests/Support/GameData/Scene.h"
 
 #include <random>
 

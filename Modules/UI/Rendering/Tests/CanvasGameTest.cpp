@@ -1,8 +1,8 @@
+#include "GameData/ShaderSource.h"
 #include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/Picture.h"
 
 #include <gmock/gmock.h>

@@ -1,12 +1,12 @@
 #include "Modules/VFX/Batches/VFXBatchedEffect.h"
 
+#include "GameData/VisualEffects.h"
 #include "Modules/VFX/Data/VisualEffectAsset.h"
 #include "Modules/VFX/Manager/VFXManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/VisualEffects.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

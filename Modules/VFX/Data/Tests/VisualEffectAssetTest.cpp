@@ -1,8 +1,8 @@
 #include "Modules/VFX/Data/VisualEffectAsset.h"
+#include "GameData/VisualEffects.h"
 #include "Modules/VFX/Data/VFXValueContainer.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/VisualEffects.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,9 +1,9 @@
 #include "Modules/VFX/Gpu/VFXBufferOperations.h"
 
+#include "GameData/VisualEffects.h"
 #include "Modules/VFX/Manager/VFXManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
-#include "Tests/Support/GameData/VisualEffects.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,11 +1,11 @@
+#include "GameData/ComputeShader.h"
+#include "GameData/Material.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
 #include "Modules/VFX/Particles/Tests/ParticleEffect.h"
 #include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/ComputeShader.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/Picture.h"
 
 #include <gmock/gmock.h>

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "GameData/StoredEffect.h"
 #include "Modules/VFX/Data/VisualEffectInfo.h"
 #include "Runtime/BaseClasses/Object.h"
-#include "Tests/Support/GameData/StoredEffect.h"
 
 using GameData::StoredEffect;
 

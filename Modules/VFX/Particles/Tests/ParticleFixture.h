@@ -1,5 +1,6 @@
 #pragma once
 
+#include "GameData/ComputeShader.h"
 #include "Modules/VFX/Particles/Tests/ParticleEffect.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <map>

@@ -1,3 +1,7 @@
+#include "GameData/Mesh.h"
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Texture.h"
 #include "Modules/VFX/Particles/Tests/ParticleFixture.h"
 #include "Modules/VFX/Particles/VFXParticleBatchSystemInfo.h"
 #include "Modules/VFX/Particles/VFXTaskValues.h"
@@ -13,10 +17,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
 
 #include <random>

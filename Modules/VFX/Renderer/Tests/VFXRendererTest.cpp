@@ -1,5 +1,8 @@
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/StoredEffect.h"
 #include "Modules/VFX/Renderer/VFXTaskProperties.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Runtime/Camera/Camera.h"
@@ -9,9 +12,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/StoredEffect.h"
 
 using GameData::StoredEffect;
 

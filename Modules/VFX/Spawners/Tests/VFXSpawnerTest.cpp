@@ -1,7 +1,7 @@
+#include "GameData/StoredEffect.h"
 #include "Modules/VFX/Spawners/VFXSpawnerState.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Runtime/Mono/MonoScript.h"
-#include "Tests/Support/GameData/StoredEffect.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "Modules/VFX/Values/VFXEventAttribute.h"
 
+#include "GameData/VisualEffects.h"
 #include "Modules/VFX/Data/VisualEffectAsset.h"
-#include "Tests/Support/GameData/VisualEffects.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,11 +1,11 @@
 #include "Modules/VFX/Values/VFXExposedValues.h"
 
+#include "GameData/VisualEffects.h"
 #include "Modules/VFX/Data/VisualEffectAsset.h"
 #include "Modules/VFX/Values/VFXPropertySheet.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/VisualEffects.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

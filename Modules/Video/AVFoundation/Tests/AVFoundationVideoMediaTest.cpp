@@ -1,8 +1,8 @@
+#include "GameData/Film.h"
 #include "Modules/Video/AVFoundation/Tests/FilmServer.h"
 #include "Modules/Video/VideoMedia.h"
 #include "Runtime/Graphics/Image.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/TemporaryFileSystem.h"
 

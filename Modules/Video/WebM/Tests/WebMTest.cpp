@@ -1,9 +1,9 @@
+#include "GameData/Film.h"
 #include "Modules/Video/Playback/VideoDataProvider.h"
 #include "Modules/Video/VideoMedia.h"
 #include "Modules/Video/WebM/WebMBlockCursor.h"
 #include "Runtime/Graphics/Image.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/TemporaryFileSystem.h"
 

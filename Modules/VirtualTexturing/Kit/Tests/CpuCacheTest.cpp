@@ -1,8 +1,8 @@
 #include "Modules/VirtualTexturing/Kit/CpuCache.h"
+#include "GameData/TileSet.h"
 #include "Modules/VirtualTexturing/Kit/VTKitCallbacks.h"
 #include "Runtime/Files/AsyncReadManager.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/TileSet.h"
 #include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "Disc.metal.h"
+#include "GameData/MetalProgram.h"
 #include "MetalDrawFixture.h"
-#include "Tests/Support/GameData/MetalProgram.h"
 
 struct MetalPatchTest : MetalDrawFixture
 {

@@ -1,9 +1,9 @@
+#include "GameData/MetalProgram.h"
 #include "Platform/Metal/Draws/MetalDrawCaches.h"
 #include "Programs.metal.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/MetalProgram.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/MetalDevice.h"
 

@@ -1,11 +1,11 @@
 #include "Platform/macOS/Player/PlayerMain.h"
 
+#include "GameData/AssetBundle.h"
 #include "Host/Paths.h"
 #include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameBundle.h"
-#include "Tests/Support/GameData/AssetBundle.h"
 
 #include <deque>
 #include <filesystem>

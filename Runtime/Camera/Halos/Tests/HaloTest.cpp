@@ -1,3 +1,4 @@
+#include "GameData/SceneComponents.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -9,7 +10,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "TestFolders.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,3 +1,5 @@
+#include "GameData/ShaderSource.h"
+#include "GameData/Texture.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -20,8 +22,6 @@
 #include "TestFolders.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ShowTexture.h"
 

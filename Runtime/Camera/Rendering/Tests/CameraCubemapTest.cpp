@@ -1,3 +1,8 @@
+#include "GameData/Material.h"
+#include "GameData/Mesh.h"
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/ShaderSource.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -11,11 +16,6 @@
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/Material.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <cmath>

@@ -1,3 +1,4 @@
+#include "GameData/ShaderSource.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Director/PlayableGraph.h"
@@ -12,7 +13,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ShowTexture.h"

@@ -1,9 +1,9 @@
 #include "Runtime/Files/Archives/ArchiveMountManager.h"
+#include "GameData/Archive.h"
 #include "Runtime/Files/ContentNamespaceRegistry.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "Tests/Support/GameData/Archive.h"
+#include "GameData/Archive.h"
 #include "Runtime/Core/HexText.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
 #include "Runtime/Files/Archives/ArchiveStorageConverter.h"

@@ -1,4 +1,5 @@
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTexture.h"
+#include "GameData/ShaderSource.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Core/Format.h"
@@ -9,7 +10,6 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoryCast.h"

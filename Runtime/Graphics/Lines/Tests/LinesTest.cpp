@@ -1,3 +1,5 @@
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
@@ -10,8 +12,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <cmath>

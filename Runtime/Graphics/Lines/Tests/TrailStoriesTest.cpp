@@ -1,3 +1,4 @@
+#include "GameData/Texture.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RendererScene.h"
@@ -13,7 +14,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/PipelinePictures.h"
 #include "Tests/Support/QuarterViews.h"
 #include "Tests/Support/RenderingSystem.h"

@@ -1,4 +1,5 @@
 #include "Runtime/Graphics/Mesh.h"
+#include "GameData/Mesh.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/Component.h"
@@ -12,7 +13,6 @@
 #include "Runtime/Serialize/ObjectCopy.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
-#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,7 +1,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 
+#include "GameData/Texture.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/TextureRecorder.h"

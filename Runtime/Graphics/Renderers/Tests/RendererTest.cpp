@@ -1,4 +1,5 @@
 #include "Runtime/Graphics/Renderer.h"
+#include "GameData/SceneComponents.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
@@ -9,7 +10,6 @@
 #include "Runtime/Graphics/Lines/TrailRenderer.h"
 #include "Runtime/Graphics/Renderers/Tests/TestRenderer.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <map>

@@ -1,3 +1,4 @@
+#include "GameData/ShaderSource.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -10,7 +11,6 @@
 #include "TestFolders.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/StoredAssets.h"
 
 #include <gtest/gtest.h>

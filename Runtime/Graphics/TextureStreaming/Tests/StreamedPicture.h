@@ -1,5 +1,8 @@
 #pragma once
 
+#include "GameData/Mesh.h"
+#include "GameData/ShaderSource.h"
+#include "GameData/Texture.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -15,9 +18,6 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"

@@ -1,5 +1,6 @@
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 
+#include "GameData/SceneComponents.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
@@ -10,7 +11,6 @@
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

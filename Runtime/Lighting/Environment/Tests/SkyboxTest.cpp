@@ -1,4 +1,5 @@
 #include "Runtime/Lighting/Environment/Skybox.h"
+#include "GameData/Shader.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -16,7 +17,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/OffscreenDevice.h"

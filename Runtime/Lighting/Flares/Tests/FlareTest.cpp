@@ -1,5 +1,8 @@
 #include "Runtime/Lighting/Flares/Flare.h"
 
+#include "GameData/Lighting.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Texture.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -15,9 +18,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/FakeModules.h"
-#include "Tests/Support/GameData/Lighting.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoredObjects.h"

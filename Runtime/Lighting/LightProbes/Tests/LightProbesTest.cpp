@@ -1,12 +1,12 @@
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 
+#include "GameData/Lighting.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"

@@ -1,5 +1,6 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 
+#include "GameData/Lighting.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
@@ -7,7 +8,6 @@
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

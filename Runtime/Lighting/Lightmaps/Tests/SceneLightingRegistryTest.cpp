@@ -1,3 +1,8 @@
+#include "GameData/Lighting.h"
+#include "GameData/Managers.h"
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
+#include "GameData/Texture.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/Format.h"
@@ -12,11 +17,6 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Lighting.h"
-#include "Tests/Support/GameData/Managers.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/GameObjectSystem.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+#include "GameData/SceneComponents.h"
 #include "Host/OcclusionKit.h"
 #include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
@@ -13,7 +14,6 @@
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

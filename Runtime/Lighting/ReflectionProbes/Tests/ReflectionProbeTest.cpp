@@ -1,5 +1,6 @@
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 
+#include "GameData/SceneComponents.h"
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -10,7 +11,6 @@
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

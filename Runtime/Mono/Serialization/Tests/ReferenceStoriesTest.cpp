@@ -1,3 +1,4 @@
+#include "GameData/Scene.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -11,7 +12,6 @@
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"

@@ -1,4 +1,6 @@
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
+#include "GameData/EngineValues.h"
+#include "GameData/Scene.h"
 #include "Runtime/GUI/GUIStyle.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -11,8 +13,6 @@
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

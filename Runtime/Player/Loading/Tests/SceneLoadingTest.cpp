@@ -1,3 +1,5 @@
+#include "GameData/Managers.h"
+#include "GameData/Scene.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -13,8 +15,6 @@
 #include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Managers.h"
-#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameObjectSystem.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 
+#include "GameData/Managers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,7 +1,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
+#include "GameData/Managers.h"
 #include "Runtime/Logging/LogType.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

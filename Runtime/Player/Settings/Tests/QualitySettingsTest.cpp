@@ -1,10 +1,10 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 
+#include "GameData/Managers.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Screens/ScreenManager.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

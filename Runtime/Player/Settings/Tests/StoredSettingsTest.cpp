@@ -1,3 +1,4 @@
+#include "GameData/Managers.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/GlobalManagers.h"
@@ -5,7 +6,6 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/LoadingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

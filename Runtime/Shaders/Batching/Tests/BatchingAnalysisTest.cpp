@@ -1,3 +1,4 @@
+#include "GameData/ShaderSource.h"
 #include "Runtime/Shaders/Batching/ConstantBufferLayoutTable.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Programs/ShaderProgram.h"
@@ -5,7 +6,6 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <algorithm>

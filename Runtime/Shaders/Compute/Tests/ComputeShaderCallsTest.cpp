@@ -1,7 +1,7 @@
+#include "GameData/ComputeShader.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/RayTracing/RayTracingShader.h"
-#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ShowTexture.h"

@@ -1,3 +1,4 @@
+#include "GameData/Shader.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -5,7 +6,6 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/OffscreenDevice.h"
 #include "Tests/Support/StoredObjects.h"

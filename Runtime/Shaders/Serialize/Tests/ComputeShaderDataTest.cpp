@@ -1,9 +1,9 @@
 #include "Runtime/Shaders/Serialize/ComputeShaderData.h"
 
+#include "GameData/ComputeShader.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

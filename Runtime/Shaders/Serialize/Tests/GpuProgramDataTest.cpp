@@ -1,8 +1,8 @@
 #include "Runtime/Shaders/Serialize/GpuProgramData.h"
 
+#include "GameData/ByteWriter.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
 #include "Runtime/Shaders/Serialize/SerializedProgram.h"
-#include "Tests/Support/GameData/ByteWriter.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "Runtime/Shaders/Serialize/ShaderBlobStore.h"
 
+#include "GameData/ByteWriter.h"
+#include "GameData/Compression.h"
 #include "Runtime/Core/BootConfigData.h"
-#include "Tests/Support/GameData/ByteWriter.h"
-#include "Tests/Support/GameData/Compression.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 
+#include "GameData/Shader.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/TestClass.h"

@@ -1,12 +1,12 @@
 #include "Runtime/Shaders/Variants/ShaderVariantCollection.h"
 
+#include "GameData/ShaderSource.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Shaders/Programs/ShaderProgram.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/Variants/ShaderWarmup.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/BatchRendererGroups.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/BatchRendererGroups.h"
+#include "ScriptClasses/Script.h"
 
 #include <cstdio>
 

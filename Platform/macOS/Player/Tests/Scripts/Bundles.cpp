@@ -1,5 +1,5 @@
-#include "Host/ScriptClasses/AssetBundle.h"
-#include "Host/ScriptClasses/Script.h"
+#include "ScriptClasses/AssetBundle.h"
+#include "ScriptClasses/Script.h"
 
 #include <cstdio>
 

@@ -1,8 +1,8 @@
-#include "Host/ScriptClasses/ImmediateGUI.h"
-#include "Host/ScriptClasses/Meshes.h"
-#include "Host/ScriptClasses/Renderers.h"
-#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Thread.h"
+#include "ScriptClasses/ImmediateGUI.h"
+#include "ScriptClasses/Meshes.h"
+#include "ScriptClasses/Renderers.h"
+#include "ScriptClasses/Script.h"
 
 #include <atomic>
 #include <csignal>

@@ -1,4 +1,6 @@
 #include "Runtime/Graphics/Mesh/Combining/CombineMeshes.h"
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Mesh/OptimizeMesh.h"
@@ -8,8 +10,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <gmock/gmock.h>

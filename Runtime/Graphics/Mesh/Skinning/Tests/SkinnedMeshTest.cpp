@@ -1,3 +1,5 @@
+#include "GameData/Scene.h"
+#include "GameData/SceneComponents.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
@@ -17,8 +19,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Scene.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 

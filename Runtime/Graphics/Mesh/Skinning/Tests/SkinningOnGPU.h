@@ -1,10 +1,10 @@
 #pragma once
 
+#include "GameData/SerializedFile.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/SerializedFile.h"
 #include "Tests/Support/TemporaryFolder.h"
 
 /// While it lives, the device itself moves the vertices of skinned meshes, by the engine's own compute shaders.

@@ -1,9 +1,0 @@
-#include "Host/ScriptClasses/Localization.h"
-
-namespace QuarnEngine
-{
-
-static const auto s_LocalizationAsset =
-    Class<LocalizationAsset, Object>("QuarnEngine.LocalizationAsset", "QuarnEngine.LocalizationModule.dll");
-
-} // namespace QuarnEngine

@@ -1,0 +1,213 @@
+#include "Modules/AI/Builder/NavMeshBuildSource.h"
+#include "Modules/AI/Components/NavMeshAgent.h"
+#include "Modules/AI/Data/NavMeshBuildSettings.h"
+#include "Modules/AI/NavMesh/NavMeshHit.h"
+#include "Modules/AI/World/NavMeshManager.h"
+#include "Modules/Animation/Clips/AnimatorInfo.h"
+#include "Modules/Animation/Human/MuscleHandle.h"
+#include "Modules/Animation/Playables/AnimatorControllerPlayable.h"
+#include "Modules/Animation/Streams/AnimationStream.h"
+#include "Modules/Animation/Streams/StreamHandles.h"
+#include "Modules/Audio/AudioConfiguration.h"
+#include "Modules/DSPGraph/DSPHandle.h"
+#include "Modules/ParticleSystem/ModuleCalls.h"
+#include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/Physics/Articulations/ArticulationBody.h"
+#include "Modules/Physics/Articulations/ArticulationJointSettings.h"
+#include "Modules/Physics/Contacts/ContactBuffers.h"
+#include "Modules/Physics/Joints/JointSettings.h"
+#include "Modules/Physics/PhysicsCalls.h"
+#include "Modules/Physics/Queries/BatchQueries.h"
+#include "Modules/Physics/Vehicles/TireModel.h"
+#include "Modules/Physics2D/Contacts/ContactPoint2D.h"
+#include "Modules/Physics2D/Joints/HingeJoint2D.h"
+#include "Modules/Physics2D/Joints/JointMotor2D.h"
+#include "Modules/Physics2D/Joints/WheelJoint2D.h"
+#include "Modules/Physics2D/Physics2DCalls.h"
+#include "Modules/Physics2D/Queries/ColliderDistance2D.h"
+#include "Modules/Physics2D/Queries/ContactFilter2D.h"
+#include "Modules/Physics2D/Queries/SceneQuery2D.h"
+#include "Modules/SpriteShape/SpriteShapeUtility.h"
+#include "Modules/Terrain/Details/DetailDatabase.h"
+#include "Modules/Tilemap/Tile.h"
+#include "Runtime/BaseClasses/BitField.h"
+#include "Runtime/CommandBuffers/RenderTargetIdentifier.h"
+#include "Runtime/Core/Hash128.h"
+#include "Runtime/Core/PropertyName.h"
+#include "Runtime/Director/FrameRate.h"
+#include "Runtime/Director/PlayableHandle.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
+#include "Runtime/Graphics/CustomRenderTextures/CustomRenderTexture.h"
+#include "Runtime/Graphics/Mesh/BoneWeights.h"
+#include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
+#include "Runtime/Graphics/ScriptingRenderBuffer.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Math/AABB.h"
+#include "Runtime/Math/BoundsInt.h"
+#include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Gradient.h"
+#include "Runtime/Math/Keyframe.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Math/RectInt.h"
+#include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/Sphere.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Math/Vector4f.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
+#include "Runtime/Screens/ScreenManager.h"
+#include "Runtime/ScriptableRendering/ScriptableCulling.h"
+#include "Runtime/ScriptableRendering/ShadowCasterList.h"
+#include "Runtime/ScriptableRendering/ShadowSplitData.h"
+#include "Runtime/Shaders/Keywords/ScriptingKeywords.h"
+#include "ScriptClasses/Animation.h"
+#include "ScriptClasses/AnimationJobs.h"
+#include "ScriptClasses/Animators.h"
+#include "ScriptClasses/Articulations.h"
+#include "ScriptClasses/Audio.h"
+#include "ScriptClasses/BatchRendererGroups.h"
+#include "ScriptClasses/CommandBuffers.h"
+#include "ScriptClasses/CullingGroup.h"
+#include "ScriptClasses/DSPGraph.h"
+#include "ScriptClasses/Joints.h"
+#include "ScriptClasses/Joints2D.h"
+#include "ScriptClasses/Meshes.h"
+#include "ScriptClasses/Navigation.h"
+#include "ScriptClasses/Particles.h"
+#include "ScriptClasses/Physics.h"
+#include "ScriptClasses/Physics2D.h"
+#include "ScriptClasses/PhysicsCommands.h"
+#include "ScriptClasses/PhysicsQueries.h"
+#include "ScriptClasses/Playables.h"
+#include "ScriptClasses/RenderPipelines.h"
+#include "ScriptClasses/RenderTextures.h"
+#include "ScriptClasses/Shaders.h"
+#include "ScriptClasses/SpriteShapes.h"
+#include "ScriptClasses/Terrain.h"
+#include "ScriptClasses/Tilemaps.h"
+#include "ScriptClasses/Values.h"
+#include "ScriptClasses/Vehicles.h"
+
+#include <gtest/gtest.h>
+
+// What a getter returns can't be assigned to.
+static_assert(!std::is_assignable_v<QuarnEngine::Vector3, QuarnEngine::Vector3>);
+
+// Scripts and the engine read and write these structs in the same place, so both have them in the same size. Structs
+// that a source of script calls has for itself are not among them.
+TEST(SharedStructsTest, BothSidesHaveTheSameSizes)
+{
+    const struct
+    {
+        const char* name;
+        size_t scriptSize;
+        size_t engineSize;
+    } structs[] = {
+#define SHARED(script, engine) {#script, sizeof(QuarnEngine::script), sizeof(engine)}
+        SHARED(Vector2, Vector2f),
+        SHARED(Vector3, Vector3f),
+        SHARED(Vector4, Vector4f),
+        SHARED(Quaternion, Quaternionf),
+        SHARED(Matrix4x4, Matrix4x4f),
+        SHARED(Color, ColorRGBAf),
+        SHARED(Color32, ColorRGBA32),
+        SHARED(Rect, Rectf),
+        SHARED(RectInt, RectInt),
+        SHARED(Ray, Ray),
+        SHARED(Bounds, AABB),
+        SHARED(BoundsInt, BoundsInt),
+        SHARED(LayerMask, BitField),
+        SHARED(PropertyName, PropertyName),
+        SHARED(Hash128, Hash128),
+        SHARED(SphericalHarmonicsL2, SphericalHarmonicsL2),
+        SHARED(Keyframe, KeyframeTpl<float>),
+        SHARED(GradientColorKey, GradientColorKey),
+        SHARED(RefreshRate, RefreshRate),
+        SHARED(Resolution, Resolution),
+        SHARED(BoneWeight, BoneWeights4),
+        SHARED(JobHandle, JobFence),
+        SHARED(RaycastHit, RaycastHit),
+        SHARED(PhysicsScene, PhysicsSceneHandle),
+        SHARED(ContactPoint, ContactPoint),
+        SHARED(JointMotor, JointMotor),
+        SHARED(JointLimits, JointLimits),
+        SHARED(JointSpring, JointSpring),
+        SHARED(SoftJointLimit, SoftJointLimit),
+        SHARED(JointDrive, JointDrive),
+        SHARED(QueryParameters, QueryParameters),
+        SHARED(ColliderHit, ColliderHit),
+        SHARED(RaycastCommand, RaycastCommand),
+        SHARED(SpherecastCommand, SpherecastCommand),
+        SHARED(CapsulecastCommand, CapsulecastCommand),
+        SHARED(BoxcastCommand, BoxcastCommand),
+        SHARED(OverlapSphereCommand, OverlapSphereCommand),
+        SHARED(OverlapBoxCommand, OverlapBoxCommand),
+        SHARED(OverlapCapsuleCommand, OverlapCapsuleCommand),
+        SHARED(ClosestPointCommand, ClosestPointCommand),
+        SHARED(WheelFrictionCurve, WheelFrictionCurve),
+        SHARED(ArticulationDrive, ArticulationDrive),
+        SHARED(ArticulationReducedSpace, ArticulationReducedSpace),
+        SHARED(ContactPoint2D, ContactPoint2D),
+        SHARED(ContactFilter2D, ContactFilter2D),
+        SHARED(RaycastHit2D, RaycastHit2D),
+        SHARED(ColliderDistance2D, ColliderDistance2D),
+        SHARED(PhysicsScene2D, PhysicsScene2DHandle),
+        SHARED(JointMotor2D, JointMotor2D),
+        SHARED(JointAngleLimits2D, JointAngleLimits2D),
+        SHARED(JointSuspension2D, JointSuspension2D),
+        SHARED(Rendering::BatchDrawCommand, BatchDrawCommand),
+        SHARED(Rendering::BatchDrawRange, BatchDrawRange),
+        SHARED(Rendering::BatchCullingOutput, BatchCullingOutput),
+        SHARED(Rendering::BatchCullingContext, BatchCullingContext),
+        SHARED(DSPHandle, DSPHandle),
+        SHARED(AnimatorStateInfo, AnimatorStateInfo),
+        SHARED(AnimatorClipInfo, AnimatorClipInfo),
+        SHARED(AnimatorTransitionInfo, AnimatorTransitionInfo),
+        SHARED(AnimationStream, AnimationStream),
+        SHARED(TransformStreamHandle, TransformStreamHandle),
+        SHARED(PropertyStreamHandle, PropertyStreamHandle),
+        SHARED(TransformSceneHandle, TransformSceneHandle),
+        SHARED(PropertySceneHandle, PropertySceneHandle),
+        SHARED(MuscleHandle, MuscleHandle),
+        SHARED(FrameRate, FrameRate),
+        SHARED(PlayableHandle, PlayableHandle),
+        SHARED(PlayableOutputHandle, PlayableOutputHandle),
+        SHARED(PlayableGraph, PlayableGraphHandle),
+        SHARED(TileData, TileDataNative),
+        SHARED(AudioConfiguration, AudioConfiguration),
+        SHARED(Rendering::ScriptableCullingParameters, ScriptableCullingParameters),
+        SHARED(Rendering::CullingResults::VisibleLight, ScriptableCullResults::VisibleLight),
+        SHARED(Rendering::ShadowSplitData, ShadowSplitData),
+        SHARED(Rendering::ShadowDrawingSettings, ShadowDrawingSettings),
+        SHARED(GlobalKeyword, ScriptingGlobalKeyword),
+        SHARED(LocalKeyword, ScriptingLocalKeyword),
+        SHARED(ShapeGenerationSettings, ScriptShapeParameters),
+        SHARED(ShapePoint, ScriptControlPoint),
+        SHARED(ShapePointMetaData, ScriptPointMetaData),
+        SHARED(ShapeAngleRange, ScriptAngleRange),
+        SHARED(RenderTextureDescriptor, RenderTextureDesc),
+        SHARED(CustomRenderTextureUpdateZone, UpdateZoneInfo),
+        SHARED(RenderBuffer, ScriptingRenderBuffer),
+        SHARED(Rendering::RenderTargetIdentifier, RenderTargetIdentifier),
+        SHARED(BoundingSphere, Sphere),
+        SHARED(AI::NavMeshBuildMarkup, NavMeshBuildMarkup),
+        SHARED(AI::NavMeshBuildSettings, NavMeshBuildSettings),
+        SHARED(AI::NavMeshBuildSource, NavMeshBuildSource),
+        SHARED(AI::NavMeshHit, NavMeshHit),
+        SHARED(AI::NavMeshLinkData, NavMeshLinkData),
+        SHARED(AI::OffMeshLinkData, OffMeshLinkData),
+        SHARED(TreeInstance, TreeInstance),
+        SHARED(DetailInstanceTransform, DetailInstanceTransform),
+        SHARED(ParticleSystem::Particle, ParticleRecord),
+        SHARED(ParticleSystem::EmitParams, ParticleEmissionParameters),
+        SHARED(ParticleSystem::MinMaxCurve, ScriptingMinMaxCurve),
+        SHARED(ParticleSystem::MinMaxGradient, ScriptingMinMaxGradient),
+#undef SHARED
+    };
+    for (const auto& shared : structs)
+        EXPECT_EQ(shared.scriptSize, shared.engineSize) << shared.name;
+}
