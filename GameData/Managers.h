@@ -7,7 +7,7 @@
 namespace GameData
 {
 
-// The global managers, with the values of a new project. A test changes what it is about:
+// The global managers, with the values of a new project. Games and tests change what they need:
 //
 //     StoredObject settings = DefaultPlayerSettings();
 //     settings["productName"] = "Lanterns";

@@ -35,7 +35,8 @@ static void IgnoreError(void*, const char*, int) {}
 
 static bool IsOfGame(std::string_view file)
 {
-    const bool isOurs = file.starts_with("Host/Script") && file.find("/Tests/") == file.npos;
+    const bool isOurs = (file.starts_with("Host/ScriptingRuntime/") || file.starts_with("ScriptClasses/")) &&
+                        file.find("/Tests/") == file.npos;
     return !isOurs && !file.starts_with("/usr/");
 }
 

@@ -18,7 +18,7 @@ static bool IsForeign(char character)
     return (character & 0x80) != 0; // a part of a letter such as "ü"
 }
 
-/// Underscores stand for all but letters and digits. The last byte stays, whatever it is.
+/// Underscores stand for all but letters, digits and spaces. The last byte stays, whatever it is.
 static core::string GetFolderName(core::string name)
 {
     for (size_t i = 0; i + 1 < name.size(); ++i)

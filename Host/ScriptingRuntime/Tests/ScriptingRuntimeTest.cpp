@@ -304,6 +304,10 @@ TEST(ScriptingRuntime, ThrowsThroughThePlayersFrames)
 
     library.Invoke(library.FindGameClass("Counter"), counter, "FailPlainly", nullptr, &exception);
     EXPECT_EQ(u"Exception: plain\nGame.Counter:FailPlainly ()\n", library.Describe(exception));
+    library.Invoke(library.FindGameClass("Counter"), counter, "FailInEngine", nullptr, &exception);
+    EXPECT_EQ(0u, library.Describe(exception).find(
+                      u"ArgumentException: maxHits must be greater than 0\n"
+                      u"Game.Counter:FailInEngine () (at Host/ScriptingRuntime/Tests/Scripts/Counter.cpp:"));
     library.Invoke(library.FindGameClass("Counter"), nullptr, "Fail", nullptr, &exception);
     EXPECT_EQ(0u, library.Describe(exception).find(u"NullReferenceException: "));
 }

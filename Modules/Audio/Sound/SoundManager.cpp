@@ -85,10 +85,11 @@ SoundHandle SoundManager::GetHandle(const StreamedResource& source, int32_t subS
                                     uint32_t flags, AudioClip* owner, bool forceNew)
 {
     ProfilerMarker::AutoSample sample(s_GetHandle);
+    constexpr uint32_t kHowLoaded = SoundKit::kNonBlocking; // which no longer matters
     if (!forceNew)
         for (Instance& instance : m_Ready)
-            if (instance.m_Source == source && instance.m_SubSoundIndex == subSoundIndex && instance.m_Mode == mode &&
-                !(instance.m_Flags & Instance::kNotShareable))
+            if (instance.m_Source == source && instance.m_SubSoundIndex == subSoundIndex &&
+                (instance.m_Mode | kHowLoaded) == (mode | kHowLoaded) && !(instance.m_Flags & Instance::kNotShareable))
                 return SoundHandle(instance);
     Instance* instance = nullptr;
     if (LoadFMODSound(instance, source.m_Source.c_str(), mode, owner, uint32_t(source.m_Size),

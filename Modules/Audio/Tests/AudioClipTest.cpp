@@ -278,13 +278,15 @@ TEST_F(AudioClipTest, WhatAScriptWritesIsHeardWhileItPlaysAndStays)
         manager.GetRenderer().Stop();
         manager.ResetSoundSystem();
         manager.GetRenderer().Start();
-        for (AudioClip* clip : {&original, &copy})
+        AudioClip& newCopy = ReadTone(file, kDecompressOnLoad, inBackground, true);
+        for (AudioClip* clip : {&original, &copy, &newCopy})
         {
             std::vector<float> samples(kRate, 1.0F);
             EXPECT_TRUE(clip->GetData(samples.data(), kRate, 0));
             EXPECT_EQ(samples, silence) << "the sound system has restarted";
         }
         DeleteObjectInternal(&original);
+        DeleteObjectInternal(&newCopy);
         copy.UnloadAudioData();
         EXPECT_NEAR(MeasureClip(copy, 600), 0.3535F, 0.01F) << "that of its file again";
         DeleteObjectInternal(&copy);

@@ -33,6 +33,7 @@ public:
 
     /// Mends stored numbers, which may be anything.
     void CheckConsistency();
+    /// Tells the geometry which segments are short: none are while the multiplier lies below 0.
     float GetMaximumWidth() const;
     /// The longest way between the two edges. Widths that scripts set may lie below 0.
     float GetLongestWayAcross() const;

@@ -1,3 +1,4 @@
+#include "ScriptClasses/PhysicsCommands.h"
 #include "ScriptClasses/Script.h"
 
 // Scripts for the tests of whoever talks to a script library.
@@ -65,6 +66,7 @@ struct Counter : MonoBehaviour
 
     void Fail() { Throw<System::InvalidOperationException>("on purpose"); }
     void FailPlainly() { throw std::runtime_error("plain"); }
+    void FailInEngine() { ScheduleBatch(std::span<RaycastCommand>(), {}, 0); }
 
     /// Leaves nothing on the stack that would help to find the caller.
     __attribute__((noinline)) static int32_t CountOf(const Counter* counter) { return counter->count; }
@@ -174,6 +176,7 @@ struct Declarations
             .Method("Widen", &Counter::Widen)
             .Method("Fail", &Counter::Fail)
             .Method("FailPlainly", &Counter::FailPlainly)
+            .Method("FailInEngine", &Counter::FailInEngine)
             .Method("Share", &Counter::Share)
             .Method("CallPlayer", &Counter::CallPlayer)
             .Method("Steps", &Counter::Steps)
