@@ -41,6 +41,7 @@
 /// - Objects are held by plain pointers and never deleted. They are found in members, locals and static variables, but
 ///   not behind a std::vector, a std::function or any other memory of their own: take List and Array there. A struct of
 ///   the game's own in them needs a declaration, too: `Class<Part>("Game.Part")`.
+/// - A text that the scene sets is a `String*`, and `Utf8()` has it as a std::string.
 /// - Objects exist from the game's start on: a static variable may hold one, but not be initialised with it.
 /// - A constructor must not call the player; Awake may. A destructor runs when the collector finds the object.
 /// - Methods may throw (`Throw<InvalidOperationException>("...")`); what no script catches is logged, and the game
