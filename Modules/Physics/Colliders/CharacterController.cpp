@@ -388,7 +388,9 @@ void CharacterController::PoseChanged(bool)
     if (MoveToTransform() && !IsCarried())
         m_VerticalSpeed = 0;
     NotePlace();
-    if (GetTimeManager().IsInFixedTimeStep())
+    // Physics that steps in frames learns of moves only then, never ahead of a fixed step.
+    const bool isPhysicsInFrames = GetPhysicsManager().GetSettings().simulationMode == kSimulateInUpdate;
+    if (GetTimeManager().IsInFixedTimeStep() || isPhysicsInFrames)
         m_EarlyWay = Vector3f::kZero;
     else if (m_EarlyWay != Vector3f::kZero)
         RequestColliderSync(GetGameObject()); // scripts of the next step may sync before they move it

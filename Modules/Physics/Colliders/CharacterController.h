@@ -12,10 +12,12 @@ class PxCapsuleController;
 ///
 ///     if (controller->Move(motion) & CharacterController::kBelow) ... // it stands on something
 ///
-/// It is an upright capsule, whatever the rotation of its game object. It moves only when somebody tells it to: on a
-/// platform, scripts add the platform's way, even if it is a child of that. Bodies bump into it, but don't push it.
-/// Scripts hear of all that it touches. Others meet a smaller capsule, of four fifths of its size: rays, triggers and
-/// bodies. So a head needs a collider of its own to be hit.
+/// It is an upright capsule, whatever the rotation of its game object. Bodies bump into it, but don't push it. Scripts
+/// hear of all that it touches. Others meet a smaller capsule, of four fifths of its size: rays, triggers and bodies.
+/// So a head needs a collider of its own to be hit.
+///
+/// It moves only when somebody tells it to: on a platform, scripts add the platform's way, even if it is a child of
+/// that. Only what moves its parent later in a frame than it walks there, as animations do, takes it along.
 class CharacterController final : public Collider
 {
     DECLARE_NATIVE_CLASS(CharacterController, Collider, 143)

@@ -315,6 +315,20 @@ TEST(LayoutTest, PanelsLookAsTheyWereBuilt)
     }
 }
 
+/// The library shares out what is left of it among none.
+TEST(LayoutTest, ADialogWithNothingToShowHasItsLeastHeight)
+{
+    Panel panel(0);
+    panel.Add(panel.elements[0]->node, 0);
+    const YGNodeRef dialog = panel.elements[1]->node;
+    YGNodeStyleSetMinHeight(dialog, 60);
+    YGNodeStyleSetJustifyContent(dialog, YGJustifySpaceAround);
+    panel.Add(dialog, 20);
+    YGNodeStyleSetDisplay(panel.elements[2]->node, YGDisplayNone);
+    panel.LayOut(panel.elements[0]->node);
+    EXPECT_EQ(YGNodeLayoutGetHeight(dialog), 60);
+}
+
 /// At any width, as when a window is resized, and however many they are.
 TEST(LayoutTest, EqualPartsThatFillALineStayThere)
 {

@@ -309,6 +309,23 @@ TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
             }
 }
 
+/// There its parent does take it along, also when it walks in fixed steps.
+TEST_F(CharacterControllerTest, RidesOnItsParentWherePhysicsStepsInFrames)
+{
+    GetPhysicsManager().SetSimulationMode(kSimulateInUpdate);
+    Transform& platform = MakeBox({0, 4.5F, 0}, {4, 1, 4}).GetTransform();
+    controller.GetTransform().SetPosition({0, 6.08F, 0});
+    controller.GetTransform().SetParent(&platform);
+    SyncTransforms();
+    for (int i = 0; i < 50; ++i)
+    {
+        RunPhysicsFrame([&] { controller.Move({0, -0.02F, 0}); });
+        platform.SetPosition(platform.GetPosition() + Vector3f(0.02F, 0, 0));
+        Step();
+    }
+    EXPECT_NEAR(GetPosition().x, 1, 0.01F);
+}
+
 TEST_F(CharacterControllerTest, WalksOnceItHasGrownOutOfNothing)
 {
     GameObject& seed = MakeGameObject("Seed", {5, 1.2F, 0});
