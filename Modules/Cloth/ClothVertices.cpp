@@ -32,34 +32,12 @@ static Float4 MakeSphere(const Vector3f& center, float radius)
     return Float4{center.x, center.y, center.z, std::max(radius, 0.0F)};
 }
 
-/// Takes cloth along that nobody saw while its bones moved. `before` is where the bones had the particles at that time.
-static void BringAlong(ClothSimulation& simulation, std::span<const Float4> before)
-{
-    dynamic_array<Float4> ways(kMemTempAlloc);
-    for (uint32_t i = 0; i < before.size(); ++i)
-        ways.push_back(simulation.motion[i] - before[i]);
-    simulation.MoveParticles(ways);
-}
-
-/// Places the particles where the bones have them, and lifts them over limbs that stick through the cloth there.
-static void BeginInPose(ClothSimulation& simulation, ClothMesh& mesh, std::span<const Float4> pose, bool isMirrored)
-{
-    simulation.PlaceParticles(pose);
-    for (size_t i = 0; i < pose.size(); ++i)
-        mesh.positions[i] = Vector3f(pose[i][0], pose[i][1], pose[i][2]);
-    mesh.CalculateNormals(isMirrored);
-    simulation.PutOverLimbs(mesh.triangles, mesh.normals);
-}
-
 /// Tells the particles how far they may go from their vertices, and how near the spheres behind them.
 void SimulatedCloth::FeedConstraints()
 {
     constexpr float kFree = ClothConstrainCoefficients::kFree;
     const float scale = (std::abs(m_RootScale.x) + std::abs(m_RootScale.y) + std::abs(m_RootScale.z)) / 3;
     const uint32_t particleCount = m_Simulation->GetParticleCount();
-    dynamic_array<Float4> placesBefore(kMemTempAlloc);
-    for (uint32_t i = 0; i < particleCount && m_WasHidden && !m_Simulation->motion.IsEmpty(); ++i)
-        placesBefore.push_back(m_Simulation->motion[i]);
     const std::span<Float4> motion = m_Simulation->motion.Edit(particleCount);
     const std::span<Float4> separation = m_Simulation->separation.Edit(particleCount);
     bool areHeld = false, haveBackstops = false;
@@ -83,14 +61,12 @@ void SimulatedCloth::FeedConstraints()
     }
 
     if (m_MustReset)
-        BeginInPose(*m_Simulation, m_Mesh, motion, IsMirrored());
-    else if (!placesBefore.empty())
-        BringAlong(*m_Simulation, placesBefore);
+        m_Simulation->PlaceParticles(motion);
     if (m_MustReset || m_HasJumped)
         m_Simulation->TeleportFrame(m_RootPosition, m_RootRotation);
     else
         m_Simulation->MoveFrame(m_EndPosition, m_EndRotation);
-    m_MustReset = m_HasJumped = m_WasHidden = false;
+    m_MustReset = m_HasJumped = false;
     if (!areHeld)
         m_Simulation->motion.Clear();
     if (!haveBackstops)

@@ -195,8 +195,6 @@ ClothResult SimulatedCloth::ApplyChanges(const Vector3f& gravity)
         renderer->SetClothSlot(SkinnedMeshRenderer::kNoCloth);
         return result;
     }
-    FollowRoot(renderer->GetActualRootBone());
-    FollowScale(renderer->GetActualRootBone());
     if (std::exchange(m_HasNewSettings, false))
         ApplySettings();
     m_Simulation->SetGravity(m_Cloth.GetUseGravity() ? gravity : Vector3f::kZero);
@@ -246,39 +244,9 @@ ClothResult SimulatedCloth::Build(SkinnedMeshRenderer& renderer)
     }
     SetSimulation(std::make_unique<ClothSimulation>(particles, m_Mesh.triangles));
     m_Simulation->owner = this;
-    m_RootID = renderer.GetActualRootBone().GetInstanceID();
-    m_Scale = renderer.GetActualRootBone().GetWorldScaleLossy();
     m_MustRebuild = false;
     m_HasNewSettings = m_MustReset = true;
     return ClothResult::kWorks;
-}
-
-/// Scripts may give the renderer another root bone. Only a mesh without bones goes there.
-void SimulatedCloth::FollowRoot(const Transform& root)
-{
-    if (m_RootID == root.GetInstanceID())
-        return;
-    m_RootID = root.GetInstanceID();
-    m_Colliders.clear(); // their places are relative to the old root
-    m_HasJumped = true;
-    if (!GetMesh()->GetSharedMeshData().HasBoneWeights())
-        return;
-    m_Scale = root.GetWorldScaleLossy();
-    m_Simulation->ReplaceFrame(root.GetPosition(), root.GetRotation());
-    m_MustReset |= m_WasHidden; // the places of its bones are relative to the old root, too
-}
-
-/// Links don't see the scale: they would pull a grown cloth back to the size that it had.
-void SimulatedCloth::FollowScale(const Transform& root)
-{
-    constexpr float kNoticed = 1e-4F;
-    const Vector3f scale = root.GetWorldScaleLossy();
-    const Vector3f ratio(scale.x / m_Scale.x, scale.y / m_Scale.y, scale.z / m_Scale.z);
-    if (CompareApproximately(ratio, Vector3f::kOne, kNoticed))
-        return;
-    m_Simulation->Scale(ratio);
-    m_Scale = scale;
-    m_Colliders.clear(); // or limbs would seem to sweep through the cloth as their figure is mirrored
 }
 
 ClothConstrainCoefficients SimulatedCloth::GetCoefficients(uint32_t particle) const
@@ -390,7 +358,7 @@ bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float endOfSteps)
     m_Skin = isSeen ? renderer.PrepareSkinInMemory() : nullptr;
     if (!m_Skin)
     {
-        m_HasJumped = m_WasHidden = true;
+        m_HasJumped = true;
         return false;
     }
     UpdateAcceleration(random);

@@ -95,8 +95,6 @@ private:
     void SetRunning(bool running);
     ClothConstrainCoefficients GetCoefficients(uint32_t particle) const;
     void ApplySettings();
-    void FollowRoot(const Transform& root);
-    void FollowScale(const Transform& root);
     void UpdateColliders(const Transform& root);
     void UpdateAcceleration(XorshiftRandom& random);
     void FindVertices(const SkinMeshInfo& info);
@@ -111,14 +109,11 @@ private:
 
     ClothMesh m_Mesh;
     MeshState m_MeshState; // as the mesh was when it was last looked at
-    int32_t m_RootID = 0;  // instance ID of the transform in whose space the cloth lies
-    Vector3f m_Scale;      // that of the simulation
     bool m_HasFailed = false;
     bool m_MustRebuild = true;
     bool m_HasNewSettings = true;
     bool m_MustReset = true;  // the cloth goes back to the pose of the bones at the next chance
     bool m_HasJumped = false; // it jumped or was hidden, and doesn't know where its root has gone
-    bool m_WasHidden = false; // it doesn't know where its bones have gone, either
     bool m_IsWanted = false;
     bool m_IsRunning = false;
     Fading m_Fade;

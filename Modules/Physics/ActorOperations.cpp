@@ -55,12 +55,6 @@ void WakeJoinedBodies(const PxRigidActor& actor)
     }
 }
 
-void RememberPlaces(const IntrusiveList<Joint>& joints)
-{
-    for (Joint& joint : joints)
-        joint.RememberPlace();
-}
-
 void ReconnectJoints(const IntrusiveList<Joint>& joints)
 {
     dynamic_array<Joint*> connected(kMemTempAlloc); // they leave the list for a moment

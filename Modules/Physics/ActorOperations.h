@@ -20,9 +20,6 @@ void WakeActor(PxRigidActor* actor);
 /// Called when the actor is about to go. Wakes the bodies that hang from it, so that they fall.
 void WakeJoinedBodies(const PxRigidActor& actor);
 
-/// Has the joints remember where their bodies are. Called when the body that they are connected to is about to be
-/// switched off.
-void RememberPlaces(const IntrusiveList<Joint>& joints);
 /// Connects the joints again, once the body is in its scene, perhaps with another actor.
 void ReconnectJoints(const IntrusiveList<Joint>& joints);
 

@@ -78,20 +78,6 @@ void ArticulationsHaveNewParents(const TransformAccess* transforms, uint32_t cou
     ForEachComponent<ArticulationBody>(transforms, count, [](ArticulationBody& body) { body.HierarchyChanged(); });
 }
 
-void BodyIsScaled(Rigidbody& body)
-{
-    ForEachComponent<Joint>(body.GetGameObject(), [](Joint& joint) { joint.BodyScaled(); });
-    for (Joint& joint : body.m_ConnectedJoints)
-        joint.BodyScaled();
-}
-
-void BodyIsScaled(ArticulationBody& body)
-{
-    body.BodyScaled();
-    for (Joint& joint : body.m_ConnectedJoints)
-        joint.BodyScaled();
-}
-
 uint64_t GetBodyMoves()
 {
     return GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
@@ -109,7 +95,7 @@ void SyncBodies()
         auto* body = transform.GetGameObject().GetComponent<Rigidbody>();
         if (!body)
         {
-            ForEachComponent<ArticulationBody>(transform.GetGameObject(), [](ArticulationBody& b) { BodyIsScaled(b); });
+            ForEachComponent<ArticulationBody>(transform.GetGameObject(), [](ArticulationBody& b) { b.BodyScaled(); });
             continue;
         }
         // Also one that has only got another parent counts as changed.
@@ -130,8 +116,6 @@ void SyncBodies()
             body->SetPosition(transform.GetPosition(), teleport, true);
         else if (hasTurned)
             body->SetRotation(transform.GetRotation(), teleport, true);
-        if (change.changedSystems & GetSystemBit(s_Systems.bodyScale))
-            BodyIsScaled(*body);
     }
 }
 

@@ -385,6 +385,8 @@ void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count)
 {
     for (const Twist& twist : kTwists)
     {
+        if (plot.exceptions & twist.exceptions)
+            continue;
         SCOPED_TRACE(twist.name);
         TellStories({.count = count, .length = 12},
                     [&](const Story& story)

@@ -78,6 +78,7 @@ struct PhysicsPlot
 {
     void (*build)(PhysicsStage&);
     std::span<const PhysicsChange> changes;
+    uint32_t exceptions = 0; ///< those of all changes
     int stepsUntilRest = 150;
     float tolerance = 0.05F;
     bool onlyHeights = false;         ///< they may roll or slide

@@ -1,6 +1,5 @@
 #include "Tests/Support/PhysicsSystem.h"
 
-#include "GameData/PhysicsComponents.h"
 #include "Modules/Cloth/ClothModule.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsModule.h"
@@ -9,7 +8,6 @@
 #include "Modules/Physics/Vehicles/VehiclesModule.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/StoredObjects.h"
 
 void StartPhysics()
 {
@@ -38,14 +36,6 @@ PhysicsSystem::~PhysicsSystem()
 {
     DestroyAllObjects();
     StopPhysics();
-}
-
-void PhysicsSystem::SetSolver(int32_t type)
-{
-    GameData::StoredObject stored = GameData::DefaultPhysicsManager();
-    stored["m_SolverType"] = type;
-    ReadStored(GetPhysicsManager(), stored);
-    GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
 }
 
 void PhysicsSystem::Step(int count)

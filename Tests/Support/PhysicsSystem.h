@@ -20,9 +20,6 @@ struct PhysicsSystem : ScriptingSystem
     PhysicsSystem();
     ~PhysicsSystem();
 
-    /// As in a project's settings, before anything is in the scene.
-    static void SetSolver(int32_t type);
-
     /// Steps of 0.02 seconds, in the default scene.
     static void Step(int count = 1);
     /// Runs a frame as long as SetCaptureDeltaTime says: the steps that are due, each after its scripts, then bodies

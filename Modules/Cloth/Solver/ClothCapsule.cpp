@@ -79,24 +79,6 @@ bool ClothCapsule::FindEntry(Float4 previous, Float4 position, Nearest& entry) c
     return true;
 }
 
-/// Comes back from where all of it is behind, until it touches.
-float ClothCapsule::FindFarSide(Float4 position, Float4 direction) const
-{
-    constexpr int kMostSteps = 32;
-    constexpr float kTouching = 0.01F; // of the radius
-    const auto getFarthest = [&](Float4 end) { return Dot3(end - position, direction) + end[3]; };
-    float way = std::max(getFarthest(m_To.first), getFarthest(m_To.second));
-    for (int i = 0; i < kMostSteps && way > 0; ++i)
-    {
-        const Nearest nearest = FindNearest(m_To, position + direction * way);
-        const float gap = nearest.distance - nearest.radius;
-        if (gap <= nearest.radius * kTouching)
-            return way;
-        way -= gap;
-    }
-    return 0;
-}
-
 Float4 ClothCapsule::PushOut(Float4 previous, Float4 position, float friction, bool isContinuous) const
 {
     Nearest nearest;

@@ -2,8 +2,6 @@
 
 #include "Modules/Cloth/Solver/FourParticles.h"
 
-#include <algorithm>
-
 /// Something that cloths don't enter: a sphere, or two spheres with everything between them. A sphere is a centre and a
 /// radius.
 class ClothCapsule
@@ -22,17 +20,10 @@ public:
     uint32_t FindNear(const FourParticles& particles, Float4 reach) const;
     /// Returns the longest way that any point of the capsule goes in a step.
     float GetWay() const { return m_Way; }
-    /// Returns the diameter of the capsule where it is widest.
-    float GetWidth() const { return 2 * std::max(m_To.first[3], m_To.second[3]); }
 
     /// The way out for a particle that has gone from `previous` to `position`; zero when it is outside. Friction also
     /// holds it back. A continuous search finds particles that have gone right through.
     Float4 PushOut(Float4 previous, Float4 position, float friction, bool isContinuous) const;
-
-    /// Returns how far one has to go in a direction until nothing of the capsule is ahead any more. It is 0 if nothing
-    /// is.
-    float FindFarSide(Float4 position, Float4 direction) const;
-    const Ends& GetEnds() const { return m_To; }
 
 private:
     struct Nearest

@@ -259,9 +259,8 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
 }
 } // namespace
 
-ClothFabric::ClothFabric(Particles particles, const dynamic_array<uint32_t>& triangles) : m_Particles(particles)
+ClothFabric::ClothFabric(Particles particles, const dynamic_array<uint32_t>& triangles)
 {
-    m_Particles.push_back(Splat(0));
     const auto unused = uint32_t(particles.size());
     LinkPacker packers[kClothLinkKindCount] = {{links[0], unused}, {links[1], unused}, {links[2], unused}};
     const auto add = [&](ClothLinkKind kind, uint32_t a, uint32_t b)
@@ -280,21 +279,4 @@ ClothFabric::ClothFabric(Particles particles, const dynamic_array<uint32_t>& tri
     for (dynamic_array<ClothLinks>& groups : links)
         SpreadNeighbours(groups);
     AddTethers(particles, edges, tethers);
-}
-
-void ClothFabric::Scale(const Vector3f& ratio)
-{
-    const dynamic_array<Float4> before(m_Particles, kMemTempAlloc);
-    for (Float4& particle : m_Particles)
-        particle *= Float4{ratio.x, ratio.y, ratio.z, 1};
-    const auto scale = [&](dynamic_array<ClothLinks>& all)
-    {
-        for (ClothLinks& four : all)
-            for (int i = 0; i < 4; ++i)
-                if (const float distance = GetDistance(before, four.first[i], four.second[i]); distance > 0)
-                    four.length[i] *= GetDistance(m_Particles, four.first[i], four.second[i]) / distance;
-    };
-    for (dynamic_array<ClothLinks>& ofKind : links)
-        scale(ofKind);
-    scale(tethers);
 }

@@ -29,13 +29,7 @@ struct ClothFabric
     /// triangle is three indices, all below the number of particles.
     ClothFabric(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles);
 
-    /// Scales the fabric along each axis, as if it had been made in that size.
-    void Scale(const Vector3f& ratio);
-
     dynamic_array<ClothLinks> links[kClothLinkKindCount];
     /// These lead from each particle to the nearest fixed one. They are as long as the way through the cloth.
     dynamic_array<ClothLinks> tethers;
-
-private:
-    dynamic_array<Float4> m_Particles; // as the cloth was made, and one more that no link moves
 };

@@ -45,12 +45,6 @@ struct Columns
     Float4 x, y, z;
 };
 
-/// The angle between two rotations, in radians.
-float GetAngle(const Quaternionf& a, const Quaternionf& b)
-{
-    return 2 * std::acos(std::min(std::abs(Dot(a, b)), 1.0F));
-}
-
 /// (rotation - identity) * scale
 Columns GetChange(const Quaternionf& rotation, float scale)
 {
@@ -142,22 +136,6 @@ void ClothSimulation::TeleportFrame(const Vector3f& position, const Quaternionf&
     m_TimesUntilSpeedIsKnown = kTimesUntilSpeedIsKnown;
 }
 
-void ClothSimulation::ReplaceFrame(const Vector3f& position, const Quaternionf& rotation)
-{
-    dynamic_array<Float4> inWorld(kMemTempAlloc);
-    for (uint32_t i = 0; i < m_ParticleCount; ++i)
-        for (const Float4 place : {m_Particles[i], m_Previous[i]})
-            inWorld.push_back(ToWorld(place));
-    TeleportFrame(position, rotation);
-    for (uint32_t i = 0; i < m_ParticleCount; ++i)
-    {
-        m_Particles[i] = FromWorld(inWorld[2 * i]);
-        m_Previous[i] = FromWorld(inWorld[2 * i + 1]);
-    }
-    motion.Clear();
-    separation.Clear();
-}
-
 void ClothSimulation::PlaceParticles(std::span<const Float4> positions)
 {
     for (uint32_t i = 0; i < m_ParticleCount; ++i)
@@ -169,43 +147,10 @@ void ClothSimulation::PlaceParticles(std::span<const Float4> positions)
     m_HasNewSettings = true;
 }
 
-void ClothSimulation::MoveParticles(std::span<const Float4> ways)
-{
-    for (uint32_t i = 0; i < m_ParticleCount; ++i)
-        for (Float4* particle : {&m_Particles[i], &m_Previous[i]})
-            SetPosition(*particle, *particle + ways[i]);
-    Settle();
-    m_HasNewSettings = true;
-}
-
-void ClothSimulation::Scale(const Vector3f& ratio)
-{
-    m_Fabric.Scale(ratio);
-    for (uint32_t i = 0; i < m_ParticleCount; ++i)
-        for (Float4* particle : {&m_MeshPlaces[i], &m_Particles[i], &m_Previous[i]})
-            *particle *= Float4{ratio.x, ratio.y, ratio.z, 1};
-    motion.Scale(ratio);
-    separation.Scale(ratio);
-    m_HasNewSettings = true;
-}
-
 std::span<Float4> ClothSimulation::Constraints::Edit(uint32_t count)
 {
     m_To.resize_uninitialized(count);
     return {m_To.data(), count};
-}
-
-/// Scales the constraints. Nobody may tell new ones for a while, and nothing is on its way from the old ones
-/// afterwards.
-void ClothSimulation::Constraints::Scale(const Vector3f& ratio)
-{
-    const float ofRadius = (std::abs(ratio.x) + std::abs(ratio.y) + std::abs(ratio.z)) / 3;
-    for (Float4& sphere : m_To)
-    {
-        sphere *= Float4{ratio.x, ratio.y, ratio.z, ofRadius};
-        sphere[3] = std::min(sphere[3], std::numeric_limits<float>::max()); // free particles have that radius
-    }
-    m_From.clear();
 }
 
 void ClothSimulation::Constraints::Clear()
@@ -231,21 +176,14 @@ void ClothSimulation::Simulate(float time)
 {
     constexpr float kTimeToSleep = 0.5F;
     constexpr float kMostSteps = 1000;
-    if (NoteFrameSpeed(time))
-        TeleportFrame(m_To.position, m_To.rotation);
     m_IsSpeedKnown = m_TimesUntilSpeedIsKnown == 0;
     m_TimesUntilSpeedIsKnown -= !m_IsSpeedKnown;
     if (IsDisturbed())
         m_RestTime = 0;
     if (m_RestTime >= kTimeToSleep)
         return;
-    ForgetJumps(time);
     const int count = int(std::min(std::max(1.0F, std::round(time * m_Settings.solverFrequency)), kMostSteps));
-    // Short steps have fewer parts. Otherwise, a long frame after a short one would tear the cloth apart.
-    constexpr float kMostParts = 3;
-    const float parts = std::round(kMostParts * time * m_Settings.solverFrequency / float(count));
-    m_PartCount = int(std::min(std::max(1.0F, parts), kMostParts));
-    m_Part = time / float(count * m_PartCount);
+    m_Step = time / float(count);
     dynamic_array<Float4> before(kMemTempAlloc);
     for (int i = 0; i < count; ++i)
     {
@@ -253,34 +191,7 @@ void ClothSimulation::Simulate(float time)
         Step(i, count, before);
     }
     Settle();
-    // What lies on something sinks in each part, and is pushed out at the end of the step.
-    const float restingWay = m_Settings.sleepThreshold * time / float(count);
-    m_RestTime = GetLongestWay(before) < restingWay ? m_RestTime + time : 0;
-}
-
-/// Returns whether the cloth has jumped: nobody who wears cloth starts or turns that fast. Few games tell it when they
-/// put a character elsewhere, or turn him at once: flung around like that, the cloth would stay folded over him.
-bool ClothSimulation::NoteFrameSpeed(float time)
-{
-    constexpr float kFastestStart = 10;     // in metres a second
-    constexpr float kFastestTurnStart = 20; // in radians a second
-    const FrameSpeed speed = {Magnitude(m_To.position - m_From.position) / time,
-                              GetAngle(m_From.rotation, m_To.rotation) / time};
-    const auto isFaster = [&](const FrameSpeed& before)
-    { return speed.way > before.way + kFastestStart || speed.turn > before.turn + kFastestTurnStart; };
-    // A jump may begin in one simulation and end in the next.
-    const bool hasJumped = isFaster(m_FrameSpeeds[0]) || isFaster(m_FrameSpeeds[1]);
-    m_FrameSpeeds[0] = std::exchange(m_FrameSpeeds[1], speed);
-    return hasJumped;
-}
-
-/// Obstacles that are put elsewhere take no cloth along. Nothing that is thrown or shot by hand gets that far.
-void ClothSimulation::ForgetJumps(float time)
-{
-    constexpr float kFastest = 100; // in metres a second
-    for (size_t i = 0; i < m_Spheres.size(); ++i)
-        if (SquareLength(m_Spheres[i] - m_PreviousSpheres[i]) > kFastest * kFastest * time * time)
-            m_PreviousSpheres[i] = m_Spheres[i];
+    m_RestTime = GetLongestWay(before) < m_Settings.sleepThreshold * m_Step ? m_RestTime + time : 0;
 }
 
 bool ClothSimulation::IsDisturbed() const
@@ -316,28 +227,16 @@ float ClothSimulation::GetShare(float value, float time) const
 void ClothSimulation::Step(int step, int count, const dynamic_array<Float4>& before)
 {
     m_Begin = float(step) / float(count);
-    const bool isLimited = !motion.IsEmpty();
-    // Soft links are springs: the way that they move particles goes by the square of the time, too.
-    const float square = float(m_PartCount * m_PartCount), length = m_Part * float(m_PartCount);
-    const float stretching = GetShare(m_Settings.stretchingStiffness, length);
-    const float stretchingInPart = stretching / (square - (square - 1) * stretching); // 1 is still 1
-    const float bendingInPart = GetShare(m_Settings.bendingStiffness, length) / square;
-    for (int part = 1; part <= m_PartCount; ++part)
-    {
-        m_End = float(step * m_PartCount + part) / float(count * m_PartCount);
-        MoveFreely();
-        SolveLinks(m_Fabric.links[kClothStretching], stretchingInPart);
-        SolveLinks(m_Fabric.links[kClothShearing], 1);
-        SolveLinks(m_Fabric.links[kClothBending], bendingInPart);
-        PullTethers(1);
-        for (uint32_t i = 0; isLimited && i < m_ParticleCount; ++i)
-            KeepInside(i);
-    }
-    const dynamic_array<Float4> hanging(m_Particles, kMemTempAlloc);
+    m_End = float(step + 1) / float(count);
+    MoveFreely();
+    SolveLinks(m_Fabric.links[kClothStretching], GetShare(m_Settings.stretchingStiffness, m_Step));
+    SolveLinks(m_Fabric.links[kClothShearing], 1);
+    SolveLinks(m_Fabric.links[kClothBending], GetShare(m_Settings.bendingStiffness, m_Step));
+    PullTethers(1);
+    for (uint32_t i = 0; !motion.IsEmpty() && i < m_ParticleCount; ++i)
+        KeepInside(i);
     KeepOutside();
     Collide(before);
-    for (uint32_t i = 0; i < m_ParticleCount; ++i)
-        m_Previous[i] += (m_Particles[i] - hanging[i]) * GetUncounted();
     if (m_Settings.selfCollisionDistance > 0 && m_Settings.selfCollisionStiffness > 0)
         CollideWithItself();
 }
@@ -348,21 +247,21 @@ void ClothSimulation::MoveFreely()
     const Frame next = m_From == m_To ? m_To
                                       : Frame{Lerp(m_From.position, m_To.position, m_End),
                                               Slerp(m_From.rotation, m_To.rotation, m_End)};
-    const float ratio = m_LastPart > 0 ? m_Part / m_LastPart : 1;
-    const float keep = ratio * (1 - GetShare(m_Settings.damping, m_Part));
+    const float ratio = m_LastStep > 0 ? m_Step / m_LastStep : 1;
+    const float keep = ratio * (1 - GetShare(m_Settings.damping, m_Step));
 
     const bool isTurning = next.rotation != m_Frame.rotation;
     const Quaternionf turn =
         isTurning ? Conjugate(next.rotation) * m_Frame.rotation : Quaternionf::kIdentity; // of what stands still
-    const Vector3f velocity = (next.position - m_Frame.position) / m_Part;
+    const Vector3f velocity = (next.position - m_Frame.position) / m_Step;
     if (!m_IsSpeedKnown)
     {
         m_FrameVelocity = velocity;
         m_FrameTurn = turn;
     }
 
-    const Vector3f pull = m_Gravity + m_Acceleration - (velocity - m_FrameVelocity) * (m_Settings.inertia / m_Part);
-    const Float4 fall = ToFloat4(RotateVectorByQuat(Conjugate(next.rotation), pull) * (m_Part * m_Part));
+    const Vector3f pull = m_Gravity + m_Acceleration - (velocity - m_FrameVelocity) * (m_Settings.inertia / m_Step);
+    const Float4 fall = ToFloat4(RotateVectorByQuat(Conjugate(next.rotation), pull) * (m_Step * m_Step));
     const bool strays = m_Settings.inertia != 0 && (isTurning || m_FrameTurn != Quaternionf::kIdentity);
     const Columns strayFromHere = GetChange(turn, m_Settings.inertia * (1 + ratio));
     const Columns strayFromBefore = GetChange(turn * m_FrameTurn, -m_Settings.inertia * ratio);
@@ -383,7 +282,7 @@ void ClothSimulation::MoveFreely()
             way += strayFromHere * here + strayFromBefore * before;
         SetPosition(m_Particles[i], here + way);
     }
-    m_LastPart = m_Part;
+    m_LastStep = m_Step;
     m_Frame = next;
     m_FrameVelocity = velocity;
     m_FrameTurn = turn;
@@ -512,17 +411,6 @@ void ClothSimulation::MarkTouching(uint32_t particle)
     m_Particles[particle][3] = m_InverseMasses[particle] / (1 + m_Settings.collisionMassScale);
 }
 
-/// Whether a particle is farther out of its limits than an obstacle is wide. Then the obstacle carries it off, for no
-/// particle within its limits has such a long way out of it.
-bool ClothSimulation::IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const
-{
-    if (motion.IsEmpty())
-        return false;
-    const Float4 limit = motion.GetAt(particle, m_End);
-    const float farthest = limit[3] + obstacle.GetWidth();
-    return SquareLength(place - limit) > farthest * farthest;
-}
-
 void ClothSimulation::Collide(const dynamic_array<Float4>& before)
 {
     FindCapsules();
@@ -541,7 +429,7 @@ void ClothSimulation::Collide(const dynamic_array<Float4>& before)
         [&](size_t i, const ClothCapsule& obstacle)
         {
             const Float4 out = pushOut(obstacle, before[i], m_Particles[i]);
-            if (m_InverseMasses[i] == 0 || SquareLength(out) == 0 || IsTooFar(i, m_Particles[i] + out, obstacle))
+            if (m_InverseMasses[i] == 0 || SquareLength(out) == 0)
                 return;
             m_Particles[i] += out;
             MarkTouching(uint32_t(i));
@@ -565,10 +453,9 @@ void ClothSimulation::Collide(const dynamic_array<Float4>& before)
             for (int corner = 0; corner < 3; ++corner)
             {
                 const uint32_t particle = point.corners[corner];
-                const Float4 place = m_Particles[particle] + wayOfCorners * point.weights[corner];
-                if (m_InverseMasses[particle] == 0 || IsTooFar(particle, place, obstacle))
+                if (m_InverseMasses[particle] == 0)
                     continue;
-                m_Particles[particle] = place;
+                m_Particles[particle] += wayOfCorners * point.weights[corner];
                 MarkTouching(particle);
             }
         });
@@ -592,7 +479,6 @@ void ClothSimulation::MoveCollidingParticles(std::span<const Float4> particles)
     for (size_t i = 0; i < particles.size(); ++i)
     {
         const size_t particle = m_CollidingParticles.empty() ? i : m_CollidingParticles[i];
-        m_Previous[particle] += (particles[i] - m_Particles[particle]) * GetUncounted();
         SetPosition(m_Particles[particle], particles[i]);
     }
 }

@@ -61,9 +61,6 @@ public:
     /// Takes the cloth along to another place. It feels nothing of the way, nor of how fast the frame moves right after
     /// it.
     void TeleportFrame(const Vector3f& position, const Quaternionf& rotation);
-    /// Gives the cloth another frame. It stays where it is in the world.
-    void ReplaceFrame(const Vector3f& position, const Quaternionf& rotation);
-
     // --- Its particles ---
 
     uint32_t GetParticleCount() const { return m_ParticleCount; }
@@ -71,14 +68,6 @@ public:
     std::span<const Float4> GetParticles() const { return {m_Particles.data(), m_ParticleCount}; }
     /// Puts the particles at these places, at rest.
     void PlaceParticles(std::span<const Float4> positions);
-    /// Cloth that begins in the middle of a stride has a leg sticking through it, and would stay hooked on it. This
-    /// puts it over such limbs, to the side that its normals point to.
-    void PutOverLimbs(std::span<const uint32_t> triangles, std::span<const Vector3f> normals);
-    /// Moves each particle by its way. Particles keep their speed.
-    void MoveParticles(std::span<const Float4> ways);
-    /// Scales the whole cloth along each axis of its frame.
-    void Scale(const Vector3f& ratio);
-
     /// Spheres that particles must not leave, or must not enter. There is one for each particle.
     class Constraints
     {
@@ -92,7 +81,6 @@ public:
 
     private:
         friend class ClothSimulation;
-        void Scale(const Vector3f& ratio);
         Float4 GetAt(size_t particle, float progress) const;
         bool HaveChanged() const;
 
@@ -127,22 +115,11 @@ private:
         Quaternionf rotation = Quaternionf::kIdentity;
     };
 
-    struct FrameSpeed
-    {
-        float way = 0;
-        float turn = 0;
-    };
-
     bool IsDisturbed() const;
-    bool NoteFrameSpeed(float time);
-    void ForgetJumps(float time);
     void Settle();
     float GetLongestWay(const dynamic_array<Float4>& before) const;
     /// Returns how much of a value from 0 to 1 takes effect in such a time.
     float GetShare(float value, float time) const;
-    /// Returns how much of a push out of an obstacle must not count as speed: particles have the whole step for the
-    /// way, though they are pushed in one part of it.
-    float GetUncounted() const { return 1 - 1 / float(m_PartCount); }
 
     void Step(int step, int count, const dynamic_array<Float4>& before);
     void MoveFreely();
@@ -151,8 +128,6 @@ private:
     void KeepInside(uint32_t particle);
     void KeepOutside();
     void FindCapsules();
-    bool FindFixedCenter(Vector3f& center) const;
-    bool IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const;
     void Collide(const dynamic_array<Float4>& before);
     void CollideWithItself();
     void MarkTouching(uint32_t particle);
@@ -183,15 +158,11 @@ private:
     Vector3f m_FrameVelocity = Vector3f::kZero;
     Quaternionf m_FrameTurn = Quaternionf::kIdentity; // how far the frame turned in the last part
     int m_TimesUntilSpeedIsKnown = 0; // simulations that are still to come before it, after a jump of the frame
-    FrameSpeed m_FrameSpeeds[2];      // how fast the frame was in the last two simulations
 
-    // Links are solved in each part of a step, and collisions once. How far links give way below a weight goes by the
-    // square of a part's length.
-    int m_PartCount = 1;
-    float m_Part = 0;           // the length of the present one, in seconds
-    float m_LastPart = 0;       // that of the one before, or 0 if there was none
+    float m_Step = 0;           // the length of the present one, in seconds
+    float m_LastStep = 0;       // that of the one before, or 0 if there was none
     float m_Begin = 0;          // where the step begins in the time that is simulated at once, from 0 to 1
-    float m_End = 1;            // where the part ends there
+    float m_End = 1;            // where it ends there
     bool m_IsSpeedKnown = true; // whether it is known how fast the frame was before this step
 
     float m_RestTime = 0;

@@ -57,29 +57,8 @@ void ArticulationBody::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_UseGravity, "m_UseGravity", kMetaNotAnimatable);
     transfer.Align();
     transfer.Transfer(m_CollisionDetectionMode, "m_CollisionDetectionMode", kMetaNotAnimatable);
-    if (transfer.HasFlag(kTransferWithoutHierarchy))
-        TransferLastJoint(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(ArticulationBody)
-
-/// Clones take over how far the original's joint is open.
-template <class TransferFunction>
-void ArticulationBody::TransferLastJoint(TransferFunction& transfer)
-{
-    if (TransferFunction::kIsWriting && IsSimulated())
-        RememberJoints();
-    JointMemory& last = m_LastJoint;
-    Vector3f position = FromPx(last.pose.p);
-    Quaternionf rotation = FromPx(last.pose.q);
-    transfer.Transfer(last.parent, "parent");
-    transfer.Transfer(position, "position");
-    transfer.Transfer(rotation, "rotation");
-    last.pose = ToPx(position, rotation);
-    TransferEnum(transfer, last.type, "type");
-    for (float& value : last.position.values)
-        transfer.Transfer(value, "value");
-    transfer.Transfer(last.position.dofCount, "dofCount");
-}
 
 static float ClampMass(float mass)
 {

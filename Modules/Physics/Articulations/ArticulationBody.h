@@ -208,31 +208,6 @@ public:
 
 private:
     struct Layout;
-    /// The place of the joint when the articulation left its scene.
-    struct JointMemory
-    {
-        PPtr<ArticulationBody> parent; // null: nothing is known
-        PxTransform pose{PxIdentity};  // seen from the parent
-        ArticulationJointType type = kFixedArticulation;
-        ArticulationReducedSpace position;
-    };
-
-    /// The settings of scripts that only PhysX knows: they outlive the link.
-    struct PhysXSettings
-    {
-        bool isKnown = false;
-        float maxAngularVelocity = 0;
-        float maxLinearVelocity = 0;
-        float maxDepenetrationVelocity = 0;
-        float maxJointVelocity = 0;
-        // These concern the whole articulation.
-        float sleepThreshold = 0;
-        uint32_t positionIterations = 0;
-        uint32_t velocityIterations = 0;
-    };
-
-    template <class TransferFunction>
-    void TransferLastJoint(TransferFunction& transfer);
     template <class T>
     void Store(T& setting, const T& value)
     {
@@ -254,10 +229,8 @@ private:
     void Release();
     void AddToScene();
     bool LeaveScene();
-    void RememberSettings();
     void RememberJoints() const;
     void ResumeJoints() const;
-    bool IsWhereItWas(const ArticulationBody& parent) const;
     static ArticulationBody* BuildChain(const Transform& transform);
     static void ReattachBodiesBelow(const Transform& transform);
 
@@ -286,8 +259,7 @@ private:
     PxArticulationReducedCoordinate* m_Articulation = nullptr; // all its bodies share it
     PxArticulationLink* m_Link = nullptr;
     PendingForces m_PendingForces;
-    JointMemory m_LastJoint; // until the joint is in a scene again
-    PhysXSettings m_LastSettings;
+    ArticulationReducedSpace m_LastPosition; // of the joint, while its articulation is in no scene
 
     // Stored
     float m_Mass = 1;

@@ -11,7 +11,6 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Transform/Transform.h"
 
-#include <cmath>
 #include <utility>
 
 // Articulations follow the hierarchy of game objects. PhysX changes them best while they are in no scene, and only lets
@@ -88,11 +87,9 @@ void ArticulationBody::CreateArticulation()
     m_Articulation->setArticulationFlag(PxArticulationFlag::eDRIVE_LIMITS_ARE_FORCES, true);
 
     const PhysicsSettings& settings = GetPhysicsManager().GetSettings();
-    const PhysXSettings& last = m_LastSettings;
-    m_Articulation->setSleepThreshold(last.isKnown ? last.sleepThreshold : settings.sleepThreshold);
-    m_Articulation->setSolverIterationCounts(
-        last.isKnown ? last.positionIterations : uint32_t(settings.defaultSolverIterations),
-        last.isKnown ? last.velocityIterations : uint32_t(settings.defaultSolverVelocityIterations));
+    m_Articulation->setSleepThreshold(settings.sleepThreshold);
+    m_Articulation->setSolverIterationCounts(uint32_t(settings.defaultSolverIterations),
+                                             uint32_t(settings.defaultSolverVelocityIterations));
 }
 
 /// Makes the body's link. A body without a parent has an articulation of its own by now.
@@ -121,22 +118,9 @@ void ArticulationBody::CreateLink(ArticulationBody* parent)
     m_Link->setMaxAngularVelocity(settings.defaultMaxAngularSpeed);
     m_Link->setActorFlag(PxActorFlag::eDISABLE_GRAVITY, !m_UseGravity);
     m_Link->setMaxDepenetrationVelocity(settings.defaultMaxDepenetrationVelocity);
-    if (m_LastSettings.isKnown)
-    {
-        SetMaxAngularVelocity(m_LastSettings.maxAngularVelocity);
-        SetMaxLinearVelocity(m_LastSettings.maxLinearVelocity);
-        SetMaxDepenetrationVelocity(m_LastSettings.maxDepenetrationVelocity);
-        if (m_LastSettings.maxJointVelocity > 0) // it had a joint
-            SetMaxJointVelocity(m_LastSettings.maxJointVelocity);
-    }
     ApplyMassFrame();
-    if (parent && IsWhereItWas(*parent))
-        ApplyJointFrames();
-    else if (parent) // a root keeps its last joint in mind, since its parent may only be off for a moment
-    {
-        m_LastJoint = {};
-        UpdateJointFrames();
-    }
+    m_LastPosition = {};
+    UpdateJointFrames();
     UpdateJoint(false);
     ApplyCollisionDetectionModeToBody(*m_Link, m_CollisionDetectionMode, false);
 }
@@ -188,22 +172,9 @@ void ArticulationBody::Rebuild(ArticulationBody* parent)
         AddToScene();
 }
 
-void ArticulationBody::RememberSettings()
-{
-    PhysXSettings& last = m_LastSettings;
-    last = {.isKnown = true,
-            .maxAngularVelocity = GetMaxAngularVelocity(),
-            .maxLinearVelocity = GetMaxLinearVelocity(),
-            .maxDepenetrationVelocity = GetMaxDepenetrationVelocity(),
-            .maxJointVelocity = GetInboundJoint() ? GetMaxJointVelocity() : last.maxJointVelocity,
-            .sleepThreshold = GetSleepThreshold()};
-    m_Articulation->getSolverIterationCounts(last.positionIterations, last.velocityIterations);
-}
-
 /// Whatever hangs on it in PhysX goes, too.
 void ArticulationBody::Release()
 {
-    RememberSettings();
     WakeJoinedBodies(*m_Link);
     dynamic_array<PxArticulationLink*> children(m_Link->getNbChildren(), kMemTempAlloc);
     m_Link->getChildren(children.data(), uint32_t(children.size()));
@@ -247,17 +218,6 @@ bool ArticulationBody::LeaveScene()
     return true;
 }
 
-/// Whether the body has stayed where it was when it left the scene. Then the joint's frames are still right.
-bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
-{
-    constexpr float kSmallestMove = 1e-3F, kSmallestTurn = 1e-5F; // half a degree
-    if (m_LastJoint.parent != PPtr<ArticulationBody>(&parent))
-        return false;
-    const PxTransform pose = GetPose(parent.GetTransform()).transformInv(GetPose(GetTransform()));
-    return (pose.p - m_LastJoint.pose.p).magnitude() < kSmallestMove &&
-           std::abs(pose.q.dot(m_LastJoint.pose.q)) > 1 - kSmallestTurn;
-}
-
 /// Attaches the bodies below a transform again if they have got another parent.
 void ArticulationBody::ReattachBodiesBelow(const Transform& transform)
 {
@@ -295,7 +255,6 @@ void ArticulationBody::RemoveFromManager()
     if (!m_Link)
         return;
     SyncBatchQueries();
-    RememberPlaces(m_ConnectedJoints);
     ArticulationBody* parent = GetParentInPhysX();
     const bool wasInScene = LeaveScene();
     const Transform& transform = GetTransform();

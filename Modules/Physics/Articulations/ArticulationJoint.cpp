@@ -76,7 +76,6 @@ void ArticulationBody::SetAnchor(T& anchor, const T& value)
     if (IsSame(anchor, value))
         return;
     Store(anchor, value);
-    m_LastJoint = {};
     SyncBatchQueries();
     UpdateJointFrames();
     WakeUp();
@@ -89,7 +88,6 @@ void ArticulationBody::SetMatchAnchors(bool match)
     if (m_MatchAnchors == match)
         return;
     Store(m_MatchAnchors, match);
-    m_LastJoint = {};
     if (match)
         UpdateJointFrames();
 }
@@ -198,7 +196,6 @@ void ArticulationBody::SetFreedom(T& setting, T value)
     if (setting == value)
         return;
     SyncBatchQueries();
-    m_LastJoint = {};
     const bool wasInScene = m_Link && LeaveScene();
     Store(setting, value);
     UpdateJoint(false);

@@ -230,14 +230,9 @@ void ArticulationBody::RememberJoints() const
     for (size_t i = 1; i < layout.links.size(); ++i)
     {
         ArticulationBody& body = GetBody(*layout.links[i]);
-        const ArticulationBody& parent = *body.GetParentInPhysX();
-        JointMemory& memory = body.m_LastJoint;
-        memory.parent = &parent;
-        memory.pose = parent.m_Link->getGlobalPose().transformInv(body.m_Link->getGlobalPose());
-        memory.type = body.m_Joint.type;
-        memory.position.dofCount = body.GetDofCount();
-        std::copy_n(value, memory.position.dofCount, memory.position.values);
-        value += memory.position.dofCount;
+        body.m_LastPosition.dofCount = body.GetDofCount();
+        std::copy_n(value, body.GetDofCount(), body.m_LastPosition.values);
+        value += body.GetDofCount();
     }
 }
 
@@ -246,22 +241,14 @@ void ArticulationBody::ResumeJoints() const
     const Layout layout(*m_Articulation);
     Cache cache(*m_Articulation, PxArticulationCache::ePOSITION);
     float* value = cache->jointPosition;
-    bool isOpen = false;
     for (size_t i = 1; i < layout.links.size(); ++i)
     {
         ArticulationBody& body = GetBody(*layout.links[i]);
-        const JointMemory memory = std::exchange(body.m_LastJoint, {});
-        const int32_t count = body.GetDofCount();
-        const bool isSameJoint = memory.type == body.m_Joint.type && memory.position.dofCount == count;
-        for (int32_t k = 0; k < count && isSameJoint; ++k)
-        {
-            value[k] = memory.position.values[k];
-            isOpen |= value[k] != 0;
-        }
-        value += count;
+        if (body.m_LastPosition.dofCount == body.GetDofCount()) // else it is another joint
+            std::copy_n(body.m_LastPosition.values, body.GetDofCount(), value);
+        value += body.GetDofCount();
     }
-    if (isOpen)
-        m_Articulation->applyCache(*cache, PxArticulationCache::ePOSITION, true);
+    m_Articulation->applyCache(*cache, PxArticulationCache::ePOSITION, true);
 }
 
 // --- Drives ---

@@ -223,7 +223,6 @@ void Rigidbody::Deactivate(DeactivateOperation operation)
         return; // the bodies and joints below go, too
     if (const InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isAway && FollowsTransform())
         EndWay(); // or else the transform would stay where it is only shown
-    RememberPlaces(m_ConnectedJoints);
     UpdateParentOfDescendants(this);
     Create(false);
 }

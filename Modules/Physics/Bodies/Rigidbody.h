@@ -158,9 +158,6 @@ public:
     /// Called when a frame begins. A body that a script has turned by its transform, but still turns by itself, goes on
     /// from there as it was.
     void GoOnTurning();
-    /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
-    /// where the physics has that body.
-    void CatchUpWith(const Rigidbody& other);
     physx::PxTransform GetPoseAfter(float seconds) const; ///< if nothing stops the actor
 
     // --- Motion ---

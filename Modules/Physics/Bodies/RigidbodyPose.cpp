@@ -289,18 +289,6 @@ PxTransform Rigidbody::GetWayToActor() const
     return pose == seen || !IsPlace(seen) ? PxTransform(PxIdentity) : pose * seen.getInverse();
 }
 
-void Rigidbody::CatchUpWith(const Rigidbody& other)
-{
-    if (m_TransformState != kTransformLeads || other.WasPlaced() || m_IsKinematic)
-        return;
-    const PxTransform way = other.GetWayToActor();
-    if (PoseMatches(way, PxTransform(PxIdentity)))
-        return;
-    m_Actor->setGlobalPose((way * m_Actor->getGlobalPose()).getNormalized());
-    m_TransformState = kTransformMoves;
-    ForgetMove(GetTransform());
-}
-
 void Rigidbody::PushTransformToActor(bool teleport)
 {
     const PxTransform pose = GetTransformPose(*this);

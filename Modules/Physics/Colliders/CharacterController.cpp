@@ -134,13 +134,6 @@ public:
     }
 };
 
-/// How far away, seen from above, others may be and still get in its way: lifts carry them up and down by any height.
-float GetReach(const PxCapsuleController& controller, const Vector3f& motion)
-{
-    constexpr float kSizesAround = 5; // it may climb a step, or get out of what it overlaps
-    return kSizesAround * (controller.getHeight() + 2 * controller.getRadius()) + 2 * Magnitude(motion);
-}
-
 struct Hit
 {
     Collider* collider;
@@ -538,7 +531,6 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     ControllerFilter controllerFilter;
     PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
     filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
-    filters.mCCTReach = GetReach(*m_Controller, motion);
     const Vector3f wayToPhysics = FindWayToPhysics(FindShip(*this), before);
     Shift(*m_Controller, wayToPhysics);
     const PxVec3 start = toVec3(m_Controller->getPosition());

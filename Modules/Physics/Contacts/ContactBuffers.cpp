@@ -108,10 +108,6 @@ void ContactBuffers::StoreHeader(const PxContactPairHeader& header, uint32_t ind
         if (points)
             source.extractContacts(reinterpret_cast<PxContactPairPoint*>(points), source.contactCount);
         for (uint32_t i = 0; i < source.contactCount; ++i)
-        {
             pair->impulseSum += points[i].impulse;
-            if (StopsNobody(points[i].separation))
-                points[i].separation -= kFarSeparation;
-        }
     }
 }

@@ -22,14 +22,6 @@ struct ContactPoint
 };
 static_assert(sizeof(ContactPoint) == 48);
 
-/// PhysX adds this where a contact should stop nobody: tools/PhysX/edges.patch tells why. Scripts get the true
-/// separation.
-constexpr float kFarSeparation = 256;
-inline bool StopsNobody(float separation)
-{
-    return separation > kFarSeparation / 2;
-}
-
 /// A pair of colliders with its contact points.
 struct ContactPair
 {

@@ -37,39 +37,6 @@ void PhysicsSceneCallbacks::onTrigger(PxTriggerPair* pairs, uint32_t count)
 
 namespace
 {
-/// Gives all contacts their true separation while scripts may modify them. Afterwards, those that weren't modified stop
-/// nobody, as before.
-class TrueSeparationScope
-{
-public:
-    TrueSeparationScope(PxContactModifyPair* pairs, uint32_t count)
-    {
-        for (PxContactModifyPair& pair : std::span(pairs, count))
-            for (uint32_t i = 0; i < pair.contacts.size(); ++i)
-                if (const float separation = pair.contacts.getSeparation(i); StopsNobody(separation))
-                {
-                    m_Far.push_back({&pair.contacts, i, separation - kFarSeparation});
-                    pair.contacts.setSeparation(i, m_Far.back().separation);
-                }
-    }
-    TrueSeparationScope(const TrueSeparationScope&) = delete;
-    ~TrueSeparationScope()
-    {
-        for (const FarContact& contact : m_Far)
-            if (contact.set->getSeparation(contact.index) == contact.separation)
-                contact.set->setSeparation(contact.index, contact.separation + kFarSeparation);
-    }
-
-private:
-    struct FarContact
-    {
-        PxContactSet* set;
-        uint32_t index;
-        float separation;
-    };
-    dynamic_array<FarContact> m_Far{kMemTempJobAlloc};
-};
-
 /// Scripts write into the contacts themselves. PhysX looks at these values only where its own functions have set them:
 /// at normals, friction and bounciness as soon as one of them has been set for any contact of the pair.
 void TakeOverModifiedContacts(PxContactModifyPair* pairs, uint32_t count)
@@ -105,7 +72,6 @@ void PhysicsSceneCallbacks::ModifyContacts(PxContactModifyPair* pairs, uint32_t 
     if (!invocation.method)
         return;
     invocation.AddInt(int32_t(m_Scene.GetHandle()));
-    const TrueSeparationScope scope(pairs, count);
     invocation.AddIntPtr(pairs);
     invocation.AddInt(int32_t(count));
     invocation.AddBoolean(isCCD);

@@ -16,5 +16,4 @@ public:
 private:
     PxJoint* CreatePhysXJoint(const Actors& actors) override;
     void ApplySettings() override {}
-    bool OutlivesTurn(const Quaternionf&, bool) const override { return false; } // it holds the bodies as it finds them
 };

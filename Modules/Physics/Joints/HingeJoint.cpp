@@ -5,7 +5,6 @@
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Math/Angles.h"
-#include "Runtime/Transform/Transform.h"
 
 // PhysX has a joint for hinges, which has no spring. With a spring, the hinge is a joint for general use, in which
 // all but one axis are locked. Both count angles the other way round.
@@ -81,6 +80,11 @@ void HingeJoint::Reset()
 
 // --- Life ---
 
+static Quaternionf GetRotation(const PxRigidActor* actor)
+{
+    return actor ? FromPx(actor->getGlobalPose().q) : Quaternionf::kIdentity;
+}
+
 /// Always makes a new joint in PhysX.
 void HingeJoint::Create()
 {
@@ -92,13 +96,7 @@ void HingeJoint::Create()
     ApplyCommonSettings();
     ConnectActors(actors);
     WakeJointActors();
-}
-
-/// Whether the joint stays as it is when its body was turned. It does unless the turn has tilted the axis, even if only
-/// the other body was off.
-bool HingeJoint::OutlivesTurn(const Quaternionf& turn, bool wasOff) const
-{
-    return Magnitude(RotateVectorByQuat(turn, m_Axis) - m_Axis) <= 0.1F * Magnitude(m_Axis);
+    m_RestRotation = Conjugate(GetRotation(actors.first)) * GetRotation(actors.second);
 }
 
 PxJoint* HingeJoint::CreatePhysXJoint(const Actors& actors)
@@ -244,12 +242,8 @@ float HingeJoint::GetAngle() const
     const Actors actors = GetActors();
     if (!actors.first)
         return 0;
-    const Quaternionf own = FromPx(actors.first->getGlobalPose().q);
-    const Transform* transform = GetConnectedTransform(); // a body that is switched off has no actor
-    const Quaternionf connected = actors.second ? FromPx(actors.second->getGlobalPose().q)
-                                  : transform   ? transform->GetRotation()
-                                                : Quaternionf::kIdentity;
-    const Quaternionf turn = own * GetRestRotation() * Conjugate(connected); // from the rotation where the angle is 0
+    const Quaternionf own = GetRotation(actors.first);
+    const Quaternionf turn = own * m_RestRotation * Conjugate(GetRotation(actors.second));
     const Vector3f axis(turn.x, turn.y, turn.z);
     const float length = Magnitude(axis);
     if (length < 1e-8F)

@@ -9,11 +9,7 @@
 ///     hinge.SetUseLimits(true);
 ///
 /// A motor turns it at a speed, or else a spring pulls it to an angle. All angles are in degrees, and count from where
-/// the bodies were when they were connected. A door that is switched off and on again, and hasn't moved meanwhile, is
-/// as far open as it was.
-///
-/// A motor that is strong enough holds an arm where it is, at speed 0. Where one such arm hangs on another, both sink
-/// slowly: the less, the more solver iterations their bodies have.
+/// the bodies were when they were connected, or switched on.
 class HingeJoint final : public Joint
 {
     DECLARE_NATIVE_CLASS(HingeJoint, Joint, 59)
@@ -49,7 +45,6 @@ public:
     float GetVelocity() const; ///< per second
 
 private:
-    bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const override;
     bool IsSpringInUse() const { return m_UseSpring && !m_UseMotor; }
     void MotorOrSpringChanged();
 
@@ -59,6 +54,7 @@ private:
     void ApplyMotor();
     void ApplySpring();
 
+    Quaternionf m_RestRotation = Quaternionf::kIdentity; // of the connected body, as the own one saw it
     JointLimits m_Limits;
     JointSpring m_Spring;
     JointMotor m_Motor;

@@ -7,7 +7,6 @@
 #include "Modules/Physics/Joints/JointSettings.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
-#include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
@@ -69,11 +68,6 @@ void Joint::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void Joint::Deactivate(DeactivateOperation operation)
 {
-    if (operation == kNormalDeactivate)
-    {
-        RememberPlace();
-        m_WasOff = true;
-    }
     ReleasePhysXJoint();
     Super::Deactivate(operation);
 }
@@ -167,8 +161,7 @@ PxRigidActor* PrepareActor(Rigidbody* body)
     if (!body)
         return nullptr;
     body->Create(true);
-    if (HasMovedSinceSync(body->GetTransform()))
-        body->SyncPoseFromTransform();
+    body->SyncPoseFromTransform();
     return body->GetActor();
 }
 
@@ -227,11 +220,6 @@ Joint::Actors Joint::PrepareActors()
     PxRigidActor* connected = PrepareConnectedActor();
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither
         connected = nullptr;
-    if (Rigidbody* other = m_ConnectedBody; other && connected)
-    {
-        body->CatchUpWith(*other);
-        other->CatchUpWith(*body);
-    }
     const Actors actors = AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
     if (!IsHolding(actors))
     {
@@ -239,12 +227,6 @@ Joint::Actors Joint::PrepareActors()
         RefilterPair(actors);
     }
     return actors;
-}
-
-void Joint::RememberPlace()
-{
-    if (m_Joint && !m_PlaceWhenOff.isKnown)
-        m_PlaceWhenOff = GetSeenPlace();
 }
 
 void Joint::Reconnect()
@@ -264,13 +246,8 @@ void Joint::ConnectActors(const Actors& actors)
         Wake(actors);
         m_AreFramesDirty = true;
     }
-    // Neither the world nor a body that is off has an actor, so the connected body may change while the actors don't.
-    m_AreFramesDirty |= m_Rest.connected != GetSeenPlace().connected;
     if (std::exchange(m_AreFramesDirty, false))
-    {
-        UpdateRest();
         UpdateJointFrames(kJointFramesChanged);
-    }
 }
 
 template <class Body>
@@ -306,94 +283,6 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 }
 
 // --- Frames ---
-
-/// The scale that can mirror the transform's rotation, as the other one sees it: that of whatever is above it. Its own
-/// counts only for what is below it.
-static Vector3f GetScaleOfRotation(const Transform& transform, const Transform& other)
-{
-    const Transform* above = other.IsChildOf(transform) ? &transform : transform.GetParent();
-    return above ? above->GetWorldScaleLossy() : Vector3f::kOne;
-}
-
-/// -1 along the axes on which the rotations of both are mirrored, else 1.
-static Vector3f GetCommonMirroring(const Transform& a, const Transform& b)
-{
-    const Vector3f first = GetScaleOfRotation(a, b), second = GetScaleOfRotation(b, a);
-    const auto get = [&](int axis) { return first[axis] < 0 && second[axis] < 0 ? -1.0F : 1.0F; };
-    return {get(0), get(1), get(2)};
-}
-
-void Joint::Place::FollowMirroring(const Place& now)
-{
-    const Vector3f change = Scale(mirroring, now.mirroring);
-    rotation.x *= change.y * change.z;
-    rotation.y *= change.x * change.z;
-    rotation.z *= change.x * change.y;
-    mirroring = now.mirroring;
-}
-
-/// The place of the joint if its own body were moved by `way`.
-Joint::Place Joint::FindPlace(const PxTransform& way) const
-{
-    const Transform& own = GetTransform();
-    const Transform* connected = GetConnectedTransform();
-    const Vector3f anchor = FromPx(way.transform(ToPx(own.TransformPoint(m_Anchor))));
-    const Quaternionf toOwn = Conjugate(FromPx(way.q) * own.GetRotation());
-    if (!connected)
-        return {toOwn, anchor, Vector3f::kOne, {}, true};
-    return {toOwn * connected->GetRotation(), connected->InverseTransformPoint(anchor),
-            GetCommonMirroring(own, *connected), connected, true};
-}
-
-Joint::Place Joint::GetSeenPlace() const
-{
-    return FindPlace(PxTransform(PxIdentity));
-}
-
-static PxTransform GetWayToActor(const Transform* transform)
-{
-    const Rigidbody* body = transform ? transform->GetGameObject().GetComponent<Rigidbody>() : nullptr;
-    return body ? body->GetWayToActor() : PxTransform(PxIdentity);
-}
-
-Joint::Place Joint::GetPlace() const
-{
-    return FindPlace(
-        GetWayToActor(GetConnectedTransform()).transformInv(GetWayToActor(GetGameObject().GetTransform())));
-}
-
-/// Whether the transform has shrunk to nothing. Nobody can tell where in it the joint is, before it has grown.
-static bool HasShrunkToNothing(const Transform* transform)
-{
-    return transform && Magnitude(transform->GetWorldScaleLossy()) < 1e-6F;
-}
-
-/// Finds out from where angles count, before the frames of a new PhysX joint are made.
-void Joint::UpdateRest()
-{
-    constexpr float kSmallestTurn = 1e-5F; // half a degree
-    constexpr float kSmallestMove = 1e-3F;
-    const Place place = GetSeenPlace(); // a body that was off is put there
-    m_Rest.FollowMirroring(place);
-    m_PlaceWhenOff.FollowMirroring(place);
-    const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
-    const bool wasOff = m_PlaceWhenOff.isKnown && m_PlaceWhenOff.connected == place.connected;
-    const bool isTurned = !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
-    const bool isMoved = !wasOff || !(Magnitude(m_PlaceWhenOff.anchor - place.anchor) < kSmallestMove);
-    if (!isSameBody || (m_WasOff && isTurned) || !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), !isTurned))
-        m_Rest.rotation = GetPlace().rotation;
-    if (!isSameBody || isMoved)
-        m_Rest.anchor = GetPlace().anchor;
-    m_Rest.connected = place.connected;
-    m_Rest.isKnown = !HasShrunkToNothing(place.connected);
-    const Actors actors = GetActors();
-    const bool isComplete = place.connected.IsNull() || (actors.first && actors.second);
-    if (isComplete) // else the connected body may still come
-    {
-        m_PlaceWhenOff = {};
-        m_WasOff = false;
-    }
-}
 
 /// The joint's axis, or x when it has none.
 static Vector3f GetUsableAxis(const Joint& joint)
@@ -431,41 +320,6 @@ const Transform* Joint::GetConnectedTransform() const
     return body && body->GetGameObjectPtr() ? body->GetGameObject().GetTransform() : nullptr;
 }
 
-Joint::Scales Joint::GetScales() const
-{
-    const Transform* connected = GetConnectedTransform();
-    return {GetTransform().GetLocalScale(), connected ? connected->GetLocalScale() : Vector3f::kOne};
-}
-
-void Joint::BodyScaled()
-{
-    if (!IsActive() || !GetUsableJoint())
-        return;
-    const Transform& own = GetTransform();
-    const Transform* connected = GetConnectedTransform();
-    if (!m_Rest.isKnown && !HasShrunkToNothing(connected))
-    {
-        m_Rest.anchor = GetSeenPlace().anchor;
-        m_Rest.isKnown = true;
-    }
-    const Scales before = m_ScalesOfFrames, now = GetScales();
-    const bool growAlike = CompareApproximately(Scale(now.own, before.connected), Scale(now.connected, before.own));
-    const bool takesOtherAlong = connected && connected->IsChildOf(own);
-    if (now.own != before.own && !growAlike && !takesOtherAlong) // only the own body has grown, in its place
-    {
-        const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
-        const Vector3f offset = FromPx(m_Joint->getLocalPose(index).p);
-        const Vector3f lastAnchor = own.GetPosition() + RotateVectorByQuat(own.GetRotation(), offset);
-        const auto see = [&](const Vector3f& point)
-        { return connected ? connected->InverseTransformPoint(point) : point; };
-        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(lastAnchor);
-    }
-    const Vector3f mirroring = m_Rest.mirroring;
-    m_Rest.FollowMirroring(GetSeenPlace());
-    UpdateJointFrames(mirroring == m_Rest.mirroring ? kJointPositionsChanged : kJointFramesChanged);
-    WakeJointActors();
-}
-
 void Joint::UpdateJointFrames(JointFrameChange change)
 {
     auto own = PxJointActorIndex::eACTOR0, connected = PxJointActorIndex::eACTOR1;
@@ -477,16 +331,10 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     }
     WorldFrame frame = CalculateWorldFrame();
     SetLocalFrame(own, GetGameObject().GetTransform(), frame, change);
-    const Place place = GetSeenPlace();
     const Transform* connectedTransform = GetConnectedTransform();
     if (m_AutoConfigureConnectedAnchor)
-        m_ConnectedAnchor = m_Rest.anchor;
+        m_ConnectedAnchor = connectedTransform ? connectedTransform->InverseTransformPoint(frame.anchor) : frame.anchor;
     frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
-    m_ScalesOfFrames = GetScales();
-    const Quaternionf rotation = GetTransform().GetRotation();
-    const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
-    frame.axis = RotateVectorByQuat(toRest, frame.axis);
-    frame.normal = RotateVectorByQuat(toRest, frame.normal);
     // A body that is switched off has left its place to the world.
     SetLocalFrame(connected, actors.second ? connectedTransform : nullptr, frame, change);
 }
@@ -515,15 +363,8 @@ void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transf
 
 void Joint::ApplyFrameChange(JointFrameChange change)
 {
-    if (!IsActive() || !GetUsableJoint())
-        return;
-    const Place place = GetPlace();
-    m_Rest.FollowMirroring(place);
-    if (change == kJointRotationsChanged) // with another axis, angles count from here on
-        m_Rest.rotation = place.rotation;
-    else
-        m_Rest.anchor = place.anchor;
-    UpdateJointFrames(change);
+    if (IsActive() && GetUsableJoint())
+        UpdateJointFrames(change);
 }
 
 bool Joint::IsRefused(const Vector3f& v) const
@@ -560,8 +401,6 @@ void Joint::SetConnectedAnchor(const Vector3f& anchor)
 void Joint::SetAutoConfigureConnectedAnchor(bool automatic)
 {
     Store(m_AutoConfigureConnectedAnchor, automatic);
-    if (!IsActive())
-        m_PlaceWhenOff = {}; // the anchor starts to count again
     ApplyFrameChange(kJointFramesChanged);
 }
 

@@ -29,9 +29,8 @@ enum JointFrameChange : uint32_t
 /// settings. Both bodies get a frame: the anchor, and the axis as x. The joint breaks when it has to bear too much;
 /// scripts hear of it, and then it is gone (see Contacts/PhysicsSceneCallbacks.h).
 ///
-/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. After that,
-/// limits, springs and drives count from where they did before, unless a body was moved meanwhile; so do those of
-/// clones. Main thread only.
+/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits, springs
+/// and drives count from where the bodies are then. Main thread only.
 class Joint : public Component
 {
     DECLARE_NATIVE_CLASS(Joint, Component, 57)
@@ -47,12 +46,8 @@ public:
 
     /// Makes the joint in PhysX, or hands all settings and both bodies to the one that is there.
     virtual void Create();
-    /// Called when the connected body is about to lose its actor.
-    void RememberPlace();
     /// Makes the joint again if both bodies can have it.
     void Reconnect();
-    /// Called when one of the bodies has another size, so that the anchors lie elsewhere on it.
-    void BodyScaled();
 
     PPtr<Rigidbody> GetConnectedBody() const { return m_ConnectedBody; }
     void SetConnectedBody(PPtr<Rigidbody> body); ///< null is the world
@@ -113,9 +108,6 @@ protected:
     /// Finds the joint's frame in the world. The base class finds a normal that suits the axis.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
-    /// Whether angles still count from where they did, now that the PhysX joint is rebuilt and the bodies are turned
-    /// against each other. `wasOff`: one of them was switched off, and nobody has turned them meanwhile.
-    virtual bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const { return wasOff; }
 
     /// Makes a frame of the joint's axis and a normal, which is made to fit the axis. Both turn with the transform,
     /// unless they should not.
@@ -153,8 +145,6 @@ protected:
     const Transform* GetConnectedTransform() const; ///< null is the world
     /// The axis in the space of the own body, which is never mirrored like its parents.
     Vector3f GetAxisOfBody() const;
-    /// The rotation of the connected body, as the own one sees it where all angles are 0.
-    const Quaternionf& GetRestRotation() const { return m_Rest.rotation; }
 
     /// Every setter begins with this: nobody looks into PhysX any more, and others hear of the change.
     template <class T>
@@ -174,49 +164,11 @@ protected:
     void TransferAnchors(TransferFunction& transfer, bool hasAxis = true);
     template <class TransferFunction>
     void TransferCommonSettings(TransferFunction& transfer);
-    template <class TransferFunction>
-    void TransferPlaces(TransferFunction& transfer);
 
     Vector3f m_Anchor = Vector3f::kZero;
     Vector3f m_Axis = Vector3f::kXAxis;
 
 private:
-    /// The place of the bodies as they stand to each other.
-    struct Place
-    {
-        static const char* GetTypeString() { return "Place"; }
-        template <class TransferFunction>
-        void Transfer(TransferFunction& transfer)
-        {
-            transfer.Transfer(rotation, "rotation");
-            transfer.Transfer(anchor, "anchor");
-            transfer.Transfer(mirroring, "mirroring");
-            transfer.Transfer(connected, "connected");
-            transfer.Transfer(isKnown, "isKnown");
-            transfer.Align();
-        }
-
-        /// Called with the present place, since both bodies may have been mirrored together after this one was noted.
-        void FollowMirroring(const Place& now);
-
-        Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it
-        Vector3f anchor = Vector3f::kZero;             // as the connected body sees it
-        Vector3f mirroring = Vector3f::kOne;           // -1 along the axes on which both are mirrored
-        PPtr<Transform> connected;                     // null is the world
-        bool isKnown = false;
-    };
-
-    struct Scales // of both bodies, in their parents
-    {
-        Vector3f own = Vector3f::kOne;
-        Vector3f connected = Vector3f::kOne;
-    };
-
-    Place FindPlace(const physx::PxTransform& way) const;
-    Place GetPlace() const;     ///< as the physics has the bodies
-    Place GetSeenPlace() const; ///< as their transforms show them, which may be late, each in its own way
-    Scales GetScales() const;
-    void UpdateRest();
     template <class Body>
     void Connect(PPtr<Body>& connection, PPtr<Body> body);
     PxRigidActor* PrepareConnectedActor();
@@ -228,10 +180,6 @@ private:
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesDirty = true;
-    Place m_Rest;         // where both frames are the same
-    Place m_PlaceWhenOff; // unknown while both bodies are on
-    Scales m_ScalesOfFrames;
-    bool m_WasOff = false;                 // the own body was off, not only the connected one
     ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;

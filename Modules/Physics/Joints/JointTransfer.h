@@ -37,23 +37,4 @@ void Joint::TransferCommonSettings(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_MassScale, "m_MassScale", kMetaNotAnimatable);
     transfer.Transfer(m_ConnectedMassScale, "m_ConnectedMassScale", kMetaNotAnimatable);
-    if (transfer.HasFlag(kTransferWithoutHierarchy))
-        TransferPlaces(transfer);
-}
-
-/// Transfers how far a joint is open, so that a clone is as far open as the original, as if that had been off for a
-/// moment.
-template <class TransferFunction>
-void Joint::TransferPlaces(TransferFunction& transfer)
-{
-    Place place = m_PlaceWhenOff;
-    if (TransferFunction::kIsWriting && m_Joint && !place.isKnown)
-        place = GetSeenPlace(); // where the clone begins
-    transfer.Transfer(m_Rest, "rest");
-    transfer.Transfer(place, "place");
-    if (!TransferFunction::kIsWriting)
-    {
-        m_PlaceWhenOff = place;
-        m_WasOff = place.isKnown;
-    }
 }

@@ -3,23 +3,18 @@
 
 #include <gtest/gtest.h>
 
-struct PhysicsCallsTest : testing::TestWithParam<std::tuple<const char*, int32_t>>, JobThreads, PhysicsSystem
+struct PhysicsCallsTest : testing::TestWithParam<const char*>, JobThreads, PhysicsSystem
 {
 };
 
 TEST_P(PhysicsCallsTest, ScriptsUseThePhysics)
 {
-    const auto [check, solver] = GetParam();
-    SetSolver(solver);
-    RunScript("Game.PhysicsCalls", check);
+    RunScript("Game.PhysicsCalls", GetParam());
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    , PhysicsCallsTest,
-    testing::Combine(testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckScenes",
-                                     "CheckEndOfScene", "CheckModifiedContacts", "CheckQueries", "CheckBatches",
-                                     "CheckCharacters", "CheckMaterials", "CheckJoints", "CheckArticulations",
-                                     "CheckWheels"),
-                     testing::Values(0, 1)),
-    [](const auto& info)
-    { return std::string(std::get<0>(info.param)) + (std::get<1>(info.param) ? "WithTheOtherSolver" : ""); });
+INSTANTIATE_TEST_SUITE_P(, PhysicsCallsTest,
+                         testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckScenes",
+                                         "CheckEndOfScene", "CheckModifiedContacts", "CheckQueries", "CheckBatches",
+                                         "CheckCharacters", "CheckMaterials", "CheckJoints", "CheckArticulations",
+                                         "CheckWheels"),
+                         [](const auto& info) { return std::string(info.param); });

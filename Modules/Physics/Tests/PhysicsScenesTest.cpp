@@ -73,52 +73,6 @@ TEST_F(PhysicsScenesTest, ProjectSettingsReachTheFirstScene)
     EXPECT_EQ(scene.getGravity().y, -1);
 }
 
-/// Some games begin anew this way, without loading their scene again.
-TEST_F(PhysicsScenesTest, WhatIsClearedAndBuiltAgainGoesOnAsBefore)
-{
-    std::mt19937 random;
-    const auto tumble = [&]
-    {
-        std::vector<GameObject*> crates;
-        for (int i = 0; i < 60; ++i)
-        {
-            crates.push_back(&MakeGameObject("Crate", {float(i % 3) * 0.7F, 1 + float(i) * 0.4F, float(i % 4) * 0.6F}));
-            Add<BoxCollider>(*crates.back());
-            if (i % 5 == 0)
-                Add<ArticulationBody>(*crates.back());
-            else
-                Add<Rigidbody>(*crates.back());
-        }
-        Step(100);
-        std::vector<float> places;
-        for (const GameObject* crate : crates)
-        {
-            const Vector3f place = crate->GetTransform()->GetPosition();
-            places.insert(places.end(), {place.x, place.y, place.z});
-        }
-        std::shuffle(crates.begin(), crates.end(), random);
-        for (GameObject* crate : crates)
-            DestroyObjectImmediate(crate);
-        Step();
-        return places;
-    };
-    for (const int32_t solver : {0, 1})
-    {
-        SCOPED_TRACE(solver);
-        GameData::StoredObject stored = GameData::DefaultPhysicsManager();
-        stored["m_EnableEnhancedDeterminism"] = true;
-        stored["m_SolverType"] = solver;
-        ReadStored(GetPhysicsManager(), stored);
-        GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
-        GameObject& floor = MakeGameObject("Floor", {0, -0.5F, 0});
-        Add<BoxCollider>(floor).SetSize({50, 1, 50});
-        const std::vector<float> places = tumble();
-        EXPECT_EQ(tumble(), places);
-        EXPECT_EQ(tumble(), places);
-        DestroyObjectImmediate(&floor);
-    }
-}
-
 TEST_F(PhysicsScenesTest, TimePassesAsTheProjectSays)
 {
     auto& body = Add<Rigidbody>(MakeGameObject("Stone", Vector3f::kZero));

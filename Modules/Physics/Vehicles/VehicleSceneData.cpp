@@ -6,7 +6,6 @@
 #include "Modules/Physics/Contacts/PairFiltering.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
-#include "Modules/Physics/Vehicles/VehicleUpdate.h"
 #include "Modules/Physics/Vehicles/WheelCollider.h"
 #include "Runtime/Math/Rounding.h"
 
@@ -84,8 +83,6 @@ VehicleSceneData::~VehicleSceneData()
 {
     ReleaseAndForget(m_Raycasts);
     ReleaseAndForget(m_FrictionPairs);
-    for (PxRigidDynamic* body : m_BodiesInPlaceOfGround)
-        body->release();
 }
 
 void VehicleSceneData::CreateRaycasts(uint32_t capacity)
@@ -127,34 +124,6 @@ void VehicleSceneData::Remove(uint32_t index)
     m_IsDirty.pop_back();
 }
 
-/// PhysX has wheels carried along by bodies alone, and takes the links of robots for firm ground. Kinematic bodies
-/// still have the speed of the last step when they are already told where to go. In place of both it gets a body that
-/// is in no scene and as fast as they are in this step.
-void VehicleSceneData::PutBodiesInPlaceOfGround(float step)
-{
-    constexpr float kAtRest = 0.005F; // a drive that holds something up tells of such speeds
-    size_t count = 0;
-    for (PxRaycastQueryResult& wheel : m_RaycastResults)
-    {
-        if (!wheel.hasBlock)
-            continue;
-        const PxRigidActor& ground = *wheel.block.actor;
-        const PxVec3 velocity = GetVelocityOfGround(ground, wheel.block.position, step);
-        const auto* body = ground.is<PxRigidDynamic>();
-        const PxVec3 known = body ? PxRigidBodyExt::getVelocityAtPos(*body, wheel.block.position) : PxVec3(0);
-        if ((velocity - known).magnitude() < kAtRest)
-            continue;
-        if (count == m_BodiesInPlaceOfGround.size())
-        {
-            PxRigidDynamic* other = GetPhysicsSDK()->createRigidDynamic(PxTransform(PxIdentity));
-            other->setRigidBodyFlag(PxRigidBodyFlag::eKINEMATIC, true); // or the car would push it
-            m_BodiesInPlaceOfGround.push_back(other);
-        }
-        m_BodiesInPlaceOfGround[count]->setLinearVelocity(velocity);
-        wheel.block.actor = m_BodiesInPlaceOfGround[count++];
-    }
-}
-
 void VehicleSceneData::Update(float step)
 {
     for (uint32_t i = 0; i < m_Vehicles.size(); ++i)
@@ -166,37 +135,12 @@ void VehicleSceneData::Update(float step)
     const auto count = uint32_t(m_Vehicles.size());
     PxVehicleSuspensionRaycasts(m_Raycasts, count, m_Vehicles.data(), uint32_t(m_RaycastResults.size()),
                                 m_RaycastResults.data());
-    PutBodiesInPlaceOfGround(step);
-    const PxVec3 gravity = m_Scene.GetPxScene()->getGravity();
-    for (uint32_t i = 0; i < count; ++i)
-        UpdateVehicle(*m_Vehicles[i], m_Results[i], step, gravity, *m_FrictionPairs);
-}
-
-/// Whether a wheel could touch something in the box.
-static bool Reaches(const PxVehicleWheels& vehicle, const PxBounds3& box)
-{
-    const PxRigidDynamic& actor = *vehicle.getRigidDynamicActor();
-    const PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
-    for (uint32_t i = 0; i < wheels.getNbWheels(); ++i)
-    {
-        const PxVehicleSuspensionData& suspension = wheels.getSuspensionData(i);
-        const float reach = wheels.getWheelData(i).mRadius + suspension.mMaxCompression + suspension.mMaxDroop;
-        const PxVec3 center =
-            actor.getGlobalPose().transform(actor.getCMassLocalPose().p + wheels.getWheelCentreOffset(i));
-        const PxVec3 nearest = center.maximum(box.minimum).minimum(box.maximum);
-        if (!wheels.getIsWheelDisabled(i) && (nearest - center).magnitude() <= reach)
-            return true;
-    }
-    return false;
+    PxVehicleUpdates(step, m_Scene.GetPxScene()->getGravity(), *m_FrictionPairs, count, m_Vehicles.data(),
+                     m_Results.data());
 }
 
 void VehicleSceneData::ForgetGround(const Collider& collider)
 {
-    const PxShape* shape = collider.GetShape();
-    const PxBounds3 box = shape ? PxShapeExt::getWorldBounds(*shape, *shape->getActor(), 1) : PxBounds3::empty();
-    for (PxVehicleWheels* vehicle : m_Vehicles)
-        if (shape && vehicle->getRigidDynamicActor() != shape->getActor() && Reaches(*vehicle, box))
-            WakeActor(vehicle->getRigidDynamicActor());
     for (size_t vehicle = 0; vehicle < m_Results.size(); ++vehicle)
         for (uint32_t i = 0; i < m_Results[vehicle].nbWheelQueryResults; ++i)
         {

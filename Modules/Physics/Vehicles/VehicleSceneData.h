@@ -24,13 +24,11 @@ public:
     /// Called when the actor has other shapes than before. They get their mark at the next update.
     void MarkDirty(uint32_t index) { m_IsDirty[index] = true; }
     void Update(float step);
-    /// Called when a collider comes, goes or changes. Wheels that stand on it are in the air then, and parked cars
-    /// nearby wake up.
+    /// Called when a collider goes or changes. Wheels that stand on it are in the air then.
     void ForgetGround(const Collider& collider);
 
 private:
     void CreateRaycasts(uint32_t capacity);
-    void PutBodiesInPlaceOfGround(float step);
 
     const PhysicsSceneRecord& m_Scene;
     uint32_t m_WheelCount = 0; // PhysX takes them by fours
@@ -44,7 +42,6 @@ private:
     PxBatchQuery* m_Raycasts = nullptr;
     dynamic_array<PxRaycastQueryResult> m_RaycastResults{kMemPhysics};
     dynamic_array<PxRaycastHit> m_RaycastHits{kMemPhysics};
-    dynamic_array<PxRigidDynamic*> m_BodiesInPlaceOfGround{kMemPhysics}; // one for each wheel there
     PxVehicleDrivableSurfaceToTireFrictionPairs* m_FrictionPairs;
 };
 

@@ -1,6 +1,5 @@
 #include "Modules/Physics/Vehicles/WheelCollider.h"
 
-#include "Modules/Physics/Bodies/InterpolationEntry.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -282,30 +281,6 @@ bool WheelCollider::GetGroundHit(WheelHit& hit) const
     return true;
 }
 
-/// How far the suspension is pressed together once the body has taken the wheel this way further over the ground that
-/// the last step has found: it stays there. The suspension goes `down` in the world.
-static float GetJounceAfter(const PxVec3& way, const PxWheelQueryResult& wheel,
-                            const PxVehicleSuspensionData& suspension, const PxVec3& down)
-{
-    const float slope = wheel.tireContactNormal.dot(down);
-    constexpr float kSteepest = -0.1F; // beyond, it would run away along the wall
-    if (wheel.isInAir || slope > kSteepest)
-        return wheel.suspJounce;
-    return std::clamp(wheel.suspJounce + wheel.tireContactNormal.dot(way) / slope, -suspension.mMaxDroop,
-                      suspension.mMaxCompression);
-}
-
-/// How far the ground has gone since the last step began, as one sees it: that of a lift may be on its way, too.
-static PxVec3 GetWayOfGround(const PxWheelQueryResult& wheel)
-{
-    const Rigidbody* ground = wheel.tireContactShape ? ::GetCollider(*wheel.tireContactShape)->GetRigidbody() : nullptr;
-    if (!ground)
-        return PxVec3(0);
-    const InterpolationEntry* entry = ground->GetEntryOnItsWay();
-    const float time = ground->GetPhysicsScene()->lastSimulationDelta - (entry ? entry->lag : 0);
-    return ToPx(ground->GetPointVelocity(FromPx(wheel.tireContactPoint))) * time;
-}
-
 void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) const
 {
     if (!IsAttached())
@@ -315,22 +290,10 @@ void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) cons
     const PxVehicleNoDrive& vehicle = GetVehicle();
     const PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     const PxWheelQueryResult& result = GetQueryResult();
-    const PxVec3 down = wheels.getSuspTravelDirection(index);
-    const PxVec3 middle = wheels.getWheelCentreOffset(index) + m_Rigidbody->GetActor()->getCMassLocalPose().p;
-    float jounce = result.suspJounce;
-    float angle = vehicle.mWheelsDynData.getWheelRotationAngle(index);
-    if (const InterpolationEntry* entry = m_Rigidbody->GetEntryOnItsWay())
-    {
-        // The suspension is as the last step found it when it began, the angle as it left it.
-        const PxVec3 center = middle - down * jounce;
-        const PxTransform shown = ToPx(entry->shownPosition, entry->shownRotation);
-        const PxVec3 way = shown.transform(center) - ToPx(entry->position, entry->rotation).transform(center);
-        jounce =
-            GetJounceAfter(way - GetWayOfGround(result), result, wheels.getSuspensionData(index), shown.rotate(down));
-        angle -= vehicle.mWheelsDynData.getWheelRotationSpeed(index) * entry->lag;
-    }
-    const PxTransform inBody(middle - down * jounce,
-                             PxQuat(result.steerAngle, PxVec3(0, 1, 0)) * PxQuat(angle, PxVec3(1, 0, 0)));
+    const PxVec3 center = m_Rigidbody->GetActor()->getCMassLocalPose().p + wheels.getWheelCentreOffset(index) -
+                          wheels.getSuspTravelDirection(index) * result.suspJounce;
+    const PxTransform inBody(center, PxQuat(result.steerAngle, PxVec3(0, 1, 0)) *
+                                         PxQuat(vehicle.mWheelsDynData.getWheelRotationAngle(index), PxVec3(1, 0, 0)));
     Vector3f bodyPosition;
     Quaternionf bodyRotation;
     m_Rigidbody->GetTransform().GetPositionAndRotation(bodyPosition, bodyRotation);

@@ -37,8 +37,8 @@ struct WheelHit : WheelContact
 /// them. Torques, angles and speeds live in the vehicle alone: for a wheel without a body they are 0.
 ///
 /// Without torque, a car stays where it is parked, also on a slope and when something pulls it. Trailers and aeroplanes
-/// roll with a motor torque next to nothing, like 0.001. Suspensions that are far too stiff for a light body act as
-/// softer ones: they would shake it until it overturns. Main thread only.
+/// roll with a motor torque next to nothing, like 0.001. Suspensions that are far too stiff for a light body shake it
+/// until it overturns. Main thread only.
 class WheelCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(WheelCollider, Collider, 146)
@@ -106,8 +106,7 @@ public:
     bool IsGrounded() const;
     /// Reads the contact with the ground. Returns false, and writes nothing, while the wheel touches nothing.
     bool GetGroundHit(WheelHit& hit) const;
-    /// Finds the place at which the wheel is to be drawn. It goes along with a body that is shown between two steps.
-    /// Without a vehicle, nothing is written.
+    /// Finds the place at which the wheel is to be drawn. Without a vehicle, nothing is written.
     void GetWorldPose(Vector3f& position, Quaternionf& rotation) const;
 
     // --- The whole vehicle ---

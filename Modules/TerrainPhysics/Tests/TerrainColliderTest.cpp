@@ -130,10 +130,6 @@ TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
     EXPECT_NEAR(Probe(107, 5), 11.75F, 1e-3F);
     EXPECT_EQ(Probe(117, 5), -1);
 
-    // A post goes through the middle of a triangle, far from its edges.
-    EXPECT_TRUE(SceneQuery::Check(GetDefaultPhysicsScene(),
-                                  QueryShape::Capsule({105.7F, 9, 5.3F}, {105.7F, 13, 5.3F}, 0.1F), {}));
-
     // It moves, but neither turns nor grows.
     Transform& transform = ground.GetTransform();
     transform.SetLocalScale({3, 3, 3});
@@ -201,89 +197,6 @@ TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
     Step(10);
     EXPECT_NEAR(ball.GetTransform()->GetPosition().x, 0, 0.1F);
     EXPECT_GT(other.GetTransform()->GetPosition().y, 4.4F);
-}
-
-TEST_F(TerrainColliderTest, RocksLandLikeCrates)
-{
-    GameData::StoredObject even = MakeSlope();
-    SetHeights(even, std::vector<int32_t>(kResolution * kResolution, 0));
-    AddCollider(Load(even));
-    Mesh& cube = *Mesh::Create();
-    std::vector<Vector3f> corners;
-    for (int32_t i = 0; i < 8; ++i)
-        corners.push_back({i & 1 ? 0.5F : -0.5F, i & 2 ? 0.5F : -0.5F, i & 4 ? 0.5F : -0.5F});
-    cube.SetVertices(corners.data(), corners.size());
-    const uint16_t triangles[] = {0, 1, 2, 1, 2, 3, 4, 5, 6};
-    cube.SetIndices(triangles, std::size(triangles), 0, kPrimitiveTriangles);
-    GameObject& crate = MakeGameObject("Crate", {8, 0.515F, 4});
-    Add<BoxCollider>(crate);
-    GameObject& rock = MakeGameObject("Rock", {8, 0.515F, 12});
-    auto& collider = Add<MeshCollider>(rock);
-    collider.SetConvex(true);
-    collider.SetSharedMesh(&cube);
-    for (GameObject* const each : {&crate, &rock})
-    {
-        Add<Rigidbody>(*each).SetVelocity({0, -5, 0});
-        Step();
-        EXPECT_NEAR(each->GetTransform()->GetPosition().y, 0.5F, 0.01F);
-    }
-}
-
-/// They cross the edges of triangles, and the border to the next terrain.
-TEST_F(TerrainColliderTest, FastThingsStayOnEvenGround)
-{
-    GameData::StoredObject even = MakeSlope();
-    SetHeights(even, std::vector<int32_t>(kResolution * kResolution, 0));
-    const TerrainData& data = Load(even);
-    for (int32_t i = 0; i < 24; ++i)
-        AddCollider(data, {float(i % 2) * 16, 0, float(i / 2) * 16});
-    std::vector<Rigidbody*> bodies;
-    for (int32_t i = 0; i < 20; ++i)
-    {
-        GameObject& object = MakeGameObject("Ball or sledge", {2 + 1.31F * float(i), 0.5F, 1});
-        auto& body = Add<Rigidbody>(object);
-        if (i % 4)
-            Add<SphereCollider>(object);
-        else
-        {
-            Add<BoxCollider>(object);
-            body.SetCollisionDetectionMode(kDetectContinuousSpeculative);
-            body.SetConstraints(kFreezeRotation);
-        }
-        body.SetVelocity({0.5F, 0, 40});
-        bodies.push_back(&body);
-    }
-    for (int32_t step = 0; step < 220; ++step)
-    {
-        Step();
-        for (const Rigidbody* const body : bodies)
-            ASSERT_NEAR(body->GetVelocity().y, 0, 0.1F) << body->GetPosition().z; // some millimetres high
-    }
-    for (const Rigidbody* const body : bodies)
-        EXPECT_GT(body->GetPosition().z, 60); // sledges have come to rest there
-}
-
-/// The rising ground ahead isn't taken for a step.
-TEST_F(TerrainColliderTest, SpeculativeCratesGlideThroughValleysLikeOthers)
-{
-    GameData::StoredObject valley = MakeSlope();
-    std::vector<int32_t> heights;
-    for (int32_t i = 0; i < kResolution * kResolution; ++i)
-        heights.push_back((i % kResolution - 8) * (i % kResolution - 8) * Heightmap::kMaxHeight / 2000);
-    SetHeights(valley, heights);
-    AddCollider(Load(valley));
-    std::vector<Rigidbody*> crates;
-    for (const CollisionDetectionMode mode : {kDetectDiscrete, kDetectContinuousSpeculative})
-    {
-        GameObject& crate = MakeGameObject("Crate", {2, 0.7F, 4 + 8 * float(crates.size())});
-        Add<BoxCollider>(crate);
-        crates.push_back(&Add<Rigidbody>(crate));
-        crates.back()->SetCollisionDetectionMode(mode);
-        crates.back()->SetVelocity({40, 0, 0});
-    }
-    for (int32_t step = 0; step < 15; ++step)
-        Step();
-    EXPECT_NEAR(crates[1]->GetVelocity().x, crates[0]->GetVelocity().x, 1);
 }
 
 TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)

@@ -122,18 +122,6 @@ TEST(ClothSolverTest, SheetsFallAsFastInUnevenFrames)
     EXPECT_NEAR(cloth.GetParticles()[5][1], -5, 0.2F);
 }
 
-/// A sheet of a tenth of the size hangs as this one does with ten times the gravity.
-TEST(ClothSolverTest, SmallSheetsArentOfRubber)
-{
-    const Sheet sheet(16, IsAtCorner);
-    ClothSimulation cloth(sheet.particles, sheet.triangles);
-    cloth.SetGravity({0, -100, 0});
-    Simulate(cloth, 500);
-    for (uint32_t i = 0; i < 256; ++i)
-        for (const uint32_t next : {i % 16 < 15 ? i + 1 : i, i < 240 ? i + 16 : i})
-            EXPECT_LT(GetDistance(cloth.GetParticles()[i], cloth.GetParticles()[next]), 1.25F * sheet.GetSpacing());
-}
-
 TEST(ClothSolverTest, FramesThatMoveLeaveTheClothWhereItIs)
 {
     const Sheet sheet(4, IsFree);
@@ -161,25 +149,22 @@ TEST(ClothSolverTest, FramesThatMoveLeaveTheClothWhereItIs)
 TEST(ClothSolverTest, FliersWhoJumpKeepTheirClothAsItIs)
 {
     const Sheet sheet(8, IsAtCorner);
-    for (const bool isTold : {true, false})
+    ClothSimulation resting(sheet.particles, sheet.triangles), flying(sheet.particles, sheet.triangles);
+    resting.SetGravity({0, -10, 0});
+    flying.SetGravity({0, -10, 0});
+    for (int i = 0; i < 100; ++i)
     {
-        ClothSimulation resting(sheet.particles, sheet.triangles), flying(sheet.particles, sheet.triangles);
-        resting.SetGravity({0, -10, 0});
-        flying.SetGravity({0, -10, 0});
-        for (int i = 0; i < 100; ++i)
-        {
-            const auto getPlace = [](float time) { return Vector3f(0.4F * time - (time < 50 ? 0 : 1024), 0, 0); };
-            const Quaternionf direction = EulerToQuaternion({0, i < 50 ? 0 : 3.0F, 0});
-            if (isTold && i % 50 == 0) // a while after the last simulation
-                flying.TeleportFrame(getPlace(float(i) + 0.4F), direction);
-            else
-                flying.MoveFrame(getPlace(float(i)), direction);
-            Simulate(resting, 1);
-            Simulate(flying, 1);
-        }
-        for (size_t i = 0; i < 64; ++i)
-            EXPECT_LT(GetDistance(resting.GetParticles()[i], flying.GetParticles()[i]), 0.05F) << i << isTold;
+        const auto getPlace = [](float time) { return Vector3f(0.4F * time - (time < 50 ? 0 : 1024), 0, 0); };
+        const Quaternionf direction = EulerToQuaternion({0, i < 50 ? 0 : 3.0F, 0});
+        if (i % 50 == 0) // a while after the last simulation
+            flying.TeleportFrame(getPlace(float(i) + 0.4F), direction);
+        else
+            flying.MoveFrame(getPlace(float(i)), direction);
+        Simulate(resting, 1);
+        Simulate(flying, 1);
     }
+    for (size_t i = 0; i < 64; ++i)
+        EXPECT_LT(GetDistance(resting.GetParticles()[i], flying.GetParticles()[i]), 0.05F) << i;
 }
 
 TEST(ClothSolverTest, NothingGoesThroughSpheresAndCapsules)
@@ -218,23 +203,12 @@ float GetLongestWayWithBall(ClothSimulation& cloth, const Sheet& sheet, float sp
 
 TEST(ClothSolverTest, BallsThatFlyOnDontTakeClothAlong)
 {
-    const Sheet net(13, [](float, float z) { return z == -1; }), cape(13, IsFree);
+    const Sheet net(13, [](float, float z) { return z == -1; });
     for (const float speed : {0.05F, 0.15F, 0.6F}) // the last one is a hard shot
     {
         ClothSimulation hanging(net.particles, net.triangles);
         const float ofNet = GetLongestWayWithBall(hanging, net, speed);
         EXPECT_TRUE(ofNet > 0.5F && ofNet < 4.6F) << speed << ": " << ofNet;
-
-        ClothSimulation limited(cape.particles, cape.triangles);
-        const std::span<Float4> limits = limited.motion.Edit(uint32_t(cape.particles.size()));
-        for (size_t i = 0; i < limits.size(); ++i)
-            limits[i] = Float4{cape.particles[i][0], 0, cape.particles[i][2], 0.3F};
-        std::vector<ClothVirtualParticle> points;
-        for (size_t i = 0; i < cape.triangles.size(); i += 3)
-            points.push_back({{cape.triangles[i], cape.triangles[i + 1], cape.triangles[i + 2]}, {0.3F, 0.3F, 0.4F}});
-        limited.SetVirtualParticles(points);
-        const float ofCape = GetLongestWayWithBall(limited, cape, speed);
-        EXPECT_TRUE(ofCape > 0.2F && ofCape < 0.75F) << speed << ": " << ofCape;
     }
 }
 

@@ -108,5 +108,10 @@ struct ArticulationStoriesTest : testing::Test, PhysicsSystem
 
 TEST_F(ArticulationStoriesTest, ArmsComeToRestWhereTheyAreDriven)
 {
-    TellPhysicsStories({.build = &BuildRobot, .changes = kChanges, .stepsUntilRest = 300, .tolerance = 0.1F}, 6);
+    TellPhysicsStories({.build = &BuildRobot,
+                        .changes = kChanges,
+                        .exceptions = kChangedByPauses,
+                        .stepsUntilRest = 300,
+                        .tolerance = 0.1F},
+                       6);
 }

@@ -1,3 +1,4 @@
+#include "GameData/PhysicsComponents.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
@@ -16,6 +17,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -174,41 +176,6 @@ TEST_F(ArticulationTest, HoldsWhatIsKinematic)
     EXPECT_EQ(box.GetRigidbody(), &body);
 }
 
-/// This also holds for settings that only PhysX knows.
-TEST_F(ArticulationTest, SettingsOutliveTheirLink)
-{
-    ArticulationBody& root = MakeImmovableRoot();
-    ArticulationBody& arm = MakeBody({1, 0, 0}, &root);
-    root.SetSolverIterations(30);
-    root.SetSleepThreshold(0.1F);
-    arm.SetMaxAngularVelocity(3);
-    arm.SetMaxJointVelocity(2);
-    const std::function<void()> changes[] = {
-        [&] {
-            MakeBody({2, 0, 0}, &arm);
-        },
-        [&]
-        {
-            root.GetGameObject().SetActive(false);
-            root.GetGameObject().SetActive(true);
-        },
-        [&]
-        {
-            arm.GetTransform().SetParent(nullptr);
-            EXPECT_EQ(arm.GetSolverIterations(), 30);
-            arm.GetTransform().SetParent(&root.GetTransform());
-        },
-    };
-    for (const auto& change : changes)
-    {
-        change();
-        EXPECT_EQ(root.GetSolverIterations(), 30);
-        EXPECT_EQ(root.GetSleepThreshold(), 0.1F);
-        EXPECT_EQ(arm.GetMaxAngularVelocity(), 3);
-        EXPECT_EQ(arm.GetMaxJointVelocity(), 2);
-    }
-}
-
 TEST_F(ArticulationTest, TurnsOnAsItDidWithoutAWing)
 {
     ArticulationBody& ship = MakeBody({});
@@ -239,19 +206,11 @@ TEST_F(ArticulationTest, JointsStayOpen)
 
         ArticulationBody* tool = nullptr;
         const std::function<void()> changes[] = {
-            [&] { root.GetGameObject().SetActive(false), root.GetGameObject().SetActive(true); },
-            [&] { arm.SetEnabled(false), arm.SetEnabled(true); },
-            [&] { root.SetEnabled(false), root.SetEnabled(true); },
             [&] {
                 tool = &MakeBody({3, 0, 0}, &arm);
             },
             [&] { tool->SetJointType(kPrismaticArticulation); },
             [&] { tool->SetEnabled(false); },
-            [&]
-            {
-                root.SetJointType(kFixedArticulation);
-                root.GetTransform().SetParent(&MakeImmovableRoot().GetTransform());
-            },
         };
         for (const auto& change : changes)
         {
@@ -261,10 +220,6 @@ TEST_F(ArticulationTest, JointsStayOpen)
             Step(20);
             ExpectNear(getForward(), forward, 0.01F);
         }
-
-        const auto& copy = *CloneObject(root.GetGameObject());
-        Step(20);
-        ExpectNear(copy.GetTransform()->GetChild(0).TransformDirection({1, 0, 0}), forward, 0.01F);
     }
 }
 
@@ -390,71 +345,6 @@ TEST_F(ArticulationTest, ArmsMoveWheneverTheyAreTold)
         }
 }
 
-/// A wrist may turn by more than a whole turn, a turntable as often as it is told.
-TEST_F(ArticulationTest, DrivesAndLimitsCountWholeTurns)
-{
-    constexpr ArticulationDrive kFar = {-380, 380, 1000, 100, 1e9F, 1600},
-                                kBack = {.target = -400, .driveType = kDriveToTarget};
-    const struct
-    {
-        ArticulationJointType type;
-        ArticulationDofLock lock;
-        ArticulationDrive drive;
-        float angle;
-    } cases[] = {{kRevoluteArticulation, kDofFree, kFar, 1600},
-                 {kRevoluteArticulation, kDofLimited, kFar, 380},
-                 {kRevoluteArticulation, kDofFree, kBack, -400},
-                 {kSphericalArticulation, kDofFree, kFar, 1600}};
-    for (const int32_t solver : {0, 1})
-    {
-        SetSolver(solver);
-        for (const auto& [type, lock, drive, angle] : cases)
-        {
-            SCOPED_TRACE(angle);
-            ArticulationBody& root = MakeImmovableRoot();
-            ArticulationBody& arm = MakeBody({1, 0, 0}, &root, type);
-            arm.SetLock(&S::twist, lock);
-            arm.SetLock(&S::swingY, kDofLocked);
-            arm.SetLock(&S::swingZ, kDofLocked);
-            arm.SetDrive(&S::xDrive, drive);
-            Step(500);
-            EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578F, angle, 1);
-            EXPECT_LT(Magnitude(arm.GetAngularVelocity()), 0.1F);
-
-            const Quaternionf rotation = arm.GetTransform().GetRotation();
-            arm.SetLock(&S::twist, kDofFree);
-            arm.SetDrive(&S::xDrive, {});
-            Step(2);
-            EXPECT_GT(std::abs(Dot(arm.GetTransform().GetRotation(), rotation)), 0.999F) << "let go";
-            DestroyObjectImmediate(&root.GetGameObject());
-        }
-    }
-}
-
-TEST_F(ArticulationTest, RobotsStandAndReachWithAnyKindOfFriction)
-{
-    Add<BoxCollider>(MakeGameObject("Floor", {0, -1, 0})).SetSize({20, 1, 20});
-    for (const int friction : {0, 1, 2})
-        for (const bool hasLoad : {false, true})
-        {
-            GetPhysicsSceneRecord(GetDefaultPhysicsScene())
-                ->GetPxScene()
-                ->setFrictionType(PxFrictionType::Enum(friction));
-            ArticulationBody &robot = MakeBody({}), &arm = MakeBody({0, 1, 0}, &robot);
-            robot.SetUseGravity(true);
-            arm.SetDrive(&S::xDrive, {.stiffness = 200, .damping = 40, .target = 60});
-            Add<BoxCollider>(robot.GetGameObject());
-            GameObject& load = MakeGameObject("Load", {0.3F, hasLoad ? 1.0F : 9, 0});
-            Add<BoxCollider>(load).SetSize({0.2F, 1, 0.2F});
-            Add<Rigidbody>(load);
-            Step(60);
-            EXPECT_NEAR(arm.GetJointState(kJointPositions).values[0] * 57.29578F, 60, 1) << friction << hasLoad;
-            EXPECT_NEAR(robot.GetTransform().GetPosition().y, 0, 0.02F) << friction << hasLoad;
-            DestroyObjectImmediate(&robot.GetGameObject());
-            DestroyObjectImmediate(&load);
-        }
-}
-
 /// Shoulders and hips stay as far open as their drives hold them.
 TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
 {
@@ -486,6 +376,24 @@ TEST_F(ArticulationTest, BallJointsHoldWhateverChangesBesides)
         }
         root.GetGameObject().Deactivate();
     }
+}
+
+/// Such a joint has one value, as a hinge has.
+TEST_F(ArticulationTest, BallJointsWithOneAxisLeaveTheNextJointAlone)
+{
+    GameData::StoredObject settings = GameData::DefaultPhysicsManager();
+    settings["m_SolverType"] = 1;
+    ReadStored(GetPhysicsManager(), settings);
+    GetPhysicsManager().AwakeFromLoad(kAwakeFromFile);
+    ArticulationBody& knee = MakeBody({1, 0, 0}, &MakeImmovableRoot(), kSphericalArticulation);
+    knee.SetLock(&S::swingY, kDofLocked);
+    knee.SetLock(&S::swingZ, kDofLocked);
+    ArticulationBody& foot = MakeBody({2, 0, 0}, &knee);
+    for (ArticulationBody* body : {&knee, &foot})
+        body->SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 200, .target = 40});
+    Step(100);
+    for (const ArticulationBody* body : {&knee, &foot})
+        EXPECT_NEAR(body->GetJointState(kJointPositions).values[0], 0.698F, 0.01F) << body->GetIndex();
 }
 
 /// A forearm that is turned below an unevenly scaled or mirrored arm is askew.
@@ -524,92 +432,6 @@ TEST_F(ArticulationTest, ArmsGrowWithTheirRobot)
         ExpectNear(arm.GetTransform().GetPosition(), {4.5F, 0, 0}); // grown away from its joint
         ExpectNear(hand.GetTransform().GetPosition(), place + Vector3f(0.5F, 0, 0));
         root.GetGameObject().Deactivate();
-    }
-}
-
-TEST_F(ArticulationTest, FloatingRobotsHoldWhatIsFrozen)
-{
-    for (const int solver : {0, 1})
-        for (const int frozen : {kFreezeRotationX | kFreezeRotationZ, kFreezeRotationY | kFreezeRotationZ})
-        {
-            SetSolver(solver);
-            ArticulationBody &robot = MakeBody({-1, 0, 0}), &arm = MakeBody({}, &robot);
-            robot.SetMass(30);
-            Add<BoxCollider>(arm.GetGameObject()).SetSize({1, 0.3F, 0.3F});
-            arm.SetAnchorPosition({-1, 0, 0});
-            arm.SetDrive(&S::xDrive, {.stiffness = 2000, .damping = 100});
-            auto& crate = Add<Rigidbody>(MakeGameObject("Crate", {1, -0.5F, 0.3F}));
-            Add<BoxCollider>(crate.GetGameObject()).SetSize({1, 0.4F, 0.6F});
-            crate.SetMass(20);
-            crate.SetConstraints(frozen);
-            auto& joint = Add<FixedJoint>(crate.GetGameObject());
-            joint.SetAnchor({-0.7F, 0.3F, 0});
-            joint.SetConnectedArticulationBody(&arm);
-            Step(100);
-            EXPECT_LT(Magnitude(crate.GetVelocity()), 20) << "solver " << solver;
-            DestroyObjectImmediate(&crate.GetGameObject());
-            DestroyObjectImmediate(&robot.GetGameObject());
-        }
-}
-
-/// The last of one or two links that hang from each other.
-TEST_F(ArticulationTest, SpinningLinksGainNoSpeed)
-{
-    for (const int solver : {0, 1})
-        for (const int count : {1, 2})
-        {
-            SetSolver(solver);
-            ArticulationBody& root = MakeImmovableRoot();
-            ArticulationBody* club = &root;
-            for (int i = 1; i <= count; ++i)
-            {
-                club = &MakeBody({0, float(-i), 0}, club, kSphericalArticulation);
-                Add<BoxCollider>(club->GetGameObject()).SetSize({0.3F, 0.8F, 0.3F});
-                club->SetAnchorPosition({0, 0.5F, 0});
-                club->SetJointFriction(0);
-                club->SetAngularDamping(0);
-                club->SetLinearDamping(0);
-            }
-            club->AddTorque(Vector3f(3, 30, 9) / float(count), kVelocityChange);
-            for (int i = 0; i < 200; ++i)
-                SimulatePhysics(GetDefaultPhysicsScene(), 0.02F);
-            EXPECT_LT(Magnitude(club->GetVelocity()), 3) << "solver " << solver << ", links " << count;
-            EXPECT_GT(Magnitude(club->GetAngularVelocity()), 12) << "solver " << solver << ", links " << count;
-            DestroyObjectImmediate(&root.GetGameObject()); // an empty scene changes its solver
-        }
-}
-
-TEST_F(ArticulationTest, RobotsOnSpringsCalmDown)
-{
-    for (const int solver : {0, 1})
-    {
-        SetSolver(solver);
-        auto& post = Add<Rigidbody>(MakeGameObject("Post", {0, 1.5F, 0}));
-        post.SetIsKinematic(true);
-        dynamic_array<ArticulationBody*> links;
-        for (int i = 0; i < 3; ++i)
-        {
-            ArticulationBody& link =
-                MakeBody({0, float(-i), 0}, links.empty() ? nullptr : links.back(), kSphericalArticulation);
-            Add<BoxCollider>(link.GetGameObject()).SetSize({0.3F, 0.8F, 0.3F});
-            link.SetAnchorPosition({0, 0.5F, 0});
-            link.SetUseGravity(true);
-            links.push_back(&link);
-        }
-        auto& spring = Add<SpringJoint>(post.GetGameObject());
-        spring.SetAutoConfigureConnectedAnchor(false);
-        spring.SetAnchor({});
-        spring.SetConnectedAnchor({0, 0.5F, 0});
-        spring.SetMaxDistance(1);
-        spring.SetSpring(100);
-        spring.SetConnectedArticulationBody(links[0]);
-        links.back()->AddForce({2, 0, 1.4F}, kImpulse);
-        for (int i = 0; i < 400; ++i)
-            SimulatePhysics(GetDefaultPhysicsScene(), 0.05F);
-        for (const ArticulationBody* link : links)
-            EXPECT_LT(Magnitude(link->GetVelocity()), 4) << "solver " << solver;
-        DestroyObjectImmediate(&links[0]->GetGameObject());
-        DestroyObjectImmediate(&post.GetGameObject()); // an empty scene changes its solver
     }
 }
 

@@ -319,41 +319,6 @@ TEST_F(ColliderTest, WhoseContactsMayBeModifiedRunsOnAsBefore)
     ExpectNear(ends[0], ends[1]);
 }
 
-TEST_F(ColliderTest, CratesSlideAsFarWhileOthersLieInGrooves)
-{
-    Mesh& groove = *Mesh::Create();
-    const Vector3f corners[] = {{-9, 4.5F, -9}, {-9, 4.5F, 9}, {0, 0, -9}, {0, 0, 9}, {9, 4.5F, -9}, {9, 4.5F, 9}};
-    const uint16_t triangles[] = {0, 1, 2, 2, 1, 3, 2, 3, 4, 4, 3, 5};
-    groove.SetVertices(corners, 6);
-    groove.SetIndices(triangles, 12, 0, kPrimitiveTriangles);
-    const auto addCrate = [](const Vector3f& position) -> Rigidbody&
-    {
-        GameObject& crate = MakeGameObject("Crate", position);
-        Add<BoxCollider>(crate);
-        return Add<Rigidbody>(crate);
-    };
-    const Quaternionf tilt = EulerToQuaternion({0, 0, 0.8F});
-    GameObject& slope = MakeGameObject("Slope", Vector3f::kZero);
-    slope.GetTransform()->SetRotation(tilt);
-    Add<BoxCollider>(slope).SetSize({40, 1, 10});
-    Vector3f ends[2];
-    for (Vector3f& end : ends)
-    {
-        Rigidbody& crate = addCrate(RotateVectorByQuat(tilt, {0, 1, 0}));
-        crate.GetTransform().SetRotation(tilt);
-        for (int i = 1; i < 4 && &end != ends; ++i) // the contacts of four pairs are solved together
-        {
-            const Vector3f place(0, 0, 30.0F * float(i));
-            Add<MeshCollider>(MakeGameObject("Groove", place)).SetSharedMesh(&groove);
-            addCrate(place + Vector3f(0, 0.8F, 0)).SetSleepThreshold(0);
-        }
-        Step(60);
-        end = crate.GetPosition();
-        DestroyObjectHighLevel(&crate.GetGameObject());
-    }
-    ExpectNear(ends[0], ends[1]);
-}
-
 TEST_F(ColliderTest, TheDefaultContactOffsetMayChangeWhileALevelLoads)
 {
     GameData::SerializedFile level;

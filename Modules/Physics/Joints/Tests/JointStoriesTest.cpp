@@ -107,22 +107,18 @@ const PhysicsChange kChanges[] = {
      Change<Rigidbody>([](Rigidbody& b, V) { b.SetConstraints(b.GetConstraints() ^ kFreezePositionX); }),
      kChangedByMotion},
 
-    {"springs elsewhere",
-     Change<HingeJoint>(
-         [](HingeJoint& h, V v)
-         {
-             h.SetSpring({.spring = 100, .damper = 10, .targetPosition = v.x * 60});
-             h.SetUseSpring(v.y > -0.5F);
-         }),
-     kChangedByPauses},
-    {"turns less far",
-     Change<HingeJoint>(
-         [](HingeJoint& h, V v)
-         {
-             h.SetLimits({.min = v.x * 30 - 30, .max = v.y * 30 + 30});
-             h.SetUseLimits(v.z > -0.5F);
-         }),
-     kChangedByPauses},
+    {"springs elsewhere", Change<HingeJoint>(
+                              [](HingeJoint& h, V v)
+                              {
+                                  h.SetSpring({.spring = 100, .damper = 10, .targetPosition = v.x * 60});
+                                  h.SetUseSpring(v.y > -0.5F);
+                              })},
+    {"turns less far", Change<HingeJoint>(
+                           [](HingeJoint& h, V v)
+                           {
+                               h.SetLimits({.min = v.x * 30 - 30, .max = v.y * 30 + 30});
+                               h.SetUseLimits(v.z > -0.5F);
+                           })},
     {"twists less far", Change<CharacterJoint>(
                             [](CharacterJoint& c, V v)
                             {
@@ -147,15 +143,13 @@ const PhysicsChange kChanges[] = {
                                 c.SetMotion(&S::yMotion, v.x > 0 ? kMotionLimited : kMotionLocked);
                                 c.SetLinearLimit({.limit = 0.5F + v.y * 0.4F});
                             })},
-    {"is turned",
-     Change<ConfigurableJoint>(
-         [](ConfigurableJoint& c, V v)
-         {
-             c.SetRotationDriveMode(1);
-             c.SetDrive(&S::slerpDrive, {.positionSpring = 1000, .positionDamper = 100});
-             c.SetTargetRotation(EulerToQuaternion(v * 0.5F));
-         }),
-     kChangedByPauses},
+    {"is turned", Change<ConfigurableJoint>(
+                      [](ConfigurableJoint& c, V v)
+                      {
+                          c.SetRotationDriveMode(1);
+                          c.SetDrive(&S::slerpDrive, {.positionSpring = 1000, .positionDamper = 100});
+                          c.SetTargetRotation(EulerToQuaternion(v * 0.5F));
+                      })},
 };
 } // namespace
 
@@ -165,5 +159,10 @@ struct JointStoriesTest : testing::Test, PhysicsSystem
 
 TEST_F(JointStoriesTest, WhatHangsComesToRestInItsPlace)
 {
-    TellPhysicsStories({.build = &BuildChain, .changes = kChanges, .stepsUntilRest = 300, .tolerance = 0.15F}, 6);
+    TellPhysicsStories({.build = &BuildChain,
+                        .changes = kChanges,
+                        .exceptions = kChangedByPauses,
+                        .stepsUntilRest = 300,
+                        .tolerance = 0.15F},
+                       6);
 }

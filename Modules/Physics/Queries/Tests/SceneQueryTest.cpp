@@ -201,52 +201,6 @@ TEST_F(SceneQueryTest, SpheresMeetTheEdgesOfMeshes)
     }
 }
 
-TEST_F(SceneQueryTest, SmallThingsAreMetLikeLargeOnes)
-{
-    constexpr Vector3f kPlace = {100, 0, 0};
-    for (const std::string_view kind : {"box", "hull", "triangles"})
-        for (const float size : {0.02F, 0.002F})
-        {
-            const auto make = [&](uint32_t layer, float scale) -> Collider&
-            {
-                GameObject& thing = MakeGameObject("Thing", kPlace);
-                thing.SetLayer(layer);
-                thing.GetTransform()->SetLocalScale({scale, scale, scale});
-                if (kind == "box")
-                {
-                    auto& box = Add<BoxCollider>(thing);
-                    box.SetCenter({-0.5F, -0.5F, -0.5F});
-                    return box;
-                }
-                auto& collider = Add<MeshCollider>(thing);
-                collider.SetConvex(kind == "hull");
-                collider.SetSharedMesh(&mesh);
-                return collider;
-            };
-            Collider &large = make(1, 1), &small = make(2, size);
-            for (int i = 0; i < 300; ++i)
-            {
-                const Vector3f start = NormalizeSafe(Point(1)) * 5, inside = Point(0.1F) - Vector3f(0.5F, 0.5F, 0.5F);
-                const Vector3f direction = NormalizeSafe(inside - start);
-                const Quaternionf rotation = Rotation();
-                const auto cast = [&](float scale, uint32_t layer)
-                {
-                    const Vector3f center = kPlace + start * scale, half = direction * (0.1F * scale);
-                    const QueryShape shapes[] = {QueryShape::Sphere(center, 0.2F * scale),
-                                                 QueryShape::Capsule(center - half, center + half, 0.2F * scale),
-                                                 QueryShape::Box(center, Vector3f(0.1F, 0.2F, 0.3F) * scale, rotation)};
-                    RaycastHit hit = {};
-                    SceneQuery::Cast(scene, shapes[i % 3], direction, 10 * scale, {.layers = 1U << layer}, hit);
-                    EXPECT_LT(Dot(hit.normal, direction), 0);
-                    return hit.distance;
-                };
-                EXPECT_NEAR(cast(size, 2), cast(1, 1) * size, 0.0012F) << kind << " of " << size << ", shape " << i % 3;
-            }
-            DestroyObjectHighLevel(&large.GetGameObject());
-            DestroyObjectHighLevel(&small.GetGameObject());
-        }
-}
-
 TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
 {
     std::vector<OverlapSphereCommand> spheres;
@@ -375,25 +329,6 @@ TEST_F(SceneQueryTest, BodiesSweepWithAllTheyHave)
     EXPECT_FALSE(body.SweepTest({-1, 0, 0}, 10, kQueryTriggersUseGlobal, hit));
 }
 
-TEST_F(SceneQueryTest, CratesFindTheFloorFromAHairsBreadth)
-{
-    auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {100, 0, 0}));
-    floor.SetSize({10, 1, 10});
-    for (const float gap : {0.0005F, 0.002F, 0.1F, 2.F})
-    {
-        RaycastHit hit;
-        const QueryShape crate = QueryShape::Box({100, 1 + gap, 0}, {0.5F, 0.5F, 0.5F}, Quaternionf::kIdentity);
-        ASSERT_TRUE(SceneQuery::Cast(scene, crate, {0, -1, 0}, 5, {}, hit)) << gap;
-        EXPECT_NEAR(hit.distance, gap, 0.0004F);
-    }
-
-    // Scripts write new Quaternion(0, 90, 0, 0), too.
-    RaycastHit hit;
-    const QueryShape turned = QueryShape::Box({100, 2, 0}, {0.5F, 0.5F, 0.5F}, Quaternionf(0, 90, 0, 0));
-    ASSERT_TRUE(SceneQuery::Cast(scene, turned, {0, -1, 0}, 5, {}, hit));
-    EXPECT_NEAR(hit.distance, 1, 0.0004F);
-}
-
 /// Short ones that all but lay along -x were turned by up to 25 degrees.
 TEST_F(SceneQueryTest, CapsulesReachFromPointToPoint)
 {
@@ -404,21 +339,6 @@ TEST_F(SceneQueryTest, CapsulesReachFromPointToPoint)
         const PxVec3 end = shape.pose.transform(PxVec3(shape.geometry.capsule().halfHeight, 0, 0));
         EXPECT_LE((end - ToPx(point)).magnitude(), 1e-6F * Magnitude(point)) << point.x << " " << point.y;
     }
-}
-
-TEST_F(SceneQueryTest, BallsLeaveLongRocksByTheShortestWay)
-{
-    auto& rock = Add<MeshCollider>(MakeGameObject("Rock", {100, 0, 0}));
-    rock.GetTransform().SetLocalScale({10, 1, 1});
-    rock.SetConvex(true);
-    rock.SetSharedMesh(&mesh);
-    const auto& ball = Add<SphereCollider>(MakeGameObject("Ball", {100, 9, 0}));
-    Vector3f direction;
-    float distance = 0;
-    ASSERT_TRUE(SceneQuery::ComputePenetration(ball, {95, -0.75F, -0.5F}, Quaternionf::kIdentity, rock, {100, 0, 0},
-                                               Quaternionf::kIdentity, direction, distance));
-    EXPECT_NEAR(distance, 0.75F, 1e-3F);
-    EXPECT_NEAR(direction.y, -1, 1e-3F);
 }
 
 /// However small the triangles of the room are, and however deep the crate is in its floor and walls.

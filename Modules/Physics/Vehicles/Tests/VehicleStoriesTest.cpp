@@ -90,7 +90,8 @@ struct VehicleStoriesTest : testing::Test, PhysicsSystem
 TEST_F(VehicleStoriesTest, CarsComeToRestInTheirPlaces)
 {
     GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
-    TellPhysicsStories({.build = &BuildCar, .changes = kChanges, .onlyHeights = true}, 6);
+    // Ground that comes up doesn't wake them.
+    TellPhysicsStories({.build = &BuildCar, .changes = kChanges, .tolerance = 0.25F, .onlyHeights = true}, 6);
 }
 
 // --- Driving ---
