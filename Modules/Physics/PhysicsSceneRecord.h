@@ -8,7 +8,6 @@
 #include "Runtime/Math/AABB.h"
 
 #include <functional>
-#include <utility>
 
 class PhysicsSceneCallbacks;
 class Rigidbody;
@@ -72,28 +71,6 @@ public:
     /// Bodies whose colliders have changed. Each counts once, however many colliders it has: see
     /// Rigidbody::NotifyShapesChanged.
     IntrusiveList<Rigidbody> bodiesToWeigh;
-    IntrusiveList<Rigidbody> bodiesPutToSleep; ///< since the last step
-
-    /// Wakes all bodies that reach into the box. If it is asked again for a part of that box, it needn't look: a
-    /// thousand bodies that are built in one place, and moved apart later, would be woken by each of them.
-    void WakeBodiesIn(const AABB& box);
-    /// As long as one lives, WakeBodiesIn only takes notes; its end wakes them all. Use it for many changes at once:
-    /// PhysX brings its trees up to date before each look at them, which takes longer the more there is in the scene.
-    class LateWaking
-    {
-    public:
-        LateWaking() : m_Outer(std::exchange(s_Current, this)) {}
-        LateWaking(const LateWaking&) = delete;
-        ~LateWaking();
-
-    private:
-        friend PhysicsSceneRecord;
-        static inline LateWaking* s_Current = nullptr;
-
-        LateWaking* const m_Outer;
-        dynamic_array<std::pair<PhysicsSceneRecord*, AABB>> m_Boxes{kMemTempAlloc};
-    };
-    void ForgetWokenBox() { m_WokenBoxStep = 0; } ///< called when something is put to sleep
 
     /// Bodies that are shown between two steps. Each body knows the index of its entry.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }
@@ -111,7 +88,6 @@ public:
 
     double lastSimulationTime = 0;
     float lastSimulationDelta = 0;
-    bool isBetweenSteps = false; ///< whether interpolated bodies are shown there, not where the last step left them
 
     // --- What is reported after a step: see Contacts/ ---
 
@@ -120,14 +96,11 @@ public:
     dynamic_array<BrokenJoint> brokenJoints{kMemPhysics};
 
 private:
-    bool HasBodiesThatSleep() const;
     bool HasLittleToDo() const;
 
     const uint32_t m_Handle;
     bool m_IsSimulating = false;
     uint32_t m_StepCount = 1;
-    uint32_t m_WokenBoxStep = 0; // GetStepCount when the bodies in m_WokenBox were woken; 0: some may sleep again
-    AABB m_WokenBox;
     physx::PxScene* m_Scene = nullptr;
     physx::PxControllerManager* m_ControllerManager = nullptr;
     PhysicsSceneCallbacks* m_Callbacks = nullptr;

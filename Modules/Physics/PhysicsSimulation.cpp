@@ -2,7 +2,6 @@
 
 #include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
-#include "Modules/Physics/Bodies/ConstantForce.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
@@ -31,23 +30,6 @@ bool IsInterpolating()
     return GetPhysicsManager().GetSettings().simulationMode != kSimulateInUpdate;
 }
 
-/// Whether a body above is on its way, and takes the transform along.
-bool IsTakenAlong(const Rigidbody& body)
-{
-    const Rigidbody* above = body.GetParentBody();
-    while (above && (above->IsSleeping() || above->GetInterpolation() == kDontInterpolate))
-        above = above->GetParentBody();
-    return above;
-}
-
-/// Whether the body sleeps, and is seen where it is.
-bool IsAtRest(const InterpolationEntry& entry)
-{
-    const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-    return entry.body->IsSleeping() && !entry.isAway && !IsTakenAlong(*entry.body) &&
-           (entry.isRestarted || (ToPx(entry.position) == pose.p && ToPx(entry.rotation) == pose.q));
-}
-
 bool IsAnythingInside(const PhysicsSceneRecord& scene)
 {
     const VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface();
@@ -63,7 +45,13 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                     [&](size_t first, size_t end)
                     {
                         for (size_t i = first; i < end; ++i)
-                            entries[i].body->BeginWay();
+                        {
+                            InterpolationEntry& entry = entries[i];
+                            const PxTransform pose = entry.body->GetActor()->getGlobalPose();
+                            entry.isRestarted = false;
+                            entry.position = FromPx(pose.p);
+                            entry.rotation = FromPx(pose.q);
+                        }
                     });
 }
 
@@ -82,26 +70,11 @@ void WriteBackArticulations(const PxScene& scene)
     }
 }
 
-template <class Function>
-void ForEachCharacter(const PhysicsSceneRecord& scene, Function function)
-{
-    PxControllerManager& controllers = *scene.GetControllerManager();
-    for (uint32_t i = 0; i < controllers.getNbControllers(); ++i)
-        function(*static_cast<CharacterController*>(static_cast<Object*>(controllers.getController(i)->getUserData())));
-}
-
-/// Called whenever the physics has moved transforms.
-void NotePlacesOfCharacters(const PhysicsSceneRecord& scene)
-{
-    ForEachCharacter(scene, [](CharacterController& character) { character.NotePlace(); });
-}
-
 void WriteBackPoses(const PhysicsSceneRecord& scene)
 {
     const uint64_t mask = GetPhysicsSystemMask();
     scene.ForEachBody([&](Rigidbody& body) { body.WriteBackPose(mask); });
     WriteBackArticulations(*scene.GetPxScene());
-    NotePlacesOfCharacters(scene);
 }
 
 /// When it can't, the log says why.
@@ -129,16 +102,8 @@ void SettleBodies(PhysicsSceneRecord& scene)
 {
     while (!scene.bodiesToWeigh.IsEmpty())
         scene.bodiesToWeigh.GetFirst()->UpdateMassProperties();
-    while (!scene.bodiesPutToSleep.IsEmpty())
-        scene.bodiesPutToSleep.GetFirst()->SettleSleep();
 }
 } // namespace
-
-bool FollowsFixedSteps(uint32_t handle)
-{
-    return handle == GetDefaultPhysicsScene() &&
-           GetPhysicsManager().GetSettings().simulationMode == kSimulateInFixedUpdate;
-}
 
 void SimulatePhysics(uint32_t handle, float step)
 {
@@ -146,8 +111,6 @@ void SimulatePhysics(uint32_t handle, float step)
     if (!CanSimulate(scene, step))
         return;
     GetPhysicsManager().FlushDeferredMessages();
-    if (scene->isBetweenSteps)
-        ResetInterpolationPoses(handle);
     SyncTransforms();
     SyncBatchQueries();
     if (!IsAnythingInside(*scene))
@@ -159,12 +122,9 @@ void SimulatePhysics(uint32_t handle, float step)
     scene->lastSimulationTime = time.GetCurTime(); // of the fixed clock within a fixed step
     scene->lastSimulationDelta = step;
     scene->contacts.Clear();
-    if (!FollowsFixedSteps(handle))
-        ConstantForce::PushBodiesIn(handle);
     SettleBodies(*scene);
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->UpdateVehicles(handle, step);
-    ForEachCharacter(*scene, [&](CharacterController& character) { character.GoWithShip(step); });
     scene->Simulate(step);
     WriteBackPoses(*scene);
     ReportToScripts(*scene);
@@ -175,36 +135,28 @@ void SimulatePhysics(uint32_t handle, float step)
 
 // --- Between steps ---
 
-/// Calls the function for each interpolated body, parents first: what is written to a parent moves its children, too.
+/// Calls the function for each interpolated body that is awake, parents first: what is written to a parent moves its
+/// children, too.
 template <class Function>
 static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
 {
-    dynamic_array<InterpolationEntry*> entries(kMemTempAlloc);
-    for (InterpolationEntry& entry : scene.GetInterpolatedBodies())
-    {
-        entry.body->GoOnTurning();
-        if (!IsAtRest(entry))
+    dynamic_array<const InterpolationEntry*> entries(kMemTempAlloc);
+    for (const InterpolationEntry& entry : scene.GetInterpolatedBodies())
+        if (!entry.body->IsSleeping())
             entries.push_back(&entry);
-    }
     std::stable_sort(entries.begin(), entries.end(),
                      [](const InterpolationEntry* a, const InterpolationEntry* b)
                      { return a->body->GetSceneDepth() < b->body->GetSceneDepth(); });
-    for (InterpolationEntry* entry : entries)
+    for (const InterpolationEntry* entry : entries)
         function(*entry);
 }
 
 void ResetInterpolationPoses(uint32_t handle)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
-    if (!scene || !(scene->isBetweenSteps || IsInterpolating()))
+    if (!scene || !IsInterpolating())
         return;
-    SyncTransforms(); // what scripts have moved since the last step stays there
-    scene->isBetweenSteps = false;
     ForEachInterpolated(*scene, [](const InterpolationEntry& entry) { entry.body->EndWay(); });
-    // What lies in hands goes where these are in the step, not where they were last seen.
-    if (!scene->GetInterpolatedBodies().empty())
-        scene->ForEachBody([](Rigidbody& body) { body.FollowBodyAbove(); });
-    NotePlacesOfCharacters(*scene);
 }
 
 static PxTransform GetPoseBetween(const InterpolationEntry& entry, const PxTransform& actor, float part)
@@ -229,20 +181,16 @@ void InterpolateBodies(uint32_t handle)
     const double elapsed = GetTimeManager().GetCurTime() - scene->lastSimulationTime;
     const auto part = float(std::clamp(elapsed / scene->lastSimulationDelta, 0.0, 1.0));
     ForEachInterpolated(*scene,
-                        [&](InterpolationEntry& entry)
+                        [&](const InterpolationEntry& entry)
                         {
                             Rigidbody& body = *entry.body;
                             if (entry.isRestarted)
                                 return;
-                            const bool isBehind = body.GetInterpolation() == kInterpolate;
-                            const PxTransform pose = isBehind
-                                                         ? GetPoseBetween(entry, body.GetActor()->getGlobalPose(), part)
-                                                         : body.GetPoseAfter(float(elapsed));
-                            body.ShowOnItsWay(pose);
-                            entry.lag = isBehind ? (1 - part) * float(scene->lastSimulationDelta) : -float(elapsed);
+                            body.ShowAt(body.GetInterpolation() == kInterpolate
+                                            ? GetPoseBetween(entry, body.GetActor()->getGlobalPose(), part)
+                                            : body.GetPoseAfter(float(elapsed)),
+                                        GetPhysicsSystemMask());
                         });
-    scene->isBetweenSteps = true;
-    NotePlacesOfCharacters(*scene);
 }
 
 // --- The player loop ---
@@ -254,10 +202,13 @@ SimulationMode GetSimulationMode()
     return GetPhysicsManager().GetSettings().simulationMode;
 }
 
-bool HasCharacters()
+/// They go on from where a script has put them, at any frame rate.
+void MoveCharactersThatWerePut()
 {
-    const PhysicsSceneRecord* scene = GetPhysicsSceneRecord(GetDefaultPhysicsScene());
-    return scene && scene->GetControllerManager()->getNbControllers() > 0;
+    PxControllerManager& controllers = *GetPhysicsSceneRecord(GetDefaultPhysicsScene())->GetControllerManager();
+    for (uint32_t i = 0; i < controllers.getNbControllers(); ++i)
+        static_cast<CharacterController*>(static_cast<Object*>(controllers.getController(i)->getUserData()))
+            ->GoWhereItWasPut();
 }
 
 void EarlyUpdate()
@@ -266,8 +217,8 @@ void EarlyUpdate()
         return;
     if (GetTimeManager().HasFixedStepThisFrame())
         ResetInterpolationPoses(GetDefaultPhysicsScene());
-    else if (GetSimulationMode() == kSimulateInFixedUpdate && HasCharacters())
-        SyncTransforms(); // they go on from where a script has put them, at any frame rate
+    else
+        MoveCharactersThatWerePut();
 }
 
 void FixedUpdate()

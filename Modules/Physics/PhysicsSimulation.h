@@ -8,8 +8,6 @@
 /// Moves everything on by so many seconds, brings transforms along, and tells scripts what has happened. It must not be
 /// called from within such a message.
 void SimulatePhysics(uint32_t scene, float step);
-/// Whether each fixed step of the game is a step of this scene. Other scenes go by frames, or as scripts want.
-bool FollowsFixedSteps(uint32_t scene);
 
 // Bodies can be shown between two steps, or ahead of the last one: then their transforms leave the places that the
 // physics has given them, until the next step begins.

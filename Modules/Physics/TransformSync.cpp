@@ -23,7 +23,6 @@ struct ChangeSystems
     TransformChangeSystemHandle bodyRotation = -1;
     TransformChangeSystemHandle bodyScale = -1;
     TransformChangeSystemHandle bodyAnimation = -1;
-    TransformChangeSystemHandle bodyItself = -1; ///< also moved or turned, but not with a parent
     TransformHierarchySystemHandle colliderParent = -1;
     TransformHierarchySystemHandle bodyParent = -1;
     TransformHierarchySystemHandle articulationParent = -1;
@@ -81,7 +80,7 @@ void ArticulationsHaveNewParents(const TransformAccess* transforms, uint32_t cou
 uint64_t GetBodyMoves()
 {
     return GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
-           GetSystemBit(s_Systems.bodyAnimation) | GetSystemBit(s_Systems.bodyItself);
+           GetSystemBit(s_Systems.bodyAnimation);
 }
 
 void SyncBodies()
@@ -98,22 +97,15 @@ void SyncBodies()
             ForEachComponent<ArticulationBody>(transform.GetGameObject(), [](ArticulationBody& b) { b.BodyScaled(); });
             continue;
         }
-        // Also one that has only got another parent counts as changed.
-        bool hasMoved =
-            change.changedSystems & GetSystemBit(s_Systems.bodyPosition) && !body->IsShownAt(transform.GetPosition());
-        bool hasTurned =
-            change.changedSystems & GetSystemBit(s_Systems.bodyRotation) && !body->IsShownAt(transform.GetRotation());
+        const bool hasMoved = change.changedSystems & GetSystemBit(s_Systems.bodyPosition);
+        const bool hasTurned = change.changedSystems & GetSystemBit(s_Systems.bodyRotation);
         // What an animation moves pushes others out of its way.
         const bool teleport =
             !(body->GetIsKinematic() && change.changedSystems & GetSystemBit(s_Systems.bodyAnimation));
-        const bool isCarried = teleport && !(change.changedSystems & GetSystemBit(s_Systems.bodyItself));
-        if (isCarried && (hasMoved || hasTurned) && body->CarryOnItsWay())
-            hasMoved = hasTurned = false;
-        hasMoved = hasMoved && !(teleport && body->SlideOnItsWay());
         if (hasMoved && hasTurned)
             body->PushTransformToActor(teleport);
         else if (hasMoved)
-            body->SetPosition(transform.GetPosition(), teleport, true);
+            body->SetPosition(body->TakePlaceOfTransform(), teleport, true);
         else if (hasTurned)
             body->SetRotation(transform.GetRotation(), teleport, true);
     }
@@ -124,7 +116,6 @@ void SyncColliders()
     const uint64_t systems = GetSystemBit(s_Systems.colliderScale) | GetSystemBit(s_Systems.colliderPose);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
-    const PhysicsSceneRecord::LateWaking wakesOnce;
     for (const TransformChangeRecord& change : changes)
         ForEachComponent<Collider>(
             GetTransform({change.hierarchy, change.index}).GetGameObject(), [&](Collider& collider)
@@ -155,12 +146,6 @@ bool HasMovedSinceSync(const Transform& transform)
     return hierarchy->changedMask[index] & GetBodyMoves();
 }
 
-void ForgetMove(const Transform& transform)
-{
-    const auto [hierarchy, index] = transform.GetTransformAccess();
-    hierarchy->changedMask[index] &= ~GetBodyMoves();
-}
-
 void RequestColliderSync(const GameObject& gameObject)
 {
     const auto [hierarchy, index] = gameObject.GetTransform()->GetTransformAccess();
@@ -186,7 +171,7 @@ uint64_t GetPhysicsSystemMask()
 {
     return GetSystemBit(s_Systems.colliderScale) | GetSystemBit(s_Systems.colliderPose) |
            GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
-           GetSystemBit(s_Systems.bodyScale) | GetSystemBit(s_Systems.bodyItself);
+           GetSystemBit(s_Systems.bodyScale);
 }
 
 // --- Who is watched ---
@@ -206,7 +191,6 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyRotation, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyScale, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyAnimation, enabled);
-    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyItself, enabled);
     SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.bodyParent, enabled);
 }
 
@@ -227,8 +211,6 @@ void RegisterTransformSystems()
     s_Systems.bodyRotation = changes.RegisterSystem("gBodyChangeHandleR", kInterestGlobalRotation);
     s_Systems.bodyScale = changes.RegisterSystem("gBodyChangeHandleS", kInterestGlobalScale);
     s_Systems.bodyAnimation = changes.RegisterSystem("gBodyPhysisAnimationHandle", kInterestAnimation);
-    s_Systems.bodyItself =
-        changes.RegisterSystem("gBodyChangeHandleLocal", kInterestLocalPosition | kInterestLocalRotation);
 
     TransformHierarchyChangeDispatch& parents = TransformHierarchyChangeDispatch::Get();
     s_Systems.colliderParent =
@@ -244,7 +226,7 @@ void UnregisterTransformSystems()
     s_CollidersWithoutAsset.clear_dealloc();
     for (TransformChangeSystemHandle* handle :
          {&s_Systems.colliderScale, &s_Systems.colliderPose, &s_Systems.bodyPosition, &s_Systems.bodyRotation,
-          &s_Systems.bodyScale, &s_Systems.bodyAnimation, &s_Systems.bodyItself})
+          &s_Systems.bodyScale, &s_Systems.bodyAnimation})
         TransformChangeDispatch::Get().UnregisterSystem(*handle);
     for (TransformHierarchySystemHandle* handle :
          {&s_Systems.colliderParent, &s_Systems.bodyParent, &s_Systems.articulationParent})

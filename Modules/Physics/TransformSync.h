@@ -16,8 +16,6 @@ void SyncTransforms();
 void SyncTransformsIfAutomatic();
 /// Whether the next SyncTransforms takes its body along.
 bool HasMovedSinceSync(const Transform& transform);
-/// Forgets the move of a transform whose body has been taken along already.
-void ForgetMove(const Transform& transform);
 /// Makes the next SyncTransforms call PoseChanged for the game object's colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);
 /// Called when the mesh or terrain that a collider was made of is gone. If a script has only unloaded it, the next

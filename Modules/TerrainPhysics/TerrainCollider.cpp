@@ -143,7 +143,6 @@ void TerrainCollider::PoseChanged(bool force)
         for (const TreePart& part : m_TreeParts)
             if (part.actor)
                 part.actor->setGlobalPose(pose);
-        WakeBodiesNear();
         TellVehicles(); // their ground is another one now
     }
     const TerrainData* data = m_TerrainData;
@@ -151,16 +150,10 @@ void TerrainCollider::PoseChanged(bool force)
         UpdateTrees(*data, false);
 }
 
-/// Called when the heights have changed. Bodies that slept there may stand on nothing now.
-void TerrainCollider::HeightFieldChanged(const RectInt& samples)
+/// Called when the heights have changed.
+void TerrainCollider::HeightFieldChanged(const RectInt&)
 {
     RefreshHeightField();
-    if (!m_Shape)
-        return;
-    const Vector3f& scale = m_TerrainData->GetHeightmap().GetScale();
-    const PxBounds3 changed(ToPx(Scale(scale, Vector3f(float(samples.x - 1), 0, float(samples.y - 1)))),
-                            ToPx(Scale(scale, Vector3f(float(samples.GetRight()), 1, float(samples.GetBottom())))));
-    WakeBodiesIn(FromPx(PxBounds3::transformFast(GetActor()->getGlobalPose(), changed)));
 }
 
 void TerrainCollider::RefreshHeightField()

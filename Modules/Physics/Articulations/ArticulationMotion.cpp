@@ -81,7 +81,6 @@ void ArticulationBody::Sleep()
     if (!IsSimulated())
         return;
     m_Articulation->putToSleep();
-    static_cast<PhysicsSceneRecord*>(m_Articulation->getScene()->userData)->ForgetWokenBox();
 }
 
 void ArticulationBody::WakeUp()

@@ -6,8 +6,7 @@
 
 class Rigidbody;
 
-/// Pushes and turns the body of its game object in every fixed step. Where the physics goes by another clock, it does
-/// so in every step of that.
+/// Pushes and turns the body of its game object in every fixed step.
 class ConstantForce final : public Behaviour
 {
     DECLARE_NATIVE_CLASS(ConstantForce, Behaviour, 75)
@@ -21,17 +20,11 @@ public:
     void AddToManager() override;
     void RemoveFromManager() override;
 
-    /// Called before a step of a physics scene that no fixed step of the game has made.
-    static void PushBodiesIn(uint32_t physicsScene);
-
     Vector3f m_Force = Vector3f::kZero;         ///< along the world's axes, like the torque
     Vector3f m_RelativeForce = Vector3f::kZero; ///< along the body's axes
     Vector3f m_Torque = Vector3f::kZero;
     Vector3f m_RelativeTorque = Vector3f::kZero;
 
 private:
-    void Push(Rigidbody& body) const;
-
     BehaviourListNode m_FixedUpdateNode{this};
-    ListNode<ConstantForce> m_Node{this};
 };

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector3f.h"
 
 #include <cstdint>
@@ -43,6 +42,4 @@ struct PendingForces
     Vector3f angularAcceleration = Vector3f::kZero;
     Vector3f angularVelocityChange = Vector3f::kZero;
     Vector3f lift = Vector3f::kZero; ///< the part of the force by which an animation bears the body
-    /// How far animations have turned the body, at once. Its transform doesn't show it yet.
-    Quaternionf turn = Quaternionf::kIdentity;
 };

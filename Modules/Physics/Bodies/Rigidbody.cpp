@@ -61,18 +61,6 @@ struct ActorState
         actor.setMaxDepenetrationVelocity(maxDepenetrationVelocity);
     }
 
-    /// Transfers all settings except the velocities: a clone begins at rest.
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer)
-    {
-        transfer.Transfer(sleepThreshold, "sleepThreshold");
-        transfer.Transfer(maxAngularVelocity, "maxAngularVelocity");
-        transfer.Transfer(maxLinearVelocity, "maxLinearVelocity");
-        transfer.Transfer(maxDepenetrationVelocity, "maxDepenetrationVelocity");
-        transfer.Transfer(iterations, "iterations");
-        transfer.Transfer(velocityIterations, "velocityIterations");
-    }
-
     PxVec3 massCenter, velocity, angularVelocity;
     float sleepThreshold, maxAngularVelocity, maxLinearVelocity, maxDepenetrationVelocity;
     uint32_t iterations, velocityIterations;
@@ -109,27 +97,8 @@ void Rigidbody::Transfer(TransferFunction& transfer)
         transfer.Transfer(m_Constraints, "m_Constraints", kMetaHidden | kMetaSetOfBits | kMetaNotAnimatable);
     }
     TransferEnum(transfer, m_CollisionDetection, "m_CollisionDetection", kMetaNotAnimatable);
-    if (transfer.HasFlag(kTransferWithoutHierarchy))
-        TransferActorState(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(Rigidbody)
-
-/// A clone has an actor from the beginning, if the original has one: the next one takes over what it knows.
-template <class TransferFunction>
-void Rigidbody::TransferActorState(TransferFunction& transfer)
-{
-    bool hasActor = m_Actor;
-    transfer.Transfer(hasActor, "hasActor");
-    transfer.Align();
-    if (hasActor && TransferFunction::kIsReading)
-        Create(false);
-    if (!hasActor || !m_Actor)
-        return;
-    ActorState state(*m_Actor);
-    state.Transfer(transfer);
-    if (TransferFunction::kIsReading)
-        state.ApplyTo(*m_Actor);
-}
 
 void Rigidbody::CheckConsistency()
 {
@@ -201,8 +170,6 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     if (isActive)
         UpdateParentBody();
-    if (mode & kAwakeActivated && m_ParentBody && !m_IsKinematic)
-        DetachFromCarrier(*m_ParentBody);
     if (mode & kAwakeInstantiated)
         UpdateParentOfDescendants(nullptr);
     if (!m_InScene)
@@ -213,16 +180,12 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void Rigidbody::Deactivate(DeactivateOperation operation)
 {
-    if (m_TransformState == kTransformIsBehind && m_InScene && operation != kWillDestroyGameObjectDeactivate)
-        ShowAt(GetSettledPose(), GetPhysicsSystemMask());
     SetBodyNotifications(*this, false);
     m_ParentBody = nullptr;
     if (m_PhysicsScene)
         m_PhysicsScene->RemoveBody(*this);
     if (operation == kWillDestroyGameObjectDeactivate)
         return; // the bodies and joints below go, too
-    if (const InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isAway && FollowsTransform())
-        EndWay(); // or else the transform would stay where it is only shown
     UpdateParentOfDescendants(this);
     Create(false);
 }
@@ -301,7 +264,7 @@ void Rigidbody::Create(bool addToScene)
     PhysicsSceneRecord* scene = addToScene ? GetPhysicsSceneForGameObject(GetGameObject()) : nullptr;
     if (scene)
     {
-        m_InScene = m_HasRestedInStep = true;
+        m_InScene = true;
         m_PhysicsScene = scene;
         SyncPoseFromTransform(); // before others can touch it where it isn't
         scene->GetPxScene()->addActor(*m_Actor);
@@ -340,7 +303,6 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
     }
     RemoveInterpolationEntry();
     m_WeighingNode.Unlink();
-    m_SleepNode.Unlink();
     if (m_PhysicsScene)
         m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene = nullptr;
@@ -394,10 +356,6 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     }
     if (!m_Actor || bool(m_Actor->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC) == isKinematic)
         return;
-    if (m_ParentBody && !isKinematic)
-        DetachFromCarrier(*m_ParentBody);
-    if (InterpolationEntry* entry = GetInterpolationEntry(); entry && entry->isShown)
-        entry->isRestarted = entry->isAway = false; // a body that was let go may be shown on its way
 
     const dynamic_array<Collider*> nonConvex = CopyNonConvexColliders();
     if (!isKinematic) // PhysX takes none of them on a body that moves
@@ -410,37 +368,15 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
-    if (isKinematic && GetEntryOnItsWay() && !HasMovedSinceSync(GetTransform()))
-    {
-        // It still gets to where the physics has it, beside what it is on.
-        InterpolationEntry& entry = *GetInterpolationEntry();
-        const PxTransform way = m_ParentBody ? m_ParentBody->GetWayToActor() : PxTransform(PxIdentity);
-        const PxTransform pose = m_Actor->getGlobalPose(), home = way.getInverse() * pose;
-        const Transform* parent = GetTransform().GetParent();
-        entry.isAway = true;
-        entry.homePosition = parent ? parent->InverseTransformPoint(FromPx(home.p)) : FromPx(home.p);
-        entry.homeRotation = parent ? Conjugate(parent->GetRotation()) * FromPx(home.q) : FromPx(home.q);
-        if (m_Interpolate == kExtrapolate) // without speed, it isn't shown ahead by itself
-        {
-            entry.position = FromPx(pose.p);
-            entry.rotation = FromPx(pose.q);
-        }
-        m_TransformState = kTransformMoves;
-    }
     if (HasArticulationAbove(GetTransform())) // whose part its colliders become, or were
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     WakeUp();
-    // PhysX has forgotten who sleeps on it, and wouldn't wake them when it goes.
-    for (const Collider* collider : GetColliders(m_Actor))
-        collider->WakeBodiesNear();
 }
 
 // --- Bodies above and below ---
 
 void Rigidbody::UpdateParentBody(const Rigidbody* excluded)
 {
-    if (excluded && m_ParentBody == excluded)
-        FollowBodyAbove(); // for the last time
     m_ParentBody = nullptr;
     const Transform* transform = GetGameObject().GetTransform();
     for (transform = transform->GetParent(); transform && !m_ParentBody; transform = transform->GetParent())
@@ -474,10 +410,7 @@ void Rigidbody::UpdateParentOfDescendants(const Rigidbody* excluded)
 /// The transform, or one above it, has another parent.
 void Rigidbody::HierarchyChanged()
 {
-    const Rigidbody* carrier = m_ParentBody;
     UpdateParentBody();
-    if (carrier && !m_ParentBody)
-        DetachFromCarrier(*carrier);
     if (m_InScene)
         m_PhysicsScene->AddBody(*this);
 }

@@ -119,7 +119,7 @@ public:
     void MoveRotation(const Quaternionf& rotation);
     void Move(const Vector3f& position, const Quaternionf& rotation);
 
-    /// Places the actor at its GetSettledPose().
+    /// Places the actor where the transform is.
     void SyncPoseFromTransform();
     /// Called for a transform that somebody has moved. Does nothing when the actor is there already.
     void PushTransformToActor(bool teleport);
@@ -128,36 +128,14 @@ public:
     void ApplyConstraints(); ///< holds what is frozen
     void HandleRootMotion(RootMotionData* motion);
 
-    // --- Between two steps ---
-    //
-    // A body with interpolation is shown on its way: its transform is then not where the actor is, though nobody has
-    // moved it. Scripts that turn either of them, or move it along some axes, don't hold the body up along the others.
-
-    void BeginWay();                                   ///< called when a step begins; jobs may do so
-    void ShowOnItsWay(const physx::PxTransform& pose); ///< called in each frame, after its steps
-    /// Called when a frame with steps begins. Brings the transform back to where the step finds it.
+    /// Brings the transform to that pose, and nothing else. Systems of the mask don't hear of it.
+    void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems);
+    /// Called when a script has moved the transform: where it wants the body. While that is shown between two steps, a
+    /// script that moves it along one axis, as to keep it in a plane, leaves the others to the physics.
+    Vector3f TakePlaceOfTransform();
+    /// Called before a step for a body that was shown on its way. Brings the transform back, unless a script has put it
+    /// elsewhere. Who is kinematic and follows it gets there in the step.
     void EndWay();
-    /// Called then for all bodies, when the transforms are back. One that its transform leads goes where the body above
-    /// has taken that.
-    void FollowBodyAbove();
-    /// The entry of a body that is shown between steps. Null while the transform is where the actor is.
-    const InterpolationEntry* GetEntryOnItsWay() const;
-    // Whether the body is shown in that place, which means that nobody has moved it.
-    bool IsShownAt(const Vector3f& position) const { return GetAxesMovedTo(position) == 0; }
-    bool IsShownAt(const Quaternionf& rotation) const;
-    /// The pose at which actor and transform meet at the next sync. It is the transform's if somebody has moved that,
-    /// and otherwise the actor's.
-    physx::PxTransform GetSettledPose() const;
-    physx::PxTransform GetWayToActor() const; ///< from the transform's pose to GetSettledPose
-    /// Called when a script has moved the ship on which the body is, but not the body. Its way moves, too. Returns
-    /// false when it has none.
-    bool CarryOnItsWay();
-    /// Called when a script has pushed the body aside. Along the axes that stay as they are, it goes on. Returns false
-    /// when it has jumped.
-    bool SlideOnItsWay();
-    /// Called when a frame begins. A body that a script has turned by its transform, but still turns by itself, goes on
-    /// from there as it was.
-    void GoOnTurning();
     physx::PxTransform GetPoseAfter(float seconds) const; ///< if nothing stops the actor
 
     // --- Motion ---
@@ -170,10 +148,8 @@ public:
     Vector3f GetRelativePointVelocity(const Vector3f& offset) const; ///< along the world's axes
 
     bool IsSleeping() const;
-    /// Puts the body to sleep until something that is awake touches it. If something does so already, it wakes up in
-    /// the next step.
+    /// Puts the body to sleep until something that is awake touches it.
     void Sleep();
-    void SettleSleep(); ///< called when a step begins, for a body that was put to sleep
     void WakeUp();
 
     // --- Forces: only bodies that are in a scene and not kinematic feel them ---
@@ -230,7 +206,7 @@ public:
     Quaternionf GetInertiaTensorRotation() const;
     void SetInertiaTensorRotation(const Quaternionf& rotation); ///< turns the automatic one off
 
-    // Only the actor keeps these; without one they are 0. Clones have those of the original.
+    // Only the actor keeps these; without one they are 0.
     float GetMaxDepenetrationVelocity() const;
     void SetMaxDepenetrationVelocity(float velocity);
     float GetMaxLinearVelocity() const;
@@ -273,37 +249,17 @@ private:
     PendingForces& GetPendingForces();
     const PendingForces* FindPendingForces(float step) const;
 
-    template <class TransferFunction>
-    void TransferActorState(TransferFunction& transfer);
     dynamic_array<Collider*> CopyNonConvexColliders() const;
     void ApplySettings();
     void ApplyMassFrame();
     void FreezeMotion(); ///< the part of ApplyConstraints that moves nothing
     void KeepTensor();
     void UpdateSprungMasses();
-    /// Whether a script has placed the transform since the last step.
-    bool WasPlaced() const { return m_TransformState == kTransformLeads || m_TransformState == kTransformIsBehind; }
-    /// Whether the body is kinematic, and its transform leads. Otherwise, the transform goes where the actor is.
-    bool FollowsTransform() const { return m_IsKinematic && m_KinematicFollowsTransform; }
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     void RestartInterpolation();
-    /// The axes along which somebody has moved the transform, a bit for each. Along the others it is where it is shown.
-    uint32_t GetAxesMovedTo(const Vector3f& position) const;
-    InterpolationEntry* GetInterpolationEntry() const;
-    physx::PxTransform GetPoseAhead() const;
-    void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems);
-    void NotePlace(const physx::PxTransform& pose);
-    void Carry(const physx::PxTransform& move);
-    physx::PxVec3 GetLeadAt(const Vector3f& position) const;
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
-    void MoveActor(const physx::PxTransform& pose, const physx::PxTransform& knownPose);
-    /// The last pose of the transform that the body knows of. If it is elsewhere, a script has moved it since.
-    physx::PxTransform GetKnownPose() const;
-    void SetKnownPose(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;
-    void DetachFromCarrier(const Rigidbody& carrier);
-    void ShowAsReleased(const Rigidbody& carrier);
     void UpdateParentBody(const Rigidbody* excluded = nullptr);
     void UpdateParentOfDescendants(const Rigidbody* excluded);
 
@@ -313,25 +269,12 @@ private:
     bool m_InScene = false;
     bool m_KinematicFollowsTransform = false; // the transform leads, also after a step
     bool m_DetectCollisions = true;
-    bool m_HasRestedInStep = true; // it rested in the last step, or there was none yet
-    enum TransformState : uint8_t
-    {
-        kTransformRests,
-        kTransformLeads,     // the transform has placed the actor since the last step
-        kTransformMoves,     // the transform was moved to the actor after the last step
-        kTransformIsWatched, // the body was put to sleep, but what touches it may still move it in the next step
-        kTransformIsBehind   // a script has moved the actor
-    };
-    TransformState m_TransformState = kTransformRests;
-    Vector3f m_PositionBehind = Vector3f::kZero; // of a transform that is behind
-    Quaternionf m_RotationBehind = Quaternionf::kIdentity;
     int32_t m_SceneDepth = -1; // in the scene's lists
     uint32_t m_SceneIndex = 0;
     int32_t m_InterpolationIndex = -1; // in the scene
     Rigidbody* m_ParentBody = nullptr;
     IntrusiveList<MeshCollider> m_NonConvexColliders;
     ListNode<Rigidbody> m_WeighingNode{this};
-    ListNode<Rigidbody> m_SleepNode{this};
     PendingForces m_PendingForces;
 
     // Stored

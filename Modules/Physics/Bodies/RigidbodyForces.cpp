@@ -97,23 +97,7 @@ void Rigidbody::Sleep()
     if (!m_Actor || !m_InScene || m_IsKinematic)
         return;
     m_Actor->putToSleep();
-    m_PhysicsScene->bodiesPutToSleep.PushBack(m_SleepNode);
-    m_PhysicsScene->ForgetWokenBox();
-    m_TransformState = std::max(m_TransformState, kTransformIsWatched);
     m_PendingForces = {};
-}
-
-/// PhysX goes on moving a body that was put to sleep beside others that are awake, and still says that it sleeps. As
-/// one that is merely about to fall asleep, it does so with all that it touches, or wakes up. Not cars: their springs
-/// would push them meanwhile, and for ever. Nor those that have slept in the last step, whatever woke them since: PhysX
-/// leaves them asleep, but would say for ever that they are awake.
-void Rigidbody::SettleSleep()
-{
-    m_SleepNode.Unlink();
-    if (m_IsKinematic || m_Vehicle || m_HasRestedInStep || !m_Actor->isSleeping())
-        return;
-    m_Actor->setWakeCounter(std::numeric_limits<float>::min());
-    m_Actor->setWakeCounter(0);
 }
 
 void Rigidbody::WakeUp()

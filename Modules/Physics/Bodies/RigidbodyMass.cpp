@@ -289,13 +289,6 @@ void Rigidbody::SetConstraints(int32_t constraints)
         return;
     if (m_Constraints & ~constraints)
         WakeUp();
-    // A body that was just placed is held there. ApplyConstraints looks at the transform, which doesn't show it yet.
-    if (constraints & ~m_Constraints & kFreezePosition && m_TransformState == kTransformIsBehind && m_InScene)
-    {
-        SyncTransforms(); // a script may have turned it besides
-        ShowAt(m_Actor->getGlobalPose(), GetPhysicsSystemMask());
-        m_TransformState = kTransformMoves;
-    }
     Store(*this, m_Constraints, constraints);
     if (m_Actor)
         ApplyMassFrame(); // frozen axes have lost their inertia

@@ -148,22 +148,14 @@ class HitReport final : public PxUserControllerHitReport
 {
 public:
     dynamic_array<Hit> hits{kMemPhysics};
-    bool isAtObstacle = false; ///< other than level ground and characters
-    bool goesOn = false;       ///< a further part of the same move: what was touched before isn't told again
 
-    void onShapeHit(const PxControllerShapeHit& hit) override
-    {
-        isAtObstacle |= hit.worldNormal.y < 0.999F;
-        Add(hit, GetCollider(*hit.shape));
-    }
+    void onShapeHit(const PxControllerShapeHit& hit) override { Add(hit, GetCollider(*hit.shape)); }
     void onControllerHit(const PxControllersHit& hit) override { Add(hit, &GetComponent(*hit.other)); }
     void onObstacleHit(const PxControllerObstacleHit&) override {}
 
 private:
     void Add(const PxControllerHit& hit, Collider* collider)
     {
-        if (goesOn && std::any_of(hits.begin(), hits.end(), [&](const Hit& old) { return old.collider == collider; }))
-            return;
         if (collider && GetComponent(*hit.controller).GetGameObject().WillHandleMessage(kOnControllerColliderHit))
             hits.push_back(
                 {collider, FromPx(toVec3(hit.worldPos)), FromPx(hit.worldNormal), FromPx(hit.dir), hit.length});
@@ -225,8 +217,6 @@ CharacterController::ScaledCapsule CharacterController::GetScaledCapsule() const
     return {.radius = std::max(kSmallest, radius), .height = std::max(kSmallest, height - 2 * radius)};
 }
 
-static constexpr Vector3f kNowhere(NAN, NAN, NAN);
-
 static PxExtendedVec3 ToExtended(const Vector3f& v)
 {
     return PxExtendedVec3(v.x, v.y, v.z);
@@ -268,11 +258,7 @@ void CharacterController::Create(const Component*)
         static_cast<PxCapsuleController*>(m_PhysicsScene->GetControllerManager()->createController(description));
     if (!m_Controller)
         return;
-    if (AreApart(GetWorldCenter(), m_LastCenter))
-        m_VerticalSpeed = 0; // somebody has put it elsewhere while it was off
-    NotePlace();
-    m_EarlyWay = Vector3f::kZero;
-    m_PlaceAboard = kNowhere;
+    m_LocalPosition = GetTransform().GetLocalPosition();
     PxRigidDynamic& actor = *m_Controller->getActor();
     // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
     actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
@@ -343,89 +329,20 @@ void CharacterController::ScaleChanged()
     ApplyCapsule();
 }
 
-void CharacterController::NotePlace()
-{
-    m_LastCenter = GetWorldCenter();
-    m_LocalPosition = GetTransform().GetLocalPosition();
-}
-
-/// Returns false when nobody but the physics has moved the transform.
-bool CharacterController::MoveToTransform()
-{
-    const Vector3f center = GetWorldCenter();
-    if (!IsPlace(center) || !AreApart(center, m_LastCenter))
-        return false;
-    SyncBatchQueries();
-    m_EarlyWay = IsCarried() ? m_EarlyWay + center - m_LastCenter : Vector3f::kZero;
-    m_Controller->setPosition(ToExtended(center));
-    return true;
-}
-
-/// Whether only its parent has moved, if anything: then it falls on as fast as it did.
-bool CharacterController::IsCarried() const
-{
-    const Transform* parent = GetTransform().GetParent();
-    return parent && !AreApart(GetTransform().GetPosition(), parent->TransformPoint(m_LocalPosition));
-}
-
-bool CharacterController::ReattachIfBodyChanged()
-{
-    m_LocalPosition = m_PlaceAboard = kNowhere; // below its new parent
-    return false;
-}
-
 void CharacterController::PoseChanged(bool)
 {
-    if (!m_Controller)
+    const Vector3f center = GetWorldCenter();
+    if (!m_Controller || !IsPlace(center) || !AreApart(center, FromPx(toVec3(m_Controller->getPosition()))))
         return;
-    if (MoveToTransform() && !IsCarried())
-        m_VerticalSpeed = 0;
-    NotePlace();
-    // Physics that steps in frames learns of moves only then, never ahead of a fixed step.
-    const bool isPhysicsInFrames = GetPhysicsManager().GetSettings().simulationMode == kSimulateInUpdate;
-    if (GetTimeManager().IsInFixedTimeStep() || isPhysicsInFrames)
-        m_EarlyWay = Vector3f::kZero;
-    else if (m_EarlyWay != Vector3f::kZero)
-        RequestColliderSync(GetGameObject()); // scripts of the next step may sync before they move it
+    SyncBatchQueries();
+    m_Controller->setPosition(ToExtended(center));
+    m_VerticalSpeed = 0;
 }
 
-/// Returns the body of the ship that it is on, or null.
-static const Rigidbody* FindShip(const CharacterController& character)
+void CharacterController::GoWhereItWasPut()
 {
-    const Rigidbody* body = nullptr;
-    for (const Transform* above = character.GetTransform().GetParent(); above && !body; above = above->GetParent())
-        body = above->GetGameObject().GetComponent<Rigidbody>();
-    return body && body->IsInScene() ? body : nullptr;
-}
-
-/// Returns where on the ship something is that is seen there.
-static PxVec3 FindPlaceAboard(const Rigidbody& ship, const Vector3f& seen)
-{
-    const Transform& transform = ship.GetTransform();
-    return ToPx(transform.GetPosition(), transform.GetRotation()).transformInv(ToPx(seen));
-}
-
-void CharacterController::GoWithShip(float step)
-{
-    const PxVec3 last = ToPx(std::exchange(m_PlaceAboard, kNowhere));
-    const Rigidbody* const ship = FindShip(*this);
-    if (!ship)
-        return;
-    const PxTransform now = ship->GetActor()->getGlobalPose();
-    PxTransform next = ship->GetIsKinematic() ? now : ship->GetPoseAfter(step);
-    ship->GetActor()->getKinematicTarget(next);
-    PxRigidDynamic& actor = *m_Controller->getActor();
-    PxTransform pose = actor.getGlobalPose(), target = pose;
-    actor.getKinematicTarget(target);
-    const PxVec3 place = FindPlaceAboard(*ship, GetWorldCenter());
-    const PxVec3 from = last.isFinite() ? now.transform(last) : pose.p, to = next.transform(place);
-    m_PlaceAboard = FromPx(place);
-    if (!AreApart(FromPx(from), FromPx(pose.p)) && !AreApart(FromPx(to), FromPx(target.p)))
-        return;
-    pose.p = from;
-    actor.setGlobalPose(pose, false);
-    pose.p = to;
-    actor.setKinematicTarget(pose);
+    if (GetTransform().GetLocalPosition() != m_LocalPosition)
+        PoseChanged(false);
 }
 
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
@@ -446,58 +363,12 @@ AABB CharacterController::GetBounds() const
 
 // --- Moves ---
 
-static void Shift(PxController& controller, const Vector3f& way)
-{
-    if (way == Vector3f::kZero)
-        return;
-    PxExtendedVec3 place = controller.getPosition();
-    place += ToPx(way);
-    controller.setPosition(place);
-}
-
-/// Between two steps, a ship is seen elsewhere than the physics has its floor and walls, and so is one that a script
-/// moves. There its crew has to walk.
-static Vector3f FindWayToPhysics(const Rigidbody* ship, const Vector3f& seen)
-{
-    if (!ship)
-        return Vector3f::kZero;
-    const Vector3f place = FromPx(ship->GetActor()->getGlobalPose().transform(FindPlaceAboard(*ship, seen)));
-    return AreApart(place, seen) ? place - seen : Vector3f::kZero;
-}
-
 /// Scripts divide by a time of 0 while the game is paused. Nobody comes back from such a move.
 static bool CanMoveBy(const CharacterController& controller, const Vector3f& motion)
 {
     if (!IsPlace(motion))
         LogErrorObject(controller.GetInstanceID(), "A character's motion must consist of finite numbers.");
     return IsPlace(motion);
-}
-
-/// Stairs stop who crosses several steps at once: together, these are too high. So in a long frame, the rest of the way
-/// is gone in strides as short as those of other frames. Returns the flags of the whole move.
-static uint32_t GoOnInStrides(PxController& controller, const PxVec3& way, const PxVec3& start, uint32_t flags,
-                              float minMoveDistance, const PxControllerFilters& filters)
-{
-    constexpr int kMostStrides = 8;
-    const float stride = 0.3F * controller.getStepOffset();
-    const auto getRest = [&]
-    {
-        const PxVec3 rest = way - (toVec3(controller.getPosition()) - start);
-        return PxVec3(rest.x, 0, rest.z);
-    };
-    PxVec3 rest = getRest();
-    s_HitReport.goesOn = true;
-    for (int i = 0; i < kMostStrides && way.magnitude() > stride && rest.magnitude() > minMoveDistance; ++i)
-    {
-        const float length = rest.magnitude();
-        flags &= ~CharacterController::kSides;
-        flags |= uint32_t(controller.move(rest * std::min(stride / length, 1.0F), minMoveDistance, 0, filters));
-        rest = getRest();
-        if (rest.magnitude() > length - minMoveDistance) // a wall
-            break;
-    }
-    s_HitReport.goesOn = false;
-    return flags;
 }
 
 uint32_t CharacterController::Move(const Vector3f& motion)
@@ -513,9 +384,6 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     }
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
-    if (GetTimeManager().IsInFixedTimeStep())
-        Shift(*m_Controller, -m_EarlyWay);
-    m_EarlyWay = Vector3f::kZero;
     const Vector3f before = FromPx(toVec3(m_Controller->getPosition()));
     m_Controller->invalidateCache();
 
@@ -531,14 +399,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     ControllerFilter controllerFilter;
     PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
     filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
-    const Vector3f wayToPhysics = FindWayToPhysics(FindShip(*this), before);
-    Shift(*m_Controller, wayToPhysics);
-    const PxVec3 start = toVec3(m_Controller->getPosition());
-    s_HitReport.isAtObstacle = false;
-    uint32_t flags = m_Controller->move(ToPx(motion), isGravity ? 0 : minMoveDistance, elapsed, filters);
-    if ((flags & kSides) && s_HitReport.isAtObstacle && motion.y <= 0)
-        flags = GoOnInStrides(*m_Controller, PxVec3(motion.x, 0, motion.z), start, flags, minMoveDistance, filters);
-    Shift(*m_Controller, -wayToPhysics);
+    const uint32_t flags = m_Controller->move(ToPx(motion), isGravity ? 0 : minMoveDistance, elapsed, filters);
 
     Transform& transform = GetTransform();
     const Vector3f transformBefore = transform.GetPosition();
@@ -555,10 +416,8 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     if (!IsPlace(transform.GetPosition()))
         transform.SetPosition(after); // no way leads back from nowhere
     if (!wasMoved)
-    {
         transform.SetPositionWithLocalOffset(after, m_Center);
-        NotePlace();
-    }
+    m_LocalPosition = transform.GetLocalPosition();
     return flags;
 }
 
@@ -583,8 +442,8 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     m_VerticalSpeed += GetPhysicsManager().GetSettings().gravity.y * delta;
     Vector3f distance = motion->deltaPosition;
     distance.y = (1 - weight) * distance.y + m_VerticalSpeed * delta * weight;
-    if (m_Controller && !IsCarried())
-        MoveToTransform(); // scripts that put it elsewhere don't call Move, and know of nothing to sync
+    if (m_Controller)
+        GoWhereItWasPut();
     Transform& transform = GetTransform();
     const Quaternionf rotation = transform.GetRotation();
     Move(distance);
@@ -619,16 +478,15 @@ void CharacterController::SetCenter(const Vector3f& center)
 {
     SyncBatchQueries();
     Store(m_Center, center);
-    if (!m_Controller)
-        return;
-    m_Controller->setPosition(ToExtended(GetWorldCenter()));
-    NotePlace();
+    if (m_Controller)
+        m_Controller->setPosition(ToExtended(GetWorldCenter()));
 }
 
 void CharacterController::SetSlopeLimit(float degrees)
 {
-    if (Store(m_SlopeLimit, degrees) && m_Controller)
-        Create(nullptr); // it enters its triggers anew
+    Store(m_SlopeLimit, degrees);
+    if (m_Controller)
+        Create(nullptr);
 }
 
 void CharacterController::SetStepOffset(float offset)

@@ -16,8 +16,7 @@ class PxCapsuleController;
 /// hear of all that it touches. Others meet a smaller capsule, of four fifths of its size: rays, triggers and bodies.
 /// So a head needs a collider of its own to be hit.
 ///
-/// It moves only when somebody tells it to: on a platform, scripts add the platform's way, even if it is a child of
-/// that. Only what moves its parent later in a frame than it walks there, as animations do, takes it along.
+/// It moves only when somebody tells it to, or moves its transform.
 class CharacterController final : public Collider
 {
     DECLARE_NATIVE_CLASS(CharacterController, Collider, 143)
@@ -44,16 +43,11 @@ public:
                                           const Vector3f& scale) const override;
     void Create(const Component* ignoredBody) override;
     void Cleanup() override;
-    bool ReattachIfBodyChanged() override; ///< it never is a part of a body
+    bool ReattachIfBodyChanged() override { return false; } ///< it never is a part of a body
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
-
-    /// Called when the physics has moved transforms. They don't take a character along: its next move begins where the
-    /// last one ended.
-    void NotePlace();
-    /// Called before a step of so many seconds. Others aboard a ship meet the character where it stands there, however
-    /// fast the ship moves.
-    void GoWithShip(float step);
+    /// A script may have put the character elsewhere after its last move. Called in frames without a step, too.
+    void GoWhereItWasPut();
 
     static void InitializeClass();
 
@@ -94,8 +88,6 @@ private:
     };
     ScaledCapsule GetScaledCapsule() const;
     void ApplyCapsule();
-    bool MoveToTransform();
-    bool IsCarried() const;
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);
@@ -109,17 +101,12 @@ private:
     Vector3f m_Center = Vector3f::kZero;
 
     physx::PxCapsuleController* m_Controller = nullptr; // whose shape is the collider's
-    // Where the transform was when the physics last heard of it
-    Vector3f m_LastCenter = Vector3f::kZero;
-    Vector3f m_LocalPosition = Vector3f::kZero;
-    /// How far its parent has taken it since the last step. Scripts of the next one go on from before that.
-    Vector3f m_EarlyWay = Vector3f::kZero;
-    Vector3f m_PlaceAboard = Vector3f::kZero; // of its ship, in the last step
     float m_VerticalSpeed = 0;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground
     uint32_t m_CollisionFlags = 0;
-    double m_LastMoveTime = 0; // 0: never
+    double m_LastMoveTime = 0;                  // 0: never
+    Vector3f m_LocalPosition = Vector3f::kZero; // of the transform, after the last move or since it is on
     bool m_DetectCollisions = true;
     bool m_EnableOverlapRecovery = true;
 };

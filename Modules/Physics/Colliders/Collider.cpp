@@ -117,8 +117,6 @@ void Collider::AwakeFromLoad(AwakeFromLoadMode mode)
     if (!m_Shape)
     {
         CreateIfNeeded();
-        if (m_Shape && !(mode & kAwakeFromFile)) // nobody sleeps yet in a scene that is just being loaded
-            WakeTouchedBodies();
         return;
     }
     // Its values have changed.
@@ -145,8 +143,6 @@ void Collider::SetEnabled(bool enabled)
     SetRegistered(IsActiveAndEnabled());
     Cleanup();
     CreateIfNeeded();
-    if (m_Shape)
-        WakeTouchedBodies(); // bodies that sleep where it appears should notice it
 }
 
 void Collider::MainThreadCleanup()
@@ -409,18 +405,11 @@ PxShapeFlags Collider::ChooseShapeFlags(PxGeometryType::Enum type, const PxRigid
     return flags;
 }
 
-/// Bodies that sleep on it should notice that the shape changes.
-void Collider::WakeTouchedBodies()
+/// The one that it is a part of. Others learn of it when they are awake.
+void Collider::WakeBody()
 {
     TellVehicles(); // their ground is another one now
-    PxRigidActor* actor = GetActor();
-    auto* body = actor->is<PxRigidDynamic>();
-    const bool isKinematic = body && body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC;
-    if (actor->userData && !isKinematic)
-        return WakeActor(actor);
-    WakeBodiesNear();
-    if (PxTransform target; isKinematic && actor->getScene() && !body->getKinematicTarget(target))
-        body->setKinematicTarget(body->getGlobalPose()); // stays, but is no longer at rest
+    WakeActor(GetActor());
 }
 
 static bool IsSame(const PxMeshScale& a, const PxMeshScale& b)
@@ -457,7 +446,7 @@ void Collider::SetGeometry(const PxGeometry& geometry)
     if (IsSame(m_Shape->getGeometry(), geometry) || IsEndless(geometry))
         return;
     m_Shape->setGeometry(geometry);
-    WakeTouchedBodies();
+    WakeBody();
     UpdateBodyMassProperties();
 }
 
@@ -480,8 +469,7 @@ void Collider::Cleanup()
     PxRigidActor& actor = *m_Shape->getActor();
     if (actor.userData)
     {
-        WakeBodiesNear();
-        WakeTouchedBodies();
+        WakeBody();
         actor.detachShape(*m_Shape);
     }
     else
@@ -530,21 +518,6 @@ PxTransform Collider::CalculatePoseOnBody(const Transform& body) const
     return m_Shape ? m_Shape->getLocalPose() : PxTransform(PxIdentity);
 }
 
-void Collider::WakeBodiesIn(const AABB& box) const
-{
-    const float offset = m_Shape->getContactOffset();
-    if (const PxScene* scene = GetActor()->getScene())
-        static_cast<PhysicsSceneRecord*>(scene->userData)
-            ->WakeBodiesIn({box.m_Center, box.m_Extent + Vector3f(offset, offset, offset)});
-}
-
-/// PhysX forgets the pairs of a shape that goes without waking all who sleep on it.
-void Collider::WakeBodiesNear() const
-{
-    if (m_Shape->getFlags() & PxShapeFlag::eSIMULATION_SHAPE)
-        WakeBodiesIn(FromPx(PxShapeExt::getWorldBounds(*m_Shape, *GetActor(), 1)));
-}
-
 /// Compares poses of a shape on its body. `place` is the body's: far out, places are rounded more.
 static bool IsSameButForRounding(const PxTransform& a, const PxTransform& b, const Vector3f& place)
 {
@@ -565,7 +538,7 @@ void Collider::PoseChanged(bool force)
         if (const PxTransform pose = CalculatePose(); pose.isFinite())
         {
             GetActor()->setGlobalPose(pose);
-            WakeTouchedBodies();
+            WakeBody();
         }
         return;
     }
@@ -574,7 +547,7 @@ void Collider::PoseChanged(bool force)
     const bool isElsewhere = !IsSameButForRounding(pose, m_Shape->getLocalPose(), body->GetTransform().GetPosition());
     if (isElsewhere)
         m_Shape->setLocalPose(pose);
-    WakeTouchedBodies();
+    WakeBody();
     if (force || (isElsewhere && &body->GetGameObject() != &GetGameObject()))
         UpdateBodyMassProperties();
 }
@@ -681,8 +654,7 @@ void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
 /// Called when the collider may meet others than before. Bodies that sleep on it may fall through now.
 void Collider::PairsChanged()
 {
-    WakeBodiesNear();
-    WakeTouchedBodies();
+    WakeBody();
     ShapeSettingsChanged();
 }
 
@@ -729,9 +701,8 @@ void Collider::SetIsTrigger(bool isTrigger)
     if (flags == m_Shape->getFlags())
         return;
     m_PhysicsScene->triggers.EndPairs(*this);
-    WakeBodiesNear();
     m_Shape->setFlags(flags);
-    WakeTouchedBodies();
+    WakeBody();
     UpdateBodyMassProperties();
 }
 
@@ -754,11 +725,8 @@ void Collider::SetMaterial(PPtr<PhysicMaterial> material)
     }
     if (!m_Shape)
         return;
-    PxMaterial *before = nullptr, *used = ChoosePxMaterial();
-    m_Shape->getMaterials(&before, 1);
+    PxMaterial* used = ChoosePxMaterial();
     m_Shape->setMaterials(&used, 1);
-    if (used != before)
-        WakeTouchedBodies(); // bodies on a slope that turns to ice should slide
     ShapeSettingsChanged();
 }
 

@@ -87,7 +87,6 @@ public:
     void RecreateIfActive(const Component* ignoredBody);
     void TransformChanged(bool isScaled);
 
-    void WakeBodiesNear() const; ///< call it only with a shape. Triggers wake nothing
     void SetCollisionsDisabled(bool disabled);
     void SetCollisionDetectionMode(int32_t mode);
     /// Called when the messages that the game object or its body answer have changed.
@@ -135,8 +134,6 @@ protected:
     /// Called when something has changed that further shapes of the collider take over from its own: who touches it,
     /// and how.
     virtual void ShapeSettingsChanged() {}
-    /// Wakes the bodies in a box, since PhysX lets them sleep on whatever a static actor does to them.
-    void WakeBodiesIn(const AABB& box) const;
     void PrepareCreate(); ///< afterwards, no query reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
     void TellVehicles() const; ///< call it while there is a shape, which may be the ground of vehicles
@@ -168,7 +165,7 @@ private:
     bool CreateShape(const physx::PxGeometry& geometry, physx::PxRigidActor& actor, const physx::PxTransform& localPose,
                      uint32_t traits);
     physx::PxTransform CalculatePose() const;
-    void WakeTouchedBodies();
+    void WakeBody();
     void PairsChanged(); ///< called when other colliders may touch it
 
     // These choose what the shape gets on that actor.

@@ -78,8 +78,6 @@ void MeshCollider::SetSharedMesh(PPtr<Mesh> mesh)
     m_Mesh = mesh;
     ReportObjectChanged(this);
     RecreateIfActive(nullptr);
-    if (m_Shape)
-        WakeBodiesNear(); // they may sleep where the ground has changed
 }
 
 void MeshCollider::SetConvex(bool convex)

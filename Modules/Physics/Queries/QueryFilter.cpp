@@ -4,7 +4,6 @@
 #include "Modules/Physics/Colliders/Collider.h"
 #include "Modules/Physics/CollisionFilterWords.h"
 #include "Modules/Physics/PhysicsManager.h"
-#include "Runtime/BaseClasses/ObjectAge.h"
 
 QueryFilter::QueryFilter(const QueryMask& mask, PxQueryHitType::Enum hitType, const PxRigidActor* ignoredActor)
     : m_Layers(mask.layers)
@@ -30,19 +29,7 @@ PxQueryHitType::Enum QueryFilter::preFilter(const PxFilterData&, const PxShape* 
 
 PxQueryHitType::Enum QueryFilter::postFilter(const PxFilterData&, const PxQueryHit& hit)
 {
-    const float distance = static_cast<const PxLocationHit&>(hit).distance;
-    if (!(distance > 0))
-        return PxQueryHitType::eNONE;
-    if (m_HitType == PxQueryHitType::eBLOCK && distance <= m_NearestDistance)
-    {
-        const Collider* const collider = GetCollider(*hit.shape);
-        const uint32_t age = collider ? GetObjectAge(collider->GetInstanceID()) : 0;
-        if (distance == m_NearestDistance && age < m_AgeOfNearest)
-            return PxQueryHitType::eNONE;
-        m_NearestDistance = distance;
-        m_AgeOfNearest = age;
-    }
-    return m_HitType;
+    return static_cast<const PxLocationHit&>(hit).distance > 0 ? m_HitType : PxQueryHitType::eNONE;
 }
 
 uint32_t TranslateTriangleIndex(const PxShape& shape, uint32_t faceIndex)

@@ -21,8 +21,7 @@ public:
 
     PxQueryHitType::Enum preFilter(const PxFilterData& words, const PxShape* shape, const PxRigidActor* actor,
                                    PxHitFlags& flags) override;
-    /// Leaves out shapes that are met where the query begins. Of those that are equally near, the newest blocks: which
-    /// one PhysX finds first may change whenever something moves elsewhere.
+    /// Leaves out shapes that are met where the query begins.
     PxQueryHitType::Enum postFilter(const PxFilterData& words, const PxQueryHit& hit) override;
 
 private:
@@ -30,8 +29,6 @@ private:
     const bool m_HitsTriggers;
     const PxQueryHitType::Enum m_HitType;
     const PxRigidActor* const m_IgnoredActor;
-    float m_NearestDistance = PX_MAX_F32;
-    uint32_t m_AgeOfNearest = 0;
 };
 } // namespace PhysicsQueries
 using PhysicsQueries::QueryFilter;

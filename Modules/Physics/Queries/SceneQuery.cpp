@@ -5,16 +5,13 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
-#include "Modules/Physics/Queries/Penetration.h"
 #include "Modules/Physics/TransformSync.h"
-#include "Runtime/BaseClasses/ObjectAge.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
-#include <functional>
 
 QueryShape QueryShape::Sphere(const Vector3f& center, float radius)
 {
@@ -103,17 +100,6 @@ void VisitCastHits(uint32_t scene, const QueryShape& shape, const Vector3f& dire
                    PxQueryFilterData(kQueryWithoutPostFilter), &filter);
 }
 
-/// The newest first: PhysX finds them in an order that may change whenever something moves elsewhere.
-void SortByAge(std::span<RaycastHit> hits)
-{
-    std::ranges::sort(hits, std::greater(), [](const RaycastHit& hit) { return GetObjectAge(hit.colliderID); });
-}
-void SortByAge(std::span<Collider*> colliders)
-{
-    std::ranges::sort(colliders, std::greater(),
-                      [](const Collider* collider) { return GetObjectAge(collider->GetInstanceID()); });
-}
-
 QueryShape LimitSphere(QueryShape shape)
 {
     if (shape.geometry.getType() == PxGeometryType::eSPHERE)
@@ -173,7 +159,6 @@ dynamic_array<RaycastHit> SceneQuery::RaycastAll(uint32_t scene, const Ray& ray,
                          hits.push_back(hit);
                          return true;
                      });
-    SortByAge(hits);
     return hits;
 }
 
@@ -183,7 +168,6 @@ int32_t SceneQuery::RaycastInto(uint32_t scene, const Ray& ray, float distance, 
     SpanFiller<RaycastHit> filler{hits};
     if (!hits.empty())
         VisitRaycastHits(scene, ray, distance, mask, [&](const RaycastHit& hit) { return filler.Add(hit); });
-    SortByAge(hits.first(size_t(filler.count)));
     return filler.count;
 }
 
@@ -212,7 +196,6 @@ dynamic_array<RaycastHit> SceneQuery::CastAll(uint32_t scene, const QueryShape& 
                       hits.push_back(hit);
                       return true;
                   });
-    SortByAge(hits);
     return hits;
 }
 
@@ -222,7 +205,6 @@ int32_t SceneQuery::CastInto(uint32_t scene, const QueryShape& shape, const Vect
     SpanFiller<RaycastHit> filler{hits};
     if (!hits.empty())
         VisitCastHits(scene, shape, direction, distance, mask, [&](const RaycastHit& hit) { return filler.Add(hit); });
-    SortByAge(hits.first(size_t(filler.count)));
     return filler.count;
 }
 
@@ -247,7 +229,6 @@ dynamic_array<Collider*> SceneQuery::Overlap(uint32_t scene, const QueryShape& s
                       colliders.push_back(collider);
                       return true;
                   });
-    SortByAge(colliders);
     return colliders;
 }
 
@@ -256,7 +237,6 @@ int32_t SceneQuery::OverlapInto(uint32_t scene, const QueryShape& shape, const Q
 {
     SpanFiller<Collider*> filler{colliders};
     VisitOverlaps(scene, shape, mask, [&](Collider* collider) { return filler.Add(collider); });
-    SortByAge(colliders.first(size_t(filler.count)));
     return filler.count;
 }
 
@@ -377,9 +357,9 @@ bool SceneQuery::ComputePenetration(const Collider& collider0, const Vector3f& p
         return false;
     SyncTransformsIfAutomatic();
     PxVec3 away;
-    if (!::ComputePenetration(collider0.GetShape()->getGeometry().any(), FindPoseAt(collider0, position0, rotation0),
-                              collider1.GetShape()->getGeometry().any(), FindPoseAt(collider1, position1, rotation1),
-                              away, distance))
+    if (!PxGeometryQuery::computePenetration(
+            away, distance, collider0.GetShape()->getGeometry().any(), FindPoseAt(collider0, position0, rotation0),
+            collider1.GetShape()->getGeometry().any(), FindPoseAt(collider1, position1, rotation1)))
         return false;
     direction = FromPx(away);
     return true;

@@ -157,32 +157,6 @@ TEST_F(TerrainColliderTest, IsMetByWhatIsAsWideAsTheWorld)
     EXPECT_NEAR(hit.distance, 5, 0.1F);
 }
 
-TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
-{
-    TerrainData& data = Load(MakeSlope());
-    TerrainCollider& ground = AddCollider(data);
-    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 2.6F, 8}));
-    Add<BoxCollider>(ball.GetGameObject());
-    Step(200);
-    ASSERT_TRUE(ball.IsSleeping());
-    data.GetHeightmap().SetSize(data.GetHeightmap().GetSize()); // as a script may do in each frame
-    Step();
-    EXPECT_TRUE(ball.IsSleeping());
-    float height = ball.GetPosition().y;
-    ground.GetTransform().SetPosition({0, -0.5F, 0});
-    SyncTransforms();
-    Step(200);
-    EXPECT_NEAR(ball.GetPosition().y, height - 0.5F, 0.05F);
-
-    ASSERT_TRUE(ball.IsSleeping());
-    height = ball.GetPosition().y;
-    data.CheckConsistency(); // for its patches
-    const std::vector<float> heights(size_t(kResolution) * kResolution, 0);
-    data.GetHeightmap().SetHeights({0, 0, kResolution, kResolution}, heights.data(), false);
-    Step(200);
-    EXPECT_LT(ball.GetPosition().y, height - 0.5F);
-}
-
 /// New objects have such a place: the origin, where the ground begins.
 TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
 {

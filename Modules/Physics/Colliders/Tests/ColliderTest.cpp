@@ -243,47 +243,6 @@ TEST_F(ColliderTest, EndlessOnesComeBackWithTheirSize)
     }
 }
 
-TEST_F(ColliderTest, SleepersFeelTheGroundThatScriptsBuild)
-{
-    Mesh& mesh = *Mesh::Create();
-    const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
-    const uint16_t triangle[] = {0, 1, 2};
-    mesh.SetVertices(corners, 3);
-    mesh.SetIndices(triangle, 3, 0, kPrimitiveTriangles);
-    auto& ground = Add<MeshCollider>(MakeGameObject("Ground", Vector3f::kZero));
-    GameObject& crate = MakeGameObject("Crate", Vector3f::kZero);
-    Add<BoxCollider>(crate);
-    auto& body = Add<Rigidbody>(crate);
-    body.SetUseGravity(false);
-    Step(100);
-    ASSERT_TRUE(body.IsSleeping());
-    ground.SetSharedMesh(&mesh);
-    EXPECT_FALSE(body.IsSleeping());
-}
-
-TEST_F(ColliderTest, SleepersFeelWhenManyBoardsMoveAtOnce)
-{
-    std::vector<Transform*> boards;
-    std::vector<Rigidbody*> bodies;
-    for (const float x : {0.0F, 5.0F, 10.0F})
-    {
-        GameObject& board = MakeGameObject("Board", {x, 0, 0});
-        Add<BoxCollider>(board);
-        boards.push_back(board.GetTransform());
-        GameObject& crate = MakeGameObject("Crate", {x, 1, 0});
-        Add<BoxCollider>(crate);
-        bodies.push_back(&Add<Rigidbody>(crate));
-    }
-    Step(100);
-    for (const Rigidbody* body : bodies)
-        ASSERT_TRUE(body->IsSleeping());
-    for (Transform* board : boards)
-        board->SetPosition(board->GetPosition() - Vector3f(0, 0.01F, 0));
-    SyncTransforms();
-    for (const Rigidbody* body : bodies)
-        EXPECT_FALSE(body->IsSleeping());
-}
-
 TEST_F(ColliderTest, SleepersFeelNothingWhenAScriptRepeatsACenter)
 {
     auto& board = Add<BoxCollider>(MakeGameObject("Board", Vector3f::kZero));

@@ -271,7 +271,12 @@ constexpr Change kChanges[] = {
     {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>}, // twice as often
     {"excludes layers or not", &Make<Collider, [](Collider& c, int v) { c.SetExcludeLayers(v < 2); }>},
     {"includes layers or not", &Make<Collider, [](Collider& c, int v) { c.SetIncludeLayers(v < 2); }>},
-    {"is kinematic or not", &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetIsKinematic(v % 2); }>},
+    {"is kinematic or not", &Make<Rigidbody,
+                                  [](Rigidbody& b, int v)
+                                  {
+                                      b.GetTransform().SetPosition(b.GetPosition()); // from now on it may lead
+                                      b.SetIsKinematic(v % 2);
+                                  }>},
     {"has its body placed", &Make<Rigidbody,
                                   [](Rigidbody& b, int v) {
                                       b.SetPosition({float(v) / 2, 0, 0});
@@ -399,7 +404,6 @@ TEST_F(TriggerStoriesTest, NobodyEntersAnewWhenAScriptRepeatsASetting)
     auto& zone = Add<BoxCollider>(*make("zone"));
     zone.SetSize(Vector3f::kOne * 9);
     zone.SetIsTrigger(true);
-    auto& hero = Add<CharacterController>(*make("hero"));
     GameObject& stone = *make("stone");
     AddBody(stone);
     auto& hull = Add<MeshCollider>(stone);
@@ -407,10 +411,8 @@ TEST_F(TriggerStoriesTest, NobodyEntersAnewWhenAScriptRepeatsASetting)
     hull.SetSharedMesh(&MakeMesh(GameData::CubeMesh()));
     for (int i = 0; i < 3; ++i)
     {
-        hero.SetSlopeLimit(45);
         hull.SetConvex(true);
         VisitorBook::Step();
-        EXPECT_TRUE(VisitorBook::s_Visits.contains({"hero", "zone"}));
         EXPECT_TRUE(VisitorBook::s_Visits.contains({"stone", "zone"}));
         EXPECT_EQ(VisitorBook::s_Fault, "");
     }

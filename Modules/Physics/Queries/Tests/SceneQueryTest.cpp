@@ -264,38 +264,6 @@ TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
     }
 }
 
-/// Whatever moves elsewhere.
-TEST_F(SceneQueryTest, OfCollidersInOnePlaceTheNewestComesFirst)
-{
-    std::vector<int32_t> expected;
-    for (int i = 0; i < 20; ++i)
-    {
-        expected.insert(expected.begin(), Add<BoxCollider>(MakeGameObject("Box", {0, 100, 0})).GetInstanceID());
-        AddCollider(i);
-    }
-    SyncTransforms();
-    const auto getIDs = [](const dynamic_array<RaycastHit>& hits)
-    {
-        std::vector<int32_t> ids;
-        for (const RaycastHit& hit : hits)
-            ids.push_back(hit.colliderID);
-        return ids;
-    };
-    const Ray ray({0, 100, -5}, {0, 0, 1});
-    const QueryShape ball = QueryShape::Sphere(ray.origin, 0.3F);
-    EXPECT_EQ(getIDs(SceneQuery::RaycastAll(scene, ray, 9, {})), expected);
-    EXPECT_EQ(getIDs(SceneQuery::CastAll(scene, ball, ray.direction, 9, {})), expected);
-    RaycastHit hit;
-    EXPECT_TRUE(SceneQuery::Raycast(scene, ray, 9, {}, hit));
-    EXPECT_EQ(hit.colliderID, expected[0]);
-    EXPECT_TRUE(SceneQuery::Cast(scene, ball, ray.direction, 9, {}, hit));
-    EXPECT_EQ(hit.colliderID, expected[0]);
-    std::vector<int32_t> touched;
-    for (const Collider* collider : SceneQuery::Overlap(scene, QueryShape::Sphere({0, 100, 0}, 1), {}))
-        touched.push_back(collider->GetInstanceID());
-    EXPECT_EQ(touched, expected);
-}
-
 TEST_F(SceneQueryTest, MeshesShowTheirBacksWhenAsked)
 {
     GameObject& sail = MakeGameObject("Sail", {100, 0, 0});
@@ -338,60 +306,6 @@ TEST_F(SceneQueryTest, CapsulesReachFromPointToPoint)
         const QueryShape shape = QueryShape::Capsule(Vector3f::kZero, point, 1);
         const PxVec3 end = shape.pose.transform(PxVec3(shape.geometry.capsule().halfHeight, 0, 0));
         EXPECT_LE((end - ToPx(point)).magnitude(), 1e-6F * Magnitude(point)) << point.x << " " << point.y;
-    }
-}
-
-/// However small the triangles of the room are, and however deep the crate is in its floor and walls.
-TEST_F(SceneQueryTest, CratesLeaveRoomsByTheWayThatTheyAreTold)
-{
-    constexpr int32_t kTiles = 24;
-    constexpr float kTile = 0.25F;
-    std::vector<Vector3f> corners;
-    std::vector<uint16_t> triangles;
-    const auto addSheet = [&](const Vector3f& right, const Vector3f& forth) // seen from where their cross product goes
-    {
-        const auto first = uint16_t(corners.size());
-        for (int32_t i = 0; i < (kTiles + 1) * (kTiles + 1); ++i)
-            corners.push_back(kTile * (right * float(i % (kTiles + 1)) + forth * float(i / (kTiles + 1))));
-        for (int32_t y = 0; y < kTiles; ++y)
-            for (int32_t x = 0; x < kTiles; ++x)
-                for (const int32_t corner : {0, kTiles + 1, 1, 1, kTiles + 1, kTiles + 2})
-                    triangles.push_back(uint16_t(first + y * (kTiles + 1) + x + corner));
-    };
-    addSheet({1, 0, 0}, {0, 0, 1});
-    addSheet({0, 0, 1}, {0, 1, 0});
-    addSheet({0, 1, 0}, {1, 0, 0});
-    Mesh& room = *Mesh::Create();
-    room.SetVertices(corners.data(), corners.size());
-    room.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
-    auto& walls = Add<MeshCollider>(MakeGameObject("Room", {0, 0, 0}));
-    walls.SetSharedMesh(&room);
-    const auto& crate = Add<BoxCollider>(MakeGameObject("Crate", {100, 9, 0}));
-
-    const Quaternionf none = Quaternionf::kIdentity, leaning(0, 0, 0.38268343F, 0.92387953F);
-    const struct
-    {
-        const char* what;
-        Vector3f position;
-        Quaternionf rotation;
-        Vector3f way;
-    } cases[] = {{"floor", {3, 0.2F, 3}, none, {0, 0.3F, 0}},
-                 {"floor, on an edge", {3, 0.2F, 3}, leaning, {0, 0.5071F, 0}},
-                 {"wall", {0.1F, 3, 3}, none, {0.4F, 0, 0}},
-                 {"floor and wall", {0.1F, 0.2F, 3}, none, {0.4F, 0.3F, 0}},
-                 {"corner", {0.1F, 0.2F, 0.3F}, none, {0.4F, 0.3F, 0.2F}}};
-    for (const auto& [what, position, rotation, way] : cases)
-    {
-        SCOPED_TRACE(what);
-        Vector3f direction;
-        float distance = 0;
-        ASSERT_TRUE(SceneQuery::ComputePenetration(crate, position, rotation, walls, Vector3f::kZero, none, direction,
-                                                   distance));
-        EXPECT_LT(Magnitude(direction * distance - way), 0.01F)
-            << direction.x << ' ' << direction.y << ' ' << direction.z;
-        ASSERT_TRUE(SceneQuery::ComputePenetration(walls, Vector3f::kZero, none, crate, position, rotation, direction,
-                                                   distance));
-        EXPECT_LT(Magnitude(direction * distance + way), 0.01F);
     }
 }
 
