@@ -55,7 +55,6 @@ void SetupMovementStates(PhysicsSceneWorld& scene, float step)
                      if (!owner.GetSimulated())
                          return;
                      state.isPreviousValid = owner.GetInterpolation() != kDontInterpolate2D;
-                     state.lag = 0;
                      if (state.isPreviousValid)
                          state.previous = state.current;
                      if (step > 0) // moves wait for a step that has time for them
@@ -70,32 +69,28 @@ bool IsInterpolatedNow(const MovementState2D& state)
            !owner.IsSleeping() && !(owner.GetBodyType() == kKinematicRigidbody && owner.GetParentBody());
 }
 
-Pose2D GetPoseAhead(const MovementState2D& state)
+/// As fast as the body is now.
+static Pose2D GetPoseAhead(const MovementState2D& state, float elapsed)
 {
-    if (state.owner.GetInterpolation() != kExtrapolate2D || !IsInterpolatedNow(state))
-        return state.current;
     const PhysicsBody2D& body = *state.owner.GetBody();
-    const float half = -0.5F * body.angularVelocity * state.lag;
+    const float half = 0.5F * body.angularVelocity * elapsed;
     Pose2D pose = state.current;
-    pose.position -= Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * state.lag;
+    pose.position += Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * elapsed;
     pose.rotation = Quaternionf(0, 0, std::sin(half), std::cos(half)) * pose.rotation;
     return pose;
 }
 
 void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed)
 {
-    const float lag = (1 - part) * scene.lastSimulationStep;
     ForEachState(scene,
                  [=](MovementState2D& state)
                  {
                      if (!IsInterpolatedNow(state))
                          return;
-                     const bool isBehind = state.owner.GetInterpolation() == kInterpolate2D;
-                     state.lag = isBehind ? lag : -elapsed;
-                     if (isBehind)
+                     if (state.owner.GetInterpolation() == kInterpolate2D)
                          state.shown = {state.previous.position * (1 - part) + state.current.position * part,
                                         Slerp(state.previous.rotation, state.current.rotation, part)};
                      else
-                         state.shown = GetPoseAhead(state);
+                         state.shown = GetPoseAhead(state, elapsed);
                  });
 }

@@ -210,8 +210,6 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     scene.lastSimulationStep = step;
     if (!FollowsFixedSteps(scene.GetHandle()) && step > 0)
         PhysicsUpdateBehaviour2D::PrepareStep(scene);
-    for (MovementState2D* state : scene.GetMovementStates())
-        state->owner.GoOnTurning();
     SetupMovementStates(scene, step);
     const Physics2DSettings* settings = GetPhysics2DSettings();
     constexpr int32_t kMostIterations = 1000; // more make nothing better, and a game would never get through them
@@ -228,17 +226,6 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     return true;
 }
 
-/// Whether a body sleeps, but is seen elsewhere: it has fallen asleep on its way, or a body above has just taken its
-/// transform along.
-static bool SleepsElsewhere(const MovementState2D& state)
-{
-    constexpr float kSmallestMove = 1e-4F, kSmallestTurn = 1e-6F; // 1 minus the cosine of half the angle
-    const Pose2D &shown = state.shown, &current = state.current;
-    const Vector2f way(shown.position.x - current.position.x, shown.position.y - current.position.y);
-    return state.isPreviousValid && state.owner.GetSimulated() && state.owner.IsSleeping() &&
-           (Magnitude(way) > kSmallestMove || std::abs(Dot(shown.rotation, current.rotation)) < 1 - kSmallestTurn);
-}
-
 void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
 {
     if (scene.IsEmpty() || scene.lastSimulationStep < kSolverEpsilon || scene.GetMovementStates().empty())
@@ -246,24 +233,15 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
     SyncTransforms();
     const double elapsed = GetTimeManager().GetCurTime() - scene.lastSimulationTime;
     const auto part = float(std::clamp(elapsed / scene.lastSimulationStep, 0.0, 1.0));
-    for (MovementState2D* state : scene.GetMovementStates())
-        state->owner.GoOnTurning();
     ComputeShownPoses(scene, part, float(elapsed));
     for (MovementState2D* state : scene.GetMovementStates())
     {
-        Pose2D& shown = state->shown;
-        Transform& transform = state->owner.GetTransform();
         if (!IsInterpolatedNow(*state))
-        {
-            const bool hasParent = state->owner.GetParentBody();
-            if (hasParent)
-                transform.GetPositionAndRotation(shown.position, shown.rotation);
-            if ((hasParent && state->owner.GetBodyType() == kKinematicRigidbody) || !SleepsElsewhere(*state))
-                continue;
-            shown = state->current;
-        }
-        const Vector3f position(shown.position.x, shown.position.y, transform.GetPosition().z);
-        transform.SetPositionAndRotationExcluding(position, shown.rotation, GetSystemMask());
+            continue;
+        Transform& transform = state->owner.GetTransform();
+        const Vector3f& shown = state->shown.position;
+        transform.SetPositionAndRotationExcluding({shown.x, shown.y, transform.GetPosition().z}, state->shown.rotation,
+                                                  GetSystemMask());
     }
 }
 

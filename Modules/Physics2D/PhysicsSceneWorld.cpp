@@ -94,19 +94,6 @@ void PhysicsSceneWorld::BreakJoints()
     }
 }
 
-void PhysicsSceneWorld::BuildWaitingJoints(const Rigidbody2D& body)
-{
-    IntrusiveList<Joint2D> joints;
-    joints.Append(m_WaitingJoints);
-    while (Joint2D* joint = joints.GetFirst())
-    {
-        m_WaitingJoints.PushBack(joints.GetFirstNode());
-        const Rigidbody2D* connected = joint->GetConnectedBody();
-        if (connected == &body)
-            joint->Rebuild();
-    }
-}
-
 void PhysicsSceneWorld::UpdateEffectors(float step)
 {
     for (Effector2D& effector : m_Effectors)

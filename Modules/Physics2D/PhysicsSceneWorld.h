@@ -63,12 +63,6 @@ public:
     /// scripts do when one breaks.
     void BreakJoints();
 
-    // --- Joints whose connected body is switched off ---
-
-    void AddWaitingJoint(ListNode<Joint2D>& joint) { m_WaitingJoints.PushBack(joint); }
-    /// Called when a body is there again. Builds the joints that wait for it.
-    void BuildWaitingJoints(const Rigidbody2D& body);
-
     // --- Effectors ---
 
     void AddEffector(ListNode<Effector2D>& effector) { m_Effectors.PushBack(effector); }
@@ -95,7 +89,6 @@ private:
     PhysicsBody2D* m_GroundBody = nullptr;
     IntrusiveList<Rigidbody2D> m_Bodies[kDepthCount];
     IntrusiveList<Joint2D> m_BreakableJoints;
-    IntrusiveList<Joint2D> m_WaitingJoints;
     IntrusiveList<Effector2D> m_Effectors;
     dynamic_array<MovementState2D*> m_MovementStates{kMemPhysics2D};
     bool m_AreMovementStatesDirty = false;

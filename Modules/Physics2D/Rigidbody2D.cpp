@@ -145,14 +145,11 @@ void Rigidbody2D::CreateBody()
     if (!m_PhysicsScene)
         return;
     TakePoseOfTransform();
-    m_MovementState.isPlaced = true;
 
     BodyDef2D definition;
     definition.type = GetSolverType();
     definition.position = Vector2f(m_MovementState.current.position.x, m_MovementState.current.position.y);
     definition.angle = GetAngle2D(m_MovementState.current.rotation);
-    definition.linearVelocity = std::exchange(m_LastVelocity, Vector2f::kZero);
-    definition.angularVelocity = std::exchange(m_LastAngularVelocity, 0.0F);
     definition.linearDamping = m_LinearDrag;
     definition.angularDamping = m_AngularDrag;
     definition.gravityScale = m_GravityScale;
@@ -168,15 +165,11 @@ void Rigidbody2D::CreateBody()
     m_Body = m_PhysicsScene->GetWorld()->CreateBody(definition);
     if (!m_Body)
         return;
-    m_WholeTurns = 0;
     m_Body->ResetMassData();
     m_PhysicsScene->AddBody(*this);
     ReportObjectChanged(this);
     manager->SetBodyNotifications(*this, true);
     UpdateParentBody();
-    if (IsFree())
-        FlyOff();
-    m_PhysicsScene->BuildWaitingJoints(*this);
 }
 
 void Rigidbody2D::AwakeFromLoad(AwakeFromLoadMode mode)
@@ -225,9 +218,6 @@ void Rigidbody2D::ApplySettings()
 
 void Rigidbody2D::Deactivate(DeactivateOperation operation)
 {
-    const bool isTransformBehind = m_MovementState.isAhead && !m_MovementState.isPreviousValid;
-    if (operation == kWillDestroyComponentDeactivate || isTransformBehind)
-        ShowCurrentPose();
     m_ParentBody = nullptr;
     if (!m_Body)
         return;
@@ -246,24 +236,12 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     }
     m_PhysicsScene->GetContacts().ForgetBody(*this);
     for (Joint2D* joint : GetJoints())
-    {
         joint->DestroyJoint(operation != kNormalDeactivate);
-        const Rigidbody2D* connected = joint->GetConnectedBody();
-        if (operation == kNormalDeactivate && connected == this)
-            joint->WaitForConnectedBody();
-    }
-    if (operation == kNormalDeactivate &&
-        GetPhysics2DManager()->GetPhysicsSceneForGameObject(GetGameObject()) != m_PhysicsScene)
-    {
-        m_LastVelocity = m_Body->linearVelocity;
-        m_LastAngularVelocity = m_Body->angularVelocity;
-    }
     m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene->GetWorld()->DestroyBody(m_Body);
     m_Body = nullptr;
     m_PhysicsScene = nullptr;
     CancelMoves();
-    m_MovementState.lastCarrier = {};
     GetPhysics2DManager()->SetBodyNotifications(*this, false);
 }
 
@@ -282,13 +260,6 @@ Rigidbody2D* Rigidbody2D::FindAttachedRigidbody(const GameObject& gameObject, co
 
 void Rigidbody2D::UpdateParentBody(const Rigidbody2D* ignored)
 {
-    if (m_Body && ignored && m_ParentBody == ignored) // which has moved the transform, perhaps, for the last time
-    {
-        if (m_Simulated && m_BodyType == kDynamicRigidbody)
-            m_MovementState.isAhead = true;
-        else
-            TakePoseOfTransform();
-    }
     const Transform* parent = GetTransform().GetParent();
     m_ParentBody = parent && !IsStatic() ? FindAttachedRigidbody(parent->GetGameObject(), ignored) : nullptr;
 }
@@ -313,22 +284,9 @@ void Rigidbody2D::HierarchyChanged()
 {
     if (!m_Body)
         return;
-    Rigidbody2D* const carrier = m_ParentBody;
     UpdateParentBody();
-    if (carrier && !m_ParentBody && !IsFree())
-    {
-        m_MovementState.lastCarrier = carrier;
-        m_MovementState.placeInHand = GetTransform().GetPosition();
-    }
     RejoinScene();
-    EndInterpolationIfUnused();
-}
-
-/// When the interpolation has ended, the transform is to follow the body after the next step.
-void Rigidbody2D::EndInterpolationIfUnused()
-{
-    if (!IsInterpolatedNow(m_MovementState))
-        m_MovementState.isAhead |= m_MovementState.isPreviousValid;
+    m_MovementState.isPreviousValid = false;
 }
 
 /// Called when the body has another depth, or may begin or cease to move.
@@ -385,7 +343,7 @@ void Rigidbody2D::RecalculateContacts()
 
 void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
 {
-    const bool hasChanged = type != m_BodyType, wasFree = IsFree();
+    const bool hasChanged = type != m_BodyType;
     m_BodyType = type;
     ReportObjectChanged(this);
     if (!m_Body || !(hasChanged || force))
@@ -402,17 +360,10 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
     for (Collider2D* collider : colliders)
         collider->RecreateShapes();
     m_Body->SetType(GetSolverType());
-    if (IsStatic())
-    {
-        ShowCurrentPose();
-        ResetPoses();
-    }
+    ResetPoses();
     CancelMoves();
     RecalculateContacts();
     UpdateParentBody();
-    EndInterpolationIfUnused();
-    if (IsFree() && !wasFree)
-        FlyOff();
 }
 
 void Rigidbody2D::SetDragBehaviour(bool isDragged)
@@ -427,11 +378,6 @@ void Rigidbody2D::SetDragBehaviour(bool isDragged)
 
 void Rigidbody2D::SetSimulated(bool simulated)
 {
-    if (simulated && m_Simulated && IsSeenOnItsWay())
-        return; // nothing changes, and its interpolation goes on
-    if (m_MovementState.isAhead)
-        ShowCurrentPose();
-    const bool wasFree = IsFree();
     m_Simulated = simulated;
     ReportObjectChanged(this);
     if (!m_Body)
@@ -442,8 +388,6 @@ void Rigidbody2D::SetSimulated(bool simulated)
     m_Body->SetActive(simulated);
     if (isBack && m_SleepingMode != kStartAsleep2D)
         m_Body->WakeUp(); // what it rested on may be gone
-    if (IsFree() && !wasFree)
-        FlyOff();
 }
 
 void Rigidbody2D::SetUseFullKinematicContacts(bool use)
@@ -554,7 +498,6 @@ void Rigidbody2D::SetInterpolation(RigidbodyInterpolation2D interpolation)
         return;
     m_Interpolate = interpolation;
     ReportObjectChanged(this);
-    ShowCurrentPose();
     ResetPoses();
 }
 

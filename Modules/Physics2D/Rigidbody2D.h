@@ -191,17 +191,8 @@ public:
 
     // --- For the Physics2DManager ---
 
-    /// Called when the transform was moved, turned, scaled or animated since the last step, by itself or with what is
-    /// above it. Joints that have to be rebuilt are left to the caller, since their other body may be about to follow,
-    /// too.
-    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool hasMovedItself,
-                         dynamic_array<Joint2D*>& jointsToRebuild);
-    /// Called when a frame or a step begins. A body that a script has turned by its transform, but still turns by
-    /// itself, goes on from there as it was.
-    void GoOnTurning();
-    /// Called for a body that was just placed, by its transform, beside a body that is only shown there. It goes to
-    /// where the solver has that body.
-    void CatchUpWith(const Rigidbody2D& other);
+    /// Called when the transform was moved, turned, scaled or animated since the last step, by itself or with a parent.
+    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool isItself);
     /// Called after a step. Brings the transform to where the body is, and ends the body's moves.
     void WriteBackPose(uint64_t excludedSystems);
     void HandleRootMotion(RootMotionData* motion);
@@ -216,8 +207,6 @@ private:
     void UpdateParentOfDescendants(const Rigidbody2D* ignored);
 
     Transform2D GetPose() const;
-    float GetAngle() const { return m_Body->GetAngle() + m_WholeTurns; }
-    void SetPose(const Vector2f& position, float angle);
     void Place(const Vector2f& position, float angle);
     void TurnTo(float angle, const Quaternionf& rotation);
     void MoveToAngle(float angle);
@@ -225,20 +214,7 @@ private:
     void FinishMoves();
     void ResetPoses();
     void TakePoseOfTransform(); ///< puts the body where its transform is
-    void EndInterpolationIfUnused();
-    /// Whether the transform is where it is shown between two steps, and no script has moved that.
-    bool IsSeenOnItsWay() const;
-    void ShowCurrentPose();
-    /// Called when a script has moved the transform of what the body is on: its way moves, too.
     void GoAlong(const Pose2D& seen);
-    /// Called when a script has moved the body's own transform. The body is there, but an interpolated one that was
-    /// only turned, or pushed along one axis, goes on along the other.
-    void GoTo(const Pose2D& seen, bool hasMoved, bool hasTurned);
-    /// Puts the body where the solver has the leader, if that one is seen elsewhere. The body is shown as if it had
-    /// always been there.
-    bool GoBeside(const Rigidbody2D& leader);
-    /// Called when the body is released: until now its transform has said where it is.
-    void FlyOff();
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();
@@ -267,10 +243,6 @@ private:
     Rigidbody2D* m_ParentBody = nullptr;
     ListNode<Rigidbody2D> m_SceneNode{this};
     MovementState2D m_MovementState{*this};
-    // The velocities with which the body goes on in another physics scene
-    Vector2f m_LastVelocity = Vector2f::kZero;
-    float m_LastAngularVelocity = 0;
-    float m_WholeTurns = 0; ///< by which the rotation is ahead of the body's, in radians
 };
 
 /// How far a rotation turns about z, in radians.

@@ -40,31 +40,11 @@ static Vector2f ToVector2(const Vector3f& v)
     return Vector2f(v.x, v.y);
 }
 
-constexpr float kSmallestMove = 0.0001F;
-
-static bool HasMoved(const Vector3f& position, const Vector3f& from, float least = kSmallestMove)
+/// Whether somebody has moved a transform since: interpolation puts it back there but for rounding.
+static bool HasMoved(const Vector3f& position, const Vector3f& from)
 {
-    return std::abs(position.x - from.x) > least || std::abs(position.y - from.y) > least;
-}
-
-/// How far rounding in the parents' transforms may move a position. Even a slow door moves farther in a frame.
-static float GetRounding(const Vector3f& position)
-{
-    constexpr float kRounding = 5e-7F, kNearby = 10;
-    return std::min(kRounding * (kNearby + std::max(std::abs(position.x), std::abs(position.y))), kSmallestMove);
-}
-
-static bool HasTurned(const Quaternionf& rotation, const Quaternionf& from)
-{
-    constexpr float kSmallestTurn = 1e-5F;
-    const auto differs = [&](float sign) // opposite quaternions are the same rotation
-    {
-        return std::abs(rotation.x - sign * from.x) > kSmallestTurn ||
-               std::abs(rotation.y - sign * from.y) > kSmallestTurn ||
-               std::abs(rotation.z - sign * from.z) > kSmallestTurn ||
-               std::abs(rotation.w - sign * from.w) > kSmallestTurn;
-    };
-    return differs(1) && differs(-1);
+    constexpr float kSmallestMove = 0.0001F;
+    return std::abs(position.x - from.x) > kSmallestMove || std::abs(position.y - from.y) > kSmallestMove;
 }
 
 /// Moves ask for it before they look at the body.
@@ -93,63 +73,28 @@ Vector2f Rigidbody2D::GetPosition() const
 float Rigidbody2D::GetRotation() const
 {
     SyncIfAutomatic();
-    return kRadiansToDegrees * (m_Body ? GetAngle() : GetAngle2D(GetTransform().GetRotation()));
+    return kRadiansToDegrees * (m_Body ? m_Body->GetAngle() : GetAngle2D(GetTransform().GetRotation()));
 }
 
 /// The body has jumped: nothing is to be shown between there and here.
 void Rigidbody2D::ResetPoses()
 {
-    m_MovementState.previous = m_MovementState.current;
+    m_MovementState.previous = m_MovementState.shown = m_MovementState.current;
     m_MovementState.isPreviousValid = false;
-    m_MovementState.isTurned = false;
 }
 
 void Rigidbody2D::TakePoseOfTransform()
 {
     Pose2D& pose = m_MovementState.current;
     GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
-    m_MovementState.shown = pose;
     ResetPoses();
     if (m_Body)
-        SetPose(ToVector2(pose.position), GetAngle2D(pose.rotation));
-}
-
-bool Rigidbody2D::IsSeenOnItsWay() const
-{
-    return m_Body && m_MovementState.isPreviousValid &&
-           !HasMoved(GetTransform().GetPosition(), m_MovementState.shown.position);
-}
-
-/// Moves the transform to where the body is, unless a script has put it elsewhere.
-void Rigidbody2D::ShowCurrentPose()
-{
-    const bool isSeenWithParent = m_ParentBody && m_BodyType == kKinematicRigidbody && !m_MovementState.isAhead;
-    if (!m_Body || isSeenWithParent)
-        return;
-    Transform& transform = GetTransform();
-    Pose2D& shown = m_MovementState.shown;
-    if (HasMoved(transform.GetPosition(), shown.position))
-        return;
-    const Pose2D& pose = m_MovementState.current;
-    const Quaternionf seen = transform.GetRotation();
-    // A script may have turned it meanwhile, which the body doesn't know yet.
-    const bool isTurned = HasTurned(seen, shown.rotation);
-    transform.SetPositionAndRotationExcluding({pose.position.x, pose.position.y, transform.GetPosition().z},
-                                              isTurned ? seen : pose.rotation, GetPhysics2DManager()->GetSystemMask());
-    shown = {pose.position, isTurned ? shown.rotation : pose.rotation};
-}
-
-/// Turns a body with joints the shorter way: when 180 degrees go on at -180, what hangs on it must not whirl around.
-void Rigidbody2D::SetPose(const Vector2f& position, float angle)
-{
-    const float way = m_Body->joints ? angle - m_Body->GetAngle() : 0;
-    m_WholeTurns = std::abs(way) > kPi ? way - std::remainder(way, kFullTurn) : 0;
-    m_Body->SetTransform(position, angle - m_WholeTurns);
+        m_Body->SetTransform(ToVector2(pose.position), GetAngle2D(pose.rotation));
 }
 
 void Rigidbody2D::Place(const Vector2f& position, float angle)
 {
-    SetPose(position, angle);
+    m_Body->SetTransform(position, angle);
     m_Body->WakeUp();
 }
 
@@ -159,34 +104,19 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
         return;
     const Vector2f limited(std::clamp(position.x, -kFarthest, kFarthest),
                            std::clamp(position.y, -kFarthest, kFarthest));
-    const Vector2f from = m_Body->transform.position;
-    Place(limited, GetAngle());
-    MovementState2D& state = m_MovementState;
-    state.targetPosition.reset();
-    state.isAhead = true;
-    state.isPlaced = false;
-    state.shown.position = GetTransform().GetPosition(); // wherever a script has just put it, this comes later
-    for (const int axis : {0, 1})
-        if (limited[axis] != from[axis]) // along the other one, its interpolation goes on
-            state.previous.position[axis] = state.current.position[axis] = limited[axis];
-    if (!IsInterpolatedNow(state) || (limited.x != from.x && limited.y != from.y))
-        ResetPoses();
+    Place(limited, m_Body->GetAngle());
+    m_MovementState.targetPosition.reset();
+    m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
+    ResetPoses();
 }
 
 /// `rotation` is what the transform should show.
 void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
-    MovementState2D& state = m_MovementState;
-    state.targetAngle.reset();
-    const Quaternionf turn = rotation * Conjugate(state.current.rotation);
-    state.previous.rotation = Normalize(turn * state.previous.rotation);
-    state.current.rotation = rotation;
-    state.shown.rotation = GetTransform().GetRotation(); // however a script has just turned it, this comes later
-    state.isAhead = true;
-    state.isTurned = false;
-    if (!IsInterpolatedNow(state))
-        ResetPoses();
+    m_MovementState.targetAngle.reset();
+    m_MovementState.current.rotation = rotation;
+    ResetPoses();
 }
 
 void Rigidbody2D::SetRotation(float degrees)
@@ -284,83 +214,22 @@ void Rigidbody2D::FinishMoves()
 
 // --- From and to the transform ---
 
-/// Takes the pose along with something else.
-static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to, bool isWayTurned = true)
-{
-    const Quaternionf turn = to.rotation * Conjugate(from.rotation);
-    const Vector3f way = pose.position - from.position;
-    pose.position = to.position + (isWayTurned ? RotateVectorByQuat(turn, way) : way);
-    pose.rotation = turn * pose.rotation;
-}
-
+/// A parent has moved. The way that is still to be shown comes along: without it, who walks on a ship would be slower.
 void Rigidbody2D::GoAlong(const Pose2D& seen)
 {
     MovementState2D& state = m_MovementState;
-    // Dynamic ones that are shown on their way fly on as fast, and the same way.
-    const bool isWayTurned = m_BodyType == kKinematicRigidbody || !IsInterpolatedNow(state);
+    const Vector3f way = seen.position - state.shown.position;
     const Quaternionf turn = seen.rotation * Conjugate(state.shown.rotation);
-    const Vector2f before = ToVector2(state.current.position);
     for (Pose2D* pose : {&state.previous, &state.current})
-        Carry(*pose, state.shown, seen, isWayTurned);
-    if (state.targetPosition)
-    {
-        const Vector2f way = *state.targetPosition - before;
-        state.targetPosition = ToVector2(state.current.position + RotateVectorByQuat(turn, {way.x, way.y, 0}));
-    }
-    if (state.targetAngle)
-        *state.targetAngle += GetAngle2D(turn);
-    state.isPlaced |= !IsInterpolatedNow(state); // others have a way of their own
+        *pose = {pose->position + way, turn * pose->rotation};
+    state.shown = seen;
+    m_Body->SetTransform(ToVector2(state.current.position), GetAngle2D(state.current.rotation));
+    CancelMoves();
+    RecalculateContacts();
+    RebuildJoints();
 }
 
-void Rigidbody2D::GoTo(const Pose2D& seen, bool hasMoved, bool hasTurned)
-{
-    MovementState2D& state = m_MovementState;
-    if (hasTurned)
-    {
-        state.current.rotation = seen.rotation;
-        state.targetAngle.reset();
-    }
-    const Vector3f &to = seen.position, &from = state.shown.position;
-    const float rounding = GetRounding(to);
-    const bool isMovedAlong[] = {std::abs(to.x - from.x) > rounding, std::abs(to.y - from.y) > rounding};
-    // Where it is shown ahead, it was elsewhere in the last step.
-    constexpr float kJump = 10; // a transform that moved this many times the lead was placed, not pushed
-    const Vector3f before = state.current.position, lead = GetPoseAhead(state).position - before;
-    const bool isPushed = Magnitude(ToVector2(to - from)) < kJump * Magnitude(ToVector2(lead));
-    if (IsInterpolatedNow(state) && (isPushed || !(isMovedAlong[0] && isMovedAlong[1])))
-    {
-        for (const int axis : {0, 1})
-            if (isMovedAlong[axis])
-                state.previous.position[axis] = state.current.position[axis] = to[axis] - (isPushed ? lead[axis] : 0);
-        if (state.targetPosition)
-            *state.targetPosition += ToVector2(state.current.position - before);
-        state.isTurned |= hasTurned;
-        return;
-    }
-    if (hasMoved)
-    {
-        state.current.position = to;
-        state.targetPosition.reset();
-        state.isPlaced = true;
-    }
-    ResetPoses();
-}
-
-void Rigidbody2D::GoOnTurning()
-{
-    MovementState2D& state = m_MovementState;
-    if (!std::exchange(state.isTurned, false) || !m_Body)
-        return;
-    const float spin = IsSleeping() ? 0 : m_Body->angularVelocity + state.spinByAnimation;
-    const Quaternionf seen = state.current.rotation;
-    const auto getRotationAfter = [&](float seconds) { return WithAngle2D(seen, GetAngle2D(seen) + spin * seconds); };
-    state.previous.rotation = getRotationAfter(state.lag - m_PhysicsScene->lastSimulationStep);
-    state.current.rotation = getRotationAfter(state.lag);
-    SetPose(m_Body->transform.position, GetAngle() + spin * state.lag);
-}
-
-void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool hasMovedItself,
-                                  dynamic_array<Joint2D*>& jointsToRebuild)
+void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool isItself)
 {
     if (!m_Body)
         return;
@@ -368,86 +237,46 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     Pose2D pose;
     GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
     if (!IsFinite(ToVector2(pose.position)) || !std::isfinite(GetAngle2D(pose.rotation)))
-    {
-        state.isAhead = true; // there is no such place: the transform comes back
-        return;
-    }
-    // Changing only the depth of a body, or its parent, isn't meant to hold it back.
-    hasMoved = hasMoved && HasMoved(pose.position, state.shown.position, GetRounding(pose.position));
-    hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
+        return; // there is no such place: the transform comes back
+    if (!isItself && (hasMoved || hasTurned) && IsInterpolatedNow(state))
+        return GoAlong(pose);
+    const bool isInterpolated = state.isPreviousValid && m_Interpolate == kInterpolate2D;
+    const bool isElsewhere = hasMoved && (!isInterpolated || HasMoved(pose.position, state.shown.position));
     isAnimated = isAnimated && !m_Body->IsStatic();
-    if (!isAnimated && (hasMoved || hasTurned || hasScaled))
-        for (Joint2D* joint : GetJoints())
-        {
-            joint->DestroyJoint(false); // measures its angle before the bodies jump
-            jointsToRebuild.push_back(joint);
-        }
-    if (!hasMoved && !hasTurned)
-        return;
-    if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
+    if (hasMoved || hasTurned)
+        state.shown = pose;
+    if ((isElsewhere || hasTurned) && isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
     {
         // It pushes what is in its way.
-        if (hasMoved)
+        if (isElsewhere)
             MovePosition(ToVector2(pose.position));
         if (hasTurned)
             MoveToAngle(GetAngle2D(pose.rotation));
-        state.shown = pose;
-        return;
     }
-    state.isCarried = !hasMovedItself;
+    else if (isElsewhere || hasTurned)
+    {
+        m_Body->SetTransform(hasMoved ? ToVector2(pose.position) : m_Body->transform.position,
+                             hasTurned ? GetAngle2D(pose.rotation) : m_Body->GetAngle());
+        RecalculateContacts();
+    }
     if (isAnimated)
-        state.current = {hasMoved ? pose.position : state.current.position,
-                         hasTurned ? pose.rotation : state.current.rotation};
-    else if (hasMovedItself)
-        GoTo(pose, hasMoved, hasTurned);
-    else
-        GoAlong(pose);
-    state.shown = pose;
-    const float before = GetAngle();
-    float angle = hasTurned ? GetAngle2D(state.current.rotation) : before;
-    if (!hasMovedItself) // a wheel on a wagon goes on counting its turns
-        angle = before + std::remainder(angle - before, kFullTurn);
-    SetPose(ToVector2(state.current.position), angle);
-    RecalculateContacts();
-}
-
-bool Rigidbody2D::GoBeside(const Rigidbody2D& leader)
-{
-    MovementState2D& state = m_MovementState;
-    const MovementState2D& other = leader.m_MovementState;
-    if (!IsInterpolatedNow(other) || !leader.IsSeenOnItsWay())
-        return false;
-    GetTransform().GetPositionAndRotation(state.shown.position, state.shown.rotation);
-    state.previous = state.current = state.shown;
-    Carry(state.previous, other.shown, other.previous);
-    Carry(state.current, other.shown, other.current);
-    SetPose(ToVector2(state.current.position), GetAngle2D(state.current.rotation));
-    state.isPreviousValid = true;
-    state.isPlaced = false;
-    return true;
-}
-
-void Rigidbody2D::CatchUpWith(const Rigidbody2D& other)
-{
-    const MovementState2D &state = m_MovementState, &leader = other.m_MovementState;
-    // On a ship, or one below the other: both keep their ways.
-    const bool goTogether = leader.isCarried && (state.isCarried || other.m_ParentBody == this);
-    if (state.isPlaced && m_BodyType == kDynamicRigidbody && !leader.isPlaced && !goTogether)
-        GoBeside(other);
-}
-
-void Rigidbody2D::FlyOff()
-{
-    const Rigidbody2D* carrier = m_ParentBody;
-    if (!carrier && !HasMoved(GetTransform().GetPosition(), m_MovementState.placeInHand))
-        carrier = m_MovementState.lastCarrier;
-    while (carrier && carrier->m_Body && !GoBeside(*carrier)) // a hand may have a body of its own
-        carrier = carrier->m_ParentBody;
+        return;
+    if (isElsewhere || hasTurned)
+    {
+        state.current = pose;
+        ResetPoses();
+    }
+    if (hasMoved)
+        state.targetPosition.reset();
+    if (hasTurned)
+        state.targetAngle.reset();
+    if (hasMoved || hasTurned || hasScaled)
+        RebuildJoints();
 }
 
 void Rigidbody2D::ResetInvalidPose()
 {
-    SetPose(Vector2f::kZero, 0);
+    m_Body->SetTransform(Vector2f::kZero, 0);
     m_Body->linearVelocity = Vector2f::kZero;
     m_Body->angularVelocity = 0;
     RebuildJoints();
@@ -455,38 +284,26 @@ void Rigidbody2D::ResetInvalidPose()
 
 void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
 {
+    if (!m_Body || !m_Simulated)
+        return;
     MovementState2D& state = m_MovementState;
-    const bool isAhead = std::exchange(state.isAhead, false);
-    state.isPlaced = state.isCarried = false;
-    state.lastCarrier = {};
-    if (!m_Body)
-        return;
     Transform& transform = GetTransform();
-    const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
-    if (!m_Simulated && !isAhead)
+    if (m_Body->IsAwake() || m_ParentBody || (IsStatic() && transform.GetParent()))
     {
-        if (hasMovingFrame)
-            TakePoseOfTransform();
-        return;
-    }
-    state.spinByAnimation = std::exchange(state.isAnimated, false) ? m_Body->angularVelocity : 0;
-    const bool wasAwake = std::exchange(state.wasAwake, m_Body->IsAwake());
-    if (m_Body->IsAwake() || wasAwake || hasMovingFrame || isAhead)
-    {
-        if (!std::isfinite(GetAngle()) || !IsFinite(m_Body->transform.position))
+        if (!std::isfinite(m_Body->GetAngle()) || !IsFinite(m_Body->transform.position))
             ResetInvalidPose();
         Pose2D pose;
         transform.GetPositionAndRotation(pose.position, pose.rotation);
         // A kinematic body goes along with its parent, but for what it was told to do itself.
-        const bool followsParent = m_BodyType == kKinematicRigidbody && m_ParentBody && m_ParentBody->m_Body &&
-                                   m_ParentBody->m_Body->IsAwake();
+        const bool followsParent =
+            m_BodyType == kKinematicRigidbody && m_ParentBody && m_ParentBody->m_Body && !m_ParentBody->IsSleeping();
         if (!followsParent || state.ownVelocity)
         {
             pose.position.x = m_Body->transform.position.x;
             pose.position.y = m_Body->transform.position.y;
         }
         if (!followsParent || state.ownAngularVelocity)
-            pose.rotation = WithAngle2D(pose.rotation, GetAngle());
+            pose.rotation = WithAngle2D(pose.rotation, m_Body->GetAngle());
         transform.SetPositionAndRotationExcluding(pose.position, pose.rotation, excludedSystems);
         if (followsParent)
             Place(ToVector2(pose.position), GetAngle2D(pose.rotation));
@@ -500,16 +317,11 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
         return;
     const float angle = GetAngle2D(motion->targetRotation);
-    // The last move may still wait for its step, and the transform doesn't show it yet. It counts also when a script
-    // has turned the transform meanwhile.
-    const float waiting = m_MovementState.targetAngle.value_or(GetAngle()) - GetAngle();
+    // The last move may still wait for its step, and the transform doesn't show it yet.
     const auto turn = [&]
     {
-        GoOnTurning();
-        const float from = GetAngle() + waiting;
-        const float seen = GetAngle2D(GetTransform().GetRotation());
-        MoveToAngle(from + std::remainder(angle - seen, 2 * kPi));
-        m_MovementState.isAnimated = true;
+        const float from = m_MovementState.targetAngle.value_or(m_Body->GetAngle());
+        MoveToAngle(from + std::remainder(angle - GetAngle2D(GetTransform().GetRotation()), kFullTurn));
     };
     if (m_BodyType == kKinematicRigidbody && motion->teleport)
     {

@@ -1,6 +1,5 @@
 #include "Modules/Physics2D/Colliders/Collider2D.h"
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
-#include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
@@ -85,20 +84,13 @@ void Physics2DManager::SyncBodies()
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(GetSystemMask() & ~GetSystemBit(m_Systems.collider),
                                                                  changes);
-    dynamic_array<Joint2D*> joints(kMemTempAlloc);
     for (const TransformChangeRecord& change : changes)
         if (auto* body = GetGameObject({change.hierarchy, change.index}).GetComponent<Rigidbody2D>())
             body->FollowTransform(change.changedSystems & GetSystemBit(m_Systems.bodyPosition),
                                   change.changedSystems & GetSystemBit(m_Systems.bodyRotation),
                                   change.changedSystems & GetSystemBit(m_Systems.bodyScale),
                                   change.changedSystems & GetSystemBit(m_Systems.bodyAnimation),
-                                  change.changedSystems & GetSystemBit(m_Systems.bodyItself), joints);
-    for (const Joint2D* joint : joints)
-        for (Rigidbody2D* body : {joint->GetAttachedRigidbody(), static_cast<Rigidbody2D*>(joint->GetConnectedBody())})
-            if (body)
-                body->GoOnTurning(); // once it is rebuilt, the joint would hold the body back
-    for (Joint2D* joint : joints)    // after all bodies have moved: those that moved together still fit
-        joint->Rebuild();
+                                  change.changedSystems & GetSystemBit(m_Systems.bodyItself));
 }
 
 void Physics2DManager::SyncColliders()

@@ -58,36 +58,6 @@ static bool CanFloat(const PhysicsFixture2D& fixture)
     return !rigidbody || !rigidbody->GetUseAutoMass() || fixture.density != 0;
 }
 
-namespace
-{
-/// Something that is in the water, at least in part.
-struct Swimmer
-{
-    /// How much water it has to move before it can get anywhere. In each step the body gets half of the way to where
-    /// it floats at most, and it rises no faster than the drag lets it.
-    float GetWaterMass(float step) const { return std::max(2 * stiffness * step, drag) * step; }
-
-    const EffectorContact2D* contact;
-    SubmergedPart2D part;
-    float stiffness; ///< how much the lift changes with the depth
-    float drag;      ///< of what rises or sinks
-};
-} // namespace
-
-/// Dense water holds back what it would otherwise throw up into the air.
-static float GetVerticalDrag(const BuoyancySettings2D& water, float bodyMass, float area)
-{
-    constexpr float kMostLightness = 3;    // beyond which the water must make way
-    constexpr float kDragOfDensity = 2.5F; // so that even bubbles rise by 4 m/s at most
-    return std::max(water.linearDrag * area, kDragOfDensity * (water.density * area - kMostLightness * bodyMass));
-}
-
-/// The drag that stops a body in one step. It acts beside the centre of mass, with a lever of this length.
-static float GetStoppingDrag(const PhysicsBody2D& body, float lever, float step)
-{
-    return 1 / ((body.inverseMass + lever * lever * body.inverseInertia) * step);
-}
-
 void BuoyancyEffector2D::Apply(float step)
 {
     if (!(step > 0))
@@ -98,38 +68,20 @@ void BuoyancyEffector2D::Apply(float step)
     const Transform& transform = GetTransform();
     const float height = transform.GetPosition().y + transform.GetWorldScaleLossy().y * m_Settings.surfaceLevel;
     const Vector2f gravity = GetPhysics2DSettings() ? GetPhysics2DSettings()->GetGravity() : Vector2f::kZero;
-
-    dynamic_array<Swimmer> swimmers(kMemTempAlloc);
     for (const EffectorContact2D& contact : GetContacts())
     {
-        if (!CanFloat(contact.GetOther()))
+        const PhysicsFixture2D& fixture = contact.GetOther();
+        PhysicsBody2D& body = *fixture.body;
+        if (!CanFloat(fixture))
             continue;
-        const SubmergedPart2D part(contact.GetOther(), height);
+        const SubmergedPart2D part(fixture, height);
         if (part.area < kSmallestArea)
             continue;
-        PhysicsBody2D& body = contact.GetOtherBody();
-        const float stiffness = m_Settings.density * part.width * std::abs(gravity.y * body.gravityScale);
-        const Swimmer swimmer = {&contact, part, stiffness, GetVerticalDrag(m_Settings, body.mass, part.area)};
-        body.MoveWater(swimmer.GetWaterMass(step), part.center.x - body.GetWorldCenter().x);
-        swimmers.push_back(swimmer);
-    }
-
-    for (const Swimmer& swimmer : swimmers)
-    {
-        const SubmergedPart2D& part = swimmer.part;
-        PhysicsBody2D& body = swimmer.contact->GetOtherBody();
-        const Vector2f place = part.center - body.GetWorldCenter();
-        const Vector2f velocity =
-            body.GetVelocityAt(part.center) - swimmer.contact->GetOwn().body->GetVelocityAt(part.center);
-        const float drag = std::min(GetStoppingDrag(body, place.y, step), m_Settings.linearDrag * part.area);
-        const float verticalDrag = std::min(GetStoppingDrag(body, place.x, step),
-                                            std::max(swimmer.drag, 2 * swimmer.stiffness * step * (1 - body.ownPart)));
-        const Vector2f force = gravity * (-m_Settings.density * part.area * body.gravityScale) + flowForce * part.area -
-                               Scale(velocity, Vector2f(drag, verticalDrag));
-        const float angularDrag = m_Settings.angularDrag * part.area;
-        const float torque = body.inverseInertia > 0
-                                 ? -body.angularVelocity * std::min(1 / (body.inverseInertia * step), angularDrag)
-                                 : 0;
+        const Vector2f velocity = body.GetVelocityAt(part.center) - contact.GetOwn().body->GetVelocityAt(part.center);
+        const float drag = std::min(body.mass / step, m_Settings.linearDrag * part.area);
+        const Vector2f force =
+            gravity * (-m_Settings.density * part.area * body.gravityScale) + flowForce * part.area - velocity * drag;
+        const float torque = -body.angularVelocity * std::min(body.inertia / step, m_Settings.angularDrag * part.area);
         if (Magnitude(force) > g_SolverSettings2D.linearSleepTolerance)
             PushBody2D(body, force, part.center);
         if (std::abs(torque) > g_SolverSettings2D.angularSleepTolerance)
@@ -187,7 +139,6 @@ void SubmergedPart2D::AddCircle(const Vector2f& circleCenter, float radius, floa
     area = radius * radius * (std::asin(depth / radius) + 0.5F * kPi) + depth * halfWidth;
     if (area > 0)
         center.y -= halfWidthSquared * halfWidth / (1.5F * area);
-    width = 2 * halfWidth;
 }
 
 /// Whole shapes have the area and centre of their mass; what the surface cuts has sharp corners.
@@ -198,7 +149,6 @@ void SubmergedPart2D::AddPolygon(const PhysicsFixture2D& fixture, const Vector2f
     Vector2f placed[kMaxPolygonVertices], below[kMaxPolygonVertices + 2];
     std::transform(vertices, vertices + count, placed, [&](const Vector2f& v) { return transform.Apply(v); });
     int32_t belowCount = 0, submergedCount = 0;
-    float lastCut = 0;
     for (int32_t i = 0; i < count; ++i)
     {
         const Vector2f& vertex = placed[i];
@@ -210,12 +160,7 @@ void SubmergedPart2D::AddPolygon(const PhysicsFixture2D& fixture, const Vector2f
             below[belowCount++] = vertex;
         }
         if ((depth > 0) != (nextDepth > 0))
-        {
-            const Vector2f cut = vertex + (depth / (depth - nextDepth)) * (next - vertex);
-            below[belowCount++] = cut;
-            width = std::abs(cut.x - lastCut); // there are two
-            lastCut = cut.x;
-        }
+            below[belowCount++] = vertex + (depth / (depth - nextDepth)) * (next - vertex);
     }
     if (submergedCount == count)
     {

@@ -16,10 +16,6 @@ struct BuoyancySettings2D
 };
 
 /// Water: what is in it floats, and drifts with its flow.
-///
-/// The lift is that of the density, however light the body is. Where a step of it would throw the body about, some
-/// water moves along: the body is slower to rise, and heavier for whatever pushes it. What weighs less than a third of
-/// the water in its place meets more drag on its way up and down.
 class BuoyancyEffector2D final : public WithSettings2D<Effector2D, BuoyancySettings2D>
 {
     DECLARE_NATIVE_CLASS(BuoyancyEffector2D, Effector2D, 253)
@@ -44,7 +40,6 @@ struct SubmergedPart2D
     SubmergedPart2D(const PhysicsFixture2D& fixture, float surfaceHeight);
 
     float area = 0;
-    float width = 0;                   ///< of the cut at the surface; 0 for what is below it as a whole
     Vector2f center = Vector2f::kZero; ///< in the world
 
 private:

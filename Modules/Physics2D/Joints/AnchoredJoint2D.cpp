@@ -43,7 +43,7 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::GetStoredAnchors() const
 AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodies)
 {
     Anchors anchors = GetStoredAnchors();
-    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != Vector2f::kZero)
+    if (!m_AutoConfigureConnectedAnchor)
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
     const Vector2f scale = GetConnectedScale(); // where the scale is 0, the anchor keeps its old value
@@ -54,12 +54,8 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodie
     return anchors;
 }
 
-float AnchoredJoint2D::FindDistance(const Anchors& anchors, const JointBodies2D& bodies, float last) const
+float AnchoredJoint2D::FindDistance(const Anchors& anchors, const JointBodies2D& bodies)
 {
-    if (const Vector2f growth = GetGrowth(bodies); growth != Vector2f::kZero)
-        return std::abs(growth.x) * last;
-    if (HasOneTurnedRound(bodies) || HaveTurnedTogether(bodies))
-        return last;
     return Magnitude(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
 }
 
@@ -70,16 +66,11 @@ static float GetDifference(const PhysicsBody2D& a, const PhysicsBody2D& b)
     return b.GetAngle() - a.GetAngle();
 }
 
-float ReferenceAngle2D::Find(const JointBodies2D& bodies, const Vector2f& growth)
+float ReferenceAngle2D::Find(const JointBodies2D& bodies)
 {
     const float difference = GetDifference(bodies.own, bodies.connected);
     if (!m_IsKept)
         return difference;
-    if (growth.x * growth.y < 0)
-    {
-        m_Angle = -m_Angle;
-        m_Difference = -m_Difference;
-    }
     m_Angle += kFullTurn * std::round((difference - m_Difference) / kFullTurn);
     m_Difference = difference;
     return m_Angle;

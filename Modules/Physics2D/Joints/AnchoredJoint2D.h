@@ -32,8 +32,7 @@ protected:
         Vector2f connected;
     };
     Anchors FindAnchors(const JointBodies2D& bodies);
-    /// Finds the distance between the anchors. As long as the bodies are in place, it is the last one.
-    float FindDistance(const Anchors& anchors, const JointBodies2D& bodies, float last) const;
+    static float FindDistance(const Anchors& anchors, const JointBodies2D& bodies);
     Anchors GetStoredAnchors() const;
 
     bool m_AutoConfigureConnectedAnchor = true;
@@ -44,7 +43,8 @@ private:
     {
         field = value;
         ReportObjectChanged(this);
-        FindOutAnew();
+        if (GetJoint())
+            Rebuild();
     }
 
     Vector2f m_Anchor = Vector2f::kZero;
@@ -55,25 +55,11 @@ private:
 class ReferenceAngle2D
 {
 public:
-    /// Finds the angle from which a joint between these bodies counts. `growth` is that of the joint.
-    float Find(const JointBodies2D& bodies, const Vector2f& growth);
+    /// Finds the angle from which a joint between these bodies counts.
+    float Find(const JointBodies2D& bodies);
     /// Keeps the joint's angle before the joint goes.
     void Keep(const PhysicsJoint2D& joint, float referenceAngle);
     void Forget() { m_IsKept = false; }
-
-    /// Transfers the angle for a clone, whose joint counts from where that of the original does.
-    template <class TransferFunction, class Joint>
-    void TransferToClone(TransferFunction& transfer, const Joint* joint)
-    {
-        if (!transfer.HasFlag(kTransferWithoutHierarchy))
-            return;
-        if (joint)
-            Keep(*joint, joint->GetReferenceAngle());
-        transfer.Transfer(m_Angle, "angle");
-        transfer.Transfer(m_Difference, "difference");
-        transfer.Transfer(m_IsKept, "isKept");
-        transfer.Align();
-    }
 
 private:
     float m_Angle = 0;

@@ -43,7 +43,7 @@ void DistanceJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
     if (m_Settings.autoConfigureDistance)
-        m_Settings.distance = FindDistance(anchors, bodies, m_Settings.distance);
+        m_Settings.distance = FindDistance(anchors, bodies);
     m_Settings.Limit();
     if (m_Settings.maxDistanceOnly)
     {
@@ -101,7 +101,7 @@ void SpringJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
     if (m_Settings.autoConfigureDistance)
-        m_Settings.distance = FindDistance(anchors, bodies, m_Settings.distance);
+        m_Settings.distance = FindDistance(anchors, bodies);
     m_Settings.Limit();
     DistanceJointDef2D definition;
     definition.localAnchorA = anchors.own;

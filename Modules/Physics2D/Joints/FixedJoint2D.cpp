@@ -13,7 +13,6 @@ void FixedJoint2D::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.Transfer(m_Settings.dampingRatio, "m_DampingRatio");
     transfer.Transfer(m_Settings.frequency, "m_Frequency");
-    m_ReferenceAngle.TransferToClone(transfer, GetJoint<PhysicsFixedJoint2D>());
 }
 IMPLEMENT_OBJECT_TRANSFER(FixedJoint2D)
 
@@ -29,7 +28,7 @@ void FixedJoint2D::Build(const JointBodies2D& bodies)
     FixedJointDef2D definition;
     definition.localAnchorA = anchors.own;
     definition.localAnchorB = anchors.connected;
-    definition.referenceAngle = m_ReferenceAngle.Find(bodies, GetGrowth(bodies));
+    definition.referenceAngle = m_ReferenceAngle.Find(bodies);
     definition.frequency = m_Settings.frequency;
     definition.dampingRatio = m_Settings.dampingRatio;
     Create(definition, bodies);

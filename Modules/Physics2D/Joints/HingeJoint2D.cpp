@@ -17,7 +17,6 @@ void HingeJoint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Settings.useLimits, "m_UseLimits");
     transfer.Align();
     transfer.Transfer(m_Settings.limits, "m_AngleLimits");
-    m_ReferenceAngle.TransferToClone(transfer, GetHinge());
 }
 IMPLEMENT_OBJECT_TRANSFER(HingeJoint2D)
 
@@ -35,7 +34,7 @@ void HingeJoint2D::Build(const JointBodies2D& bodies)
     HingeJointDef2D definition;
     definition.localAnchorA = anchors.own;
     definition.localAnchorB = anchors.connected;
-    definition.referenceAngle = m_ReferenceAngle.Find(bodies, GetGrowth(bodies));
+    definition.referenceAngle = m_ReferenceAngle.Find(bodies);
     definition.enableLimit = m_Settings.useLimits;
     definition.lowerAngle = lower * kDegreesToRadians;
     definition.upperAngle = upper * kDegreesToRadians;

@@ -9,7 +9,6 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
@@ -38,89 +37,8 @@ void Joint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_BreakForce, "m_BreakForce", kMetaHidden);
     transfer.Transfer(m_BreakTorque, "m_BreakTorque", kMetaHidden);
     TransferEnum(transfer, m_BreakAction, "m_BreakAction", kMetaHidden | kMetaNotAnimatable);
-    if (transfer.HasFlag(kTransferWithoutHierarchy))
-        TransferPoses(transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(Joint2D)
-
-/// The pose that the component's transform shows. Clones begin there, wherever the original's body is.
-static Pose2D GetPose(const Component* component)
-{
-    Pose2D pose; // that of the world
-    if (component)
-        component->GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
-    return pose;
-}
-
-/// The pose in which one sees the body. An interpolated one is elsewhere, but when it is made anew, it begins there.
-static Pose2D GetSeenPose(const PhysicsBody2D& body)
-{
-    if (!body.rigidbody)
-        return {};
-    const MovementState2D& state = body.rigidbody->GetMovementState();
-    return state.isAhead ? state.current : state.shown;
-}
-
-static Transform2D ToTransform2D(const Pose2D& pose)
-{
-    return {Vector2f(pose.position.x, pose.position.y), Rotation2D(GetAngle2D(pose.rotation))};
-}
-
-static Transform2D GetPlace(const Pose2D& own, const Pose2D& connected)
-{
-    return GetRelativeTransform(ToTransform2D(own), ToTransform2D(connected));
-}
-
-/// The place of the connected body as the own transform has it, which may be turned about any axis.
-static Pose2D GetSeenPlace(const Pose2D& own, const Pose2D& connected)
-{
-    const Vector3f way(connected.position.x - own.position.x, connected.position.y - own.position.y, 0);
-    const Quaternionf toOwn = Conjugate(own.rotation);
-    return {RotateVectorByQuat(toOwn, way), toOwn * connected.rotation};
-}
-
-constexpr float kSmallestMove = 1e-3F;
-constexpr float kSmallestTurn = 1e-5F; // 1 minus the cosine of a quarter of a degree
-
-static bool IsSame(const Vector2f& now, const Vector2f& last)
-{
-    return Magnitude(now - last) < kSmallestMove;
-}
-
-static bool IsSame(const Rotation2D& now, const Rotation2D& last)
-{
-    return now.c * last.c + now.s * last.s > 1 - kSmallestTurn;
-}
-
-/// Whether a script has moved the body's transform, and the body doesn't know yet.
-static bool IsTransformAhead(const PhysicsBody2D& body)
-{
-    if (!body.rigidbody || body.rigidbody->GetMovementState().isAhead)
-        return false;
-    const Transform2D now = ToTransform2D(GetPose(body.rigidbody)), last = ToTransform2D(GetSeenPose(body));
-    return !IsSame(now.position, last.position) || !IsSame(now.rotation, last.rotation);
-}
-
-template <class TransferFunction>
-void Joint2D::TransferPoses(TransferFunction& transfer)
-{
-    if (TransferFunction::kIsWriting && m_Joint)
-    {
-        m_LastOwnPose = GetPose(this);
-        m_LastConnectedPose = GetPose(static_cast<Rigidbody2D*>(m_ConnectedRigidBody));
-        m_HasLastPoses = true;
-    }
-    m_IsNewClone |= !TransferFunction::kIsWriting;
-    transfer.Transfer(m_LastOwnPose.position, "ownPosition");
-    transfer.Transfer(m_LastOwnPose.rotation, "ownRotation");
-    transfer.Transfer(m_LastConnectedPose.position, "connectedPosition");
-    transfer.Transfer(m_LastConnectedPose.rotation, "connectedRotation");
-    transfer.Transfer(m_LastOwnScale, "ownScale");
-    transfer.Transfer(m_LastConnectedScale, "connectedScale");
-    transfer.Transfer(m_LastConnectedRigidBody, "connectedBody");
-    transfer.Transfer(m_HasLastPoses, "hasPoses");
-    transfer.Align();
-}
 
 void Joint2D::CheckConsistency()
 {
@@ -137,7 +55,6 @@ void Joint2D::CheckConsistency()
 void Joint2D::Reset()
 {
     Super::Reset();
-    DestroyJoint(true); // forgets what it has measured
     m_ConnectedRigidBody = m_LastConnectedRigidBody = {};
     m_EnableCollision = !HasConnectedBody();
     m_BreakForce = m_BreakTorque = __builtin_inff();
@@ -157,7 +74,6 @@ void Joint2D::RemoveFromManager()
 {
     DestroyJoint(false);
     m_BreakNode.Unlink();
-    m_WaitNode.Unlink();
     m_PhysicsScene = nullptr;
 }
 
@@ -213,18 +129,11 @@ void Joint2D::Rebuild(bool haveBodiesChanged)
         TryToBuild();
 }
 
-void Joint2D::WaitForConnectedBody()
-{
-    if (m_PhysicsScene)
-        m_PhysicsScene->AddWaitingJoint(m_WaitNode);
-}
-
 void Joint2D::TryToBuild()
 {
-    m_WaitNode.Unlink(); // first: the body may be made now
     PhysicsBody2D* connected = FindConnectedBody();
     if (!connected)
-        return WaitForConnectedBody();
+        return;
     Rigidbody2D* attached = GetAttachedRigidbody();
     if (attached)
         attached->EnsurePhysicsBody();
@@ -243,17 +152,7 @@ void Joint2D::TryToBuild()
             "Cannot create the 2D joint on '%s' because it connects to a Rigidbody2D in a different "
             "physics scene. This is not supported.\n",
             GetName());
-    if (!m_HasLastPoses && (IsTransformAhead(*own) || IsTransformAhead(*connected)))
-        GetPhysics2DManager()->SyncTransforms(); // a new joint holds things as a script has just placed them
-    if (Rigidbody2D* other = HasConnectedBody() ? m_ConnectedRigidBody : nullptr)
-    {
-        attached->CatchUpWith(*other);
-        other->CatchUpWith(*attached);
-    }
-    const JointBodies2D bodies{*own, *connected};
-    if (std::exchange(m_IsNewClone, false) && GetGrowth(bodies) == Vector2f::kZero)
-        DestroyJoint(true); // what the original has measured doesn't hold here
-    Build(bodies);
+    Build({*own, *connected});
     UpdateBreakList();
 }
 
@@ -265,8 +164,6 @@ void Joint2D::Create(JointDef2D& definition, const JointBodies2D& bodies)
     definition.bodyB = isOwnBodyFirst ? &bodies.connected : &bodies.own;
     definition.collideConnected = m_EnableCollision;
     m_Joint = m_PhysicsScene->GetWorld()->CreateJoint(definition);
-    m_LastOwnScale = GetOwnScale();
-    m_LastConnectedScale = GetConnectedScale();
     bodies.own.WakeForOthers();
     bodies.connected.WakeForOthers();
 }
@@ -274,64 +171,7 @@ void Joint2D::Create(JointDef2D& definition, const JointBodies2D& bodies)
 void Joint2D::DestroyJoint(bool haveBodiesChanged)
 {
     if (m_Joint)
-    {
-        const bool isOwnBodyFirst = HasConnectedBody();
-        const PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
-        const PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
-        m_LastOwnPose = GetSeenPose(own);
-        m_LastConnectedPose = GetSeenPose(connected);
-        m_HasLastPoses = true;
         m_PhysicsScene->GetWorld()->DestroyJoint(std::exchange(m_Joint, nullptr));
-    }
-    m_HasLastPoses &= !haveBodiesChanged;
-}
-
-/// Whether the two bodies still lie to each other as they did, though both may have grown or been mirrored.
-bool Joint2D::AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const
-{
-    const Transform2D place = GetPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
-    Transform2D last = GetPlace(m_LastOwnPose, m_LastConnectedPose);
-    if (growth.x * growth.y < 0)
-        last.rotation.s = -last.rotation.s;
-    return m_HasLastPoses && IsSame(place.position, Scale(growth, last.position)) &&
-           IsSame(place.rotation, last.rotation);
-}
-
-Vector2f Joint2D::GetGrowth(const JointBodies2D& bodies) const
-{
-    const Vector2f own = GetOwnScale();
-    const float size = m_LastOwnScale.x != 0 ? std::abs(own.x / m_LastOwnScale.x) : 1;
-    const Vector2f growth(own.x * m_LastOwnScale.x < 0 ? -size : size, own.y * m_LastOwnScale.y < 0 ? -size : size);
-    const bool haveGrown =
-        IsSame(own, Scale(growth, m_LastOwnScale)) && IsSame(GetConnectedScale(), Scale(growth, m_LastConnectedScale));
-    return haveGrown && AreInPlace(bodies, growth) ? growth : Vector2f::kZero;
-}
-
-bool Joint2D::HasOneTurnedRound(const JointBodies2D& bodies) const
-{
-    const auto isSameSize = [](const Vector2f& now, const Vector2f& last)
-    { return IsSame(Vector2f(std::abs(now.x), std::abs(now.y)), Vector2f(std::abs(last.x), std::abs(last.y))); };
-    return isSameSize(GetOwnScale(), m_LastOwnScale) && isSameSize(GetConnectedScale(), m_LastConnectedScale) &&
-           AreInPlace(bodies, Vector2f::kOne);
-}
-
-bool Joint2D::HaveTurnedTogether(const JointBodies2D& bodies) const
-{
-    const Pose2D place = GetSeenPlace(GetSeenPose(bodies.own), GetSeenPose(bodies.connected));
-    const Pose2D last = GetSeenPlace(m_LastOwnPose, m_LastConnectedPose);
-    return m_HasLastPoses && IsSame(GetOwnScale(), m_LastOwnScale) &&
-           IsSame(GetConnectedScale(), m_LastConnectedScale) &&
-           Magnitude(place.position - last.position) < kSmallestMove &&
-           std::abs(Dot(place.rotation, last.rotation)) > 1 - kSmallestTurn;
-}
-
-void Joint2D::FindOutAnew(bool haveBodiesChanged)
-{
-    const bool isBuilt = m_Joint;
-    DestroyJoint(haveBodiesChanged);
-    m_HasLastPoses = false;
-    if (isBuilt)
-        Rebuild(haveBodiesChanged);
 }
 
 static Vector2f GetScale2D(const Component& component)

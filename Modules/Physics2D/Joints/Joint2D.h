@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Modules/Physics2D/MovementState2D.h"
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 #include "Modules/Physics2D/Solver/PhysicsJoint2D.h"
 #include "Modules/Physics2D/WithSettings2D.h"
@@ -31,8 +30,7 @@ struct JointBodies2D
 ///
 /// While it is enabled, and both bodies are there, it has a joint in the solver. The classes derived from it build
 /// that, with the settings of now. Some changes reach it; for others it is rebuilt. What a joint can find out by
-/// itself, as its length, it finds out each time, unless it or a body was just off for a moment, or both bodies went
-/// somewhere together. A clone knows it from the original. Main thread only, not while a scene is stepped.
+/// itself, as its length, it finds out each time. Main thread only, not while a scene is stepped.
 class Joint2D : public Behaviour
 {
     DECLARE_NATIVE_CLASS(Joint2D, Behaviour, 230)
@@ -76,10 +74,8 @@ public:
 
     /// Rebuilds the joint, after something else has moved its bodies.
     void Rebuild(bool haveBodiesChanged = false);
-    /// Destroys the solver's joint, and remembers how its bodies lay. Called, too, when one of them is about to go.
+    /// Destroys the solver's joint. Called, too, when one of its bodies is about to go.
     virtual void DestroyJoint(bool haveBodiesChanged);
-    /// Waits for the connected body, which may come back.
-    void WaitForConnectedBody();
 
 protected:
     /// Builds the solver's joint, through Create. Both bodies exist then.
@@ -90,19 +86,6 @@ protected:
     virtual bool HasConnectedBody() const { return true; }
 
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
-
-    /// Finds how many times larger both bodies, and the way between them, are than when the joint was built last:
-    /// mostly 1. The number is negative along an axis on which all of them were mirrored, and 0 when the bodies no
-    /// longer stand to each other as they did. What the joint has found out by itself grows with them.
-    Vector2f GetGrowth(const JointBodies2D& bodies) const;
-    /// Whether one of the bodies was mirrored where it stands, like somebody who turns round. No length changes by
-    /// that.
-    bool HasOneTurnedRound(const JointBodies2D& bodies) const;
-    /// Whether both have turned together, about whatever axis: somebody may turn round by a rotation about y. No length
-    /// changes by that, either.
-    bool HaveTurnedTogether(const JointBodies2D& bodies) const;
-    /// Makes the joint determine again what it finds out by itself, after a change of what that depends on.
-    void FindOutAnew(bool haveBodiesChanged = false);
 
     /// The solver's joint, or null. T is its type.
     template <class T = PhysicsJoint2D>
@@ -118,9 +101,6 @@ protected:
     bool m_EnableCollision = false;
 
 private:
-    template <class TransferFunction>
-    void TransferPoses(TransferFunction& transfer);
-    bool AreInPlace(const JointBodies2D& bodies, const Vector2f& growth) const;
     PhysicsBody2D* FindConnectedBody() const;
     void TryToBuild();
     void UpdateBreakList();
@@ -130,15 +110,9 @@ private:
     JointBreakAction2D m_BreakAction = kJointIsDestroyed2D;
 
     PhysicsJoint2D* m_Joint = nullptr;
-    Pose2D m_LastOwnPose, m_LastConnectedPose; // in which one saw the bodies when the joint went
-    bool m_HasLastPoses = false;
-    bool m_IsNewClone = false; // until its first joint is built
-    Vector2f m_LastOwnScale;   // as it was when the joint was built
-    Vector2f m_LastConnectedScale;
     PhysicsSceneWorld* m_PhysicsScene = nullptr;
     PPtr<Rigidbody2D> m_LastConnectedRigidBody;
     ListNode<Joint2D> m_BreakNode{this}; // in its scene's list of joints that can break
-    ListNode<Joint2D> m_WaitNode{this};  // in its scene's list, while the connected body is switched off
 };
 
 /// A joint with settings. They reach the solver's joint, or it is rebuilt.
@@ -152,14 +126,16 @@ public:
 protected:
     /// Whether the solver's joint must be rebuilt after a change.
     virtual bool MustRebuild(const Settings& old) const { return false; }
-    /// Whether the bodies' angle counts from where they are now, after this change.
-    virtual bool AreBodiesToMeasure(const Settings& old) const { return false; }
+    /// Whether the bodies' angle counts from where they are now, once it is rebuilt.
+    virtual bool AreBodiesToMeasure() const { return false; }
 
 private:
     void SettingsChanged(const Settings& old) override
     {
-        if (!this->GetJoint() || MustRebuild(old))
-            return this->FindOutAnew(this->GetJoint() && AreBodiesToMeasure(old));
+        if (!this->GetJoint())
+            return;
+        if (MustRebuild(old))
+            return this->Rebuild(AreBodiesToMeasure());
         if (this->GetJoint()->HasBadImpulses())
         {
             const Settings wanted = this->m_Settings; // before the joint finds some out by itself

@@ -1,7 +1,6 @@
 #include "Modules/Physics2D/Joints/RelativeJoint2D.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <cmath>
@@ -40,23 +39,14 @@ void RelativeJoint2D::CheckConsistency()
 
 void RelativeJoint2D::Build(const JointBodies2D& bodies)
 {
-    const Vector2f growth = GetGrowth(bodies);
-    const float difference = bodies.connected.GetAngle() - bodies.own.GetAngle();
-    if (m_Settings.autoConfigureOffset && growth != Vector2f::kZero)
-    {
-        m_Settings.linearOffset = Scale(growth, m_Settings.linearOffset);
-        if (growth.x * growth.y < 0)
-            m_Settings.angularOffset = -m_Settings.angularOffset;
-    }
-    else if (m_Settings.autoConfigureOffset && !HasOneTurnedRound(bodies))
+    if (m_Settings.autoConfigureOffset)
     {
         m_Settings.linearOffset = bodies.own.transform.ApplyInverse(bodies.connected.transform.position);
-        m_Settings.angularOffset = std::remainder(difference, kFullTurn) * kRadiansToDegrees;
+        m_Settings.angularOffset = (bodies.connected.GetAngle() - bodies.own.GetAngle()) * kRadiansToDegrees;
     }
-    m_WholeTurns = kFullTurn * std::round((difference - m_Settings.angularOffset * kDegreesToRadians) / kFullTurn);
     RelativeJointDef2D definition;
     definition.linearOffset = m_Settings.linearOffset;
-    definition.angularOffset = GetAngularOffset();
+    definition.angularOffset = m_Settings.angularOffset * kDegreesToRadians;
     definition.maxForce = m_Settings.maxForce;
     definition.maxTorque = m_Settings.maxTorque;
     definition.correctionScale = m_Settings.correctionScale;
@@ -70,7 +60,7 @@ void RelativeJoint2D::ApplySettings()
     joint.maxTorque = m_Settings.maxTorque;
     joint.correctionScale = m_Settings.correctionScale;
     joint.SetLinearOffset(m_Settings.linearOffset);
-    joint.SetAngularOffset(GetAngularOffset());
+    joint.SetAngularOffset(m_Settings.angularOffset * kDegreesToRadians);
 }
 
 Vector2f RelativeJoint2D::GetTarget() const

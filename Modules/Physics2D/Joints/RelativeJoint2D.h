@@ -32,9 +32,4 @@ public:
 protected:
     void Build(const JointBodies2D& bodies) override;
     void ApplySettings() override;
-
-private:
-    float GetAngularOffset() const { return m_Settings.angularOffset * kDegreesToRadians + m_WholeTurns; }
-
-    float m_WholeTurns = 0; ///< by which one of the bodies was ahead when the joint was built, in radians
 };

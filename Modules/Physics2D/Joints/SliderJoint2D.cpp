@@ -21,7 +21,6 @@ void SliderJoint2D::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Settings.useLimits, "m_UseLimits");
     transfer.Align();
     transfer.Transfer(m_Settings.limits, "m_TranslationLimits");
-    m_ReferenceAngle.TransferToClone(transfer, GetSlider());
 }
 IMPLEMENT_OBJECT_TRANSFER(SliderJoint2D)
 
@@ -52,17 +51,14 @@ static Vector2f GetDirection(float angle)
 void SliderJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
-    const Vector2f growth = GetGrowth(bodies);
-    if (m_Settings.autoConfigureAngle && growth == Vector2f::kZero)
+    if (m_Settings.autoConfigureAngle)
         m_Settings.angle =
             GetAngle(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
-    else if (m_Settings.autoConfigureAngle && (growth.x < 0 || growth.y < 0))
-        m_Settings.angle = GetAngle(Scale(growth, GetDirection(m_Settings.angle)));
     SliderJointDef2D definition;
     definition.localAnchorA = anchors.own;
     definition.localAnchorB = anchors.connected;
     definition.localAxisA = GetDirection(m_Settings.angle);
-    definition.referenceAngle = m_ReferenceAngle.Find(bodies, growth);
+    definition.referenceAngle = m_ReferenceAngle.Find(bodies);
     definition.enableLimit = m_Settings.useLimits;
     definition.lowerTranslation = m_Settings.limits.m_LowerTranslation;
     definition.upperTranslation = m_Settings.limits.m_UpperTranslation;

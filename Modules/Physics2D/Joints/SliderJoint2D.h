@@ -50,7 +50,7 @@ protected:
     void Build(const JointBodies2D& bodies) override;
     void ApplySettings() override;
     bool MustRebuild(const Settings& old) const override { return old.angle != m_Settings.angle; }
-    bool AreBodiesToMeasure(const Settings&) const override { return true; }
+    bool AreBodiesToMeasure() const override { return true; }
 
 private:
     ReferenceAngle2D m_ReferenceAngle;

@@ -45,7 +45,7 @@ void TargetJoint2D::ResetFromComponents()
 
 void TargetJoint2D::Build(const JointBodies2D& bodies)
 {
-    if (m_Settings.autoConfigureTarget && GetGrowth(bodies) == Vector2f::kZero && !HasOneTurnedRound(bodies))
+    if (m_Settings.autoConfigureTarget)
         ResetFromComponents();
     const Vector2f scale = GetOwnScale();
     TargetJointDef2D definition;

@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 SceneQuery2D::SceneQuery2D(const PhysicsSceneWorld* scene, const ContactFilter2D& filter)
     : m_Scene(scene && !scene->IsEmpty() ? scene : nullptr), m_Filter(filter)
@@ -54,43 +53,12 @@ static bool HasSeveralPieces(const PhysicsFixture2D& fixture)
     return fixture.proxyCount > 1 || fixture.collider->GetShapes().size() > 1;
 }
 
-namespace
+/// Of what lies at the same depth, the newest comes first, as it lies on top. Which one the solver finds first may
+/// change whenever something moves elsewhere.
+static bool IsBefore(float depthA, const Collider2D& a, float depthB, const Collider2D& b)
 {
-/// Where two pieces of a collider meet, it has no surface. What begins within it can get there.
-class InnerSeams
-{
-public:
-    InnerSeams(const SceneQuery2D& query, const Vector2f& start) : m_Query(query), m_Start(start) {}
-
-    /// Whether the way begins in the fixture's collider, and meets the fixture at a seam inside that. `findBefore`
-    /// gives the colliders that the way is in just before.
-    template <class Find>
-    bool Contain(const PhysicsFixture2D& fixture, const Find& findBefore)
-    {
-        if (!HasSeveralPieces(fixture) || fixture.shape->type == Shape2D::kChain) // nothing is within a line
-            return false;
-        if (!m_StartedIn)
-            m_StartedIn = m_Query.OverlapPoint(m_Start);
-        return contains(*m_StartedIn, fixture.collider) && contains(findBefore(), fixture.collider);
-    }
-
-private:
-    const SceneQuery2D& m_Query;
-    const Vector2f m_Start;
-    std::optional<SceneQuery2D::Colliders> m_StartedIn;
-};
-} // namespace
-
-/// Of what is equally near, the newest comes first, as it lies on top. Which one the solver finds first may change
-/// whenever something moves elsewhere.
-template <class Number>
-static bool IsBefore(Number a, int32_t colliderA, Number b, int32_t colliderB)
-{
-    return a != b ? a < b : GetObjectAge(colliderA) > GetObjectAge(colliderB);
+    return depthA != depthB ? depthA < depthB : GetObjectAge(a.GetInstanceID()) > GetObjectAge(b.GetInstanceID());
 }
-
-/// The least part of a way that is left: with 0, the search would end before others in the same place are found.
-static constexpr float kAnyWay = std::numeric_limits<float>::min();
 
 // --- Overlaps ---
 
@@ -111,8 +79,7 @@ static void SortByDepth(SceneQuery2D::Colliders& colliders)
         entries.push_back({std::isnan(depth) ? std::numeric_limits<float>::infinity() : depth, collider});
     }
     std::sort(entries.begin(), entries.end(),
-              [](const Entry& a, const Entry& b)
-              { return IsBefore(a.depth, a.collider->GetInstanceID(), b.depth, b.collider->GetInstanceID()); });
+              [](const Entry& a, const Entry& b) { return IsBefore(a.depth, *a.collider, b.depth, *b.collider); });
     std::transform(entries.begin(), entries.end(), colliders.begin(),
                    [](const Entry& entry) { return entry.collider; });
 }
@@ -187,15 +154,10 @@ static Vector GetUnit(const Vector& v)
     return squared != 0 ? v * (1 / std::sqrt(squared)) : v;
 }
 
-static bool IsHitBefore(const RaycastHit2D& a, const RaycastHit2D& b)
+static void SortByFraction(SceneQuery2D::Hits& hits, size_t capacity)
 {
-    return IsBefore(a.fraction, a.colliderID, b.fraction, b.colliderID);
-}
-
-/// The first `startCount` hits stay where they are.
-static void SortByFraction(SceneQuery2D::Hits& hits, size_t startCount, size_t capacity)
-{
-    std::sort(hits.begin() + startCount, hits.end(), &IsHitBefore);
+    std::sort(hits.begin(), hits.end(),
+              [](const RaycastHit2D& a, const RaycastHit2D& b) { return a.fraction < b.fraction; });
     hits.resize(std::min(hits.size(), capacity));
 }
 
@@ -212,8 +174,7 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
     Hits hits(kMemTempAlloc);
     if (IsFutile() || capacity == 0 || !IsFinite(start) || !IsFinite(end))
         return hits;
-    const bool startsInColliders = StartsInColliders();
-    if (startsInColliders)
+    if (StartsInColliders())
         AddStartHits(start, end, hits);
     const size_t startCount = hits.size();
     if (!(Magnitude(end - start) > kSolverEpsilon) || startCount >= capacity)
@@ -221,8 +182,6 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
         hits.resize(std::min(startCount, capacity));
         return hits;
     }
-    constexpr float kClearOfSurface = 0.001F;
-    InnerSeams seams(*this, start);
     core::hash_map<int32_t, uint32_t> hitsOfPieces(kMemTempAlloc);
     m_Scene->GetWorld()->RayCast(
         start, end,
@@ -232,9 +191,7 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
             const int32_t id = fixture.collider->GetInstanceID();
             if (!Accepts(fixture) || m_Filter.RejectsNormal(normal) ||
                 std::any_of(hits.begin(), hits.begin() + startCount,
-                            [id](const RaycastHit2D& hit) { return hit.colliderID == id; }) ||
-                (!startsInColliders &&
-                 seams.Contain(fixture, [&] { return OverlapPoint(point + normal * kClearOfSurface); })))
+                            [id](const RaycastHit2D& hit) { return hit.colliderID == id; }))
                 return kGoOn;
             const RaycastHit2D hit = {.centroid = point,
                                       .point = point,
@@ -244,12 +201,9 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
                                       .colliderID = id};
             if (capacity == 1) // the ray ends here from now on
             {
-                constexpr float kSurface = 1.00001F; // others may lie in the same place
-                if (!hits.empty() && !IsHitBefore(hit, hits[0]))
-                    return kGoOn;
                 hits.resize(1);
                 hits[0] = hit;
-                return std::clamp(fraction * kSurface, kAnyWay, 1.0F);
+                return fraction;
             }
             if (!HasSeveralPieces(fixture))
             {
@@ -263,7 +217,7 @@ SceneQuery2D::Hits SceneQuery2D::Linecast(const Vector2f& start, const Vector2f&
                 hits[found->second] = hit;
             return kGoOn;
         });
-    SortByFraction(hits, startCount, capacity);
+    SortByFraction(hits, capacity);
     return hits;
 }
 
@@ -324,8 +278,7 @@ SceneQuery2D::Hits SceneQuery2D::RayIntersection(const Vector3f& origin, const V
             entries.push_back({hit, collider, way});
     }
     std::sort(entries.begin(), entries.end(),
-              [](const Entry& a, const Entry& b)
-              { return IsBefore(a.way, a.hit.colliderID, b.way, b.hit.colliderID); });
+              [](const Entry& a, const Entry& b) { return IsBefore(a.way, *a.collider, b.way, *b.collider); });
     const float scale = distance < std::numeric_limits<float>::infinity() ? 1 / distance : 1;
     for (Entry& entry : entries)
     {
@@ -344,12 +297,6 @@ namespace
 {
 struct Candidate
 {
-    bool IsBefore(const Candidate& other) const
-    {
-        return ::IsBefore(t, proxy->fixture->collider->GetInstanceID(), other.t,
-                          other.proxy->fixture->collider->GetInstanceID());
-    }
-
     const FixtureProxy2D* proxy;
     float t;
 };
@@ -451,18 +398,7 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
         return hits;
     MovingShape moving(shape, start, start.position + way);
     const bool startsInColliders = StartsInColliders();
-    constexpr float kClearOfSurface = 0.03F; // shapes meet a little late
-    InnerSeams seams(*this, 0.5F * (box.lowerBound + box.upperBound));
-    const auto buildHit = [&](const Candidate& candidate, RaycastHit2D& hit)
-    {
-        const auto findBefore = [&] {
-            return OverlapShape(shape, {hit.centroid + hit.normal * kClearOfSurface, start.rotation});
-        };
-        return moving.BuildHit(candidate, m_Filter, hit) &&
-               (startsInColliders || !seams.Contain(*candidate.proxy->fixture, findBefore));
-    };
     dynamic_array<Candidate> candidates(kMemTempAlloc);
-    Candidate nearest = {};
     m_Scene->GetWorld()->SweepAABB(
         box, way,
         [&](const FixtureProxy2D& proxy) -> float
@@ -477,23 +413,21 @@ SceneQuery2D::Hits SceneQuery2D::ShapeCast(Shape2D& shape, const Transform2D& st
                 return kGoOn;
             }
             RaycastHit2D hit;
-            if ((!hits.empty() && !candidate.IsBefore(nearest)) || !buildHit(candidate, hit))
+            if ((!hits.empty() && hits[0].fraction <= candidate.t) || !moving.BuildHit(candidate, m_Filter, hit))
                 return kGoOn;
-            nearest = candidate;
             hits.resize(1);
             hits[0] = hit;
-            return std::max(candidate.t, kAnyWay); // the way ends here from now on
+            return candidate.t; // the way ends here from now on
         });
 
-    std::sort(candidates.begin(), candidates.end(),
-              [](const Candidate& a, const Candidate& b) { return a.IsBefore(b); });
+    std::sort(candidates.begin(), candidates.end(), [](const Candidate& a, const Candidate& b) { return a.t < b.t; });
     core::hash_set<const Collider2D*> hitInPieces(kMemTempAlloc);
     for (const Candidate& candidate : candidates)
     {
         const PhysicsFixture2D& fixture = *candidate.proxy->fixture;
         const bool hasSeveralPieces = HasSeveralPieces(fixture);
         RaycastHit2D hit;
-        if ((hasSeveralPieces && hitInPieces.contains(fixture.collider)) || !buildHit(candidate, hit))
+        if ((hasSeveralPieces && hitInPieces.contains(fixture.collider)) || !moving.BuildHit(candidate, m_Filter, hit))
             continue;
         hits.push_back(hit);
         if (hits.size() == capacity)
@@ -536,6 +470,6 @@ SceneQuery2D::Hits SceneQuery2D::ColliderCast(const Collider2D& collider, const 
             cast(edge);
         }
     }
-    SortByFraction(merged, 0, capacity);
+    SortByFraction(merged, capacity);
     return merged;
 }

@@ -86,7 +86,7 @@ void Island2D::IntegrateVelocity(int32_t index)
     }
     if (body.IsDynamic())
     {
-        v += h * (body.inverseMass * body.force + body.ownPart * body.gravityScale * m_World->gravity);
+        v += h * (body.inverseMass * body.force + body.gravityScale * m_World->gravity);
         w += h * body.inverseInertia * body.torque;
         v *= 1 / (1 + h * body.linearDamping);
         w *= 1 / (1 + h * body.angularDamping);
@@ -115,10 +115,7 @@ void Island2D::SolveVelocities()
     if (m_Data.step.warmStarting)
         m_ContactSolver.WarmStart(m_Data);
     for (int32_t i = 0; i < m_JointCount; ++i)
-        m_Joints[i]->TellTension(m_Data);
-    for (int32_t i = 0; i < m_JointCount; ++i)
     {
-        m_Joints[i]->LimitTurnsUnderTension(m_Data);
         m_Joints[i]->InitializeVelocityConstraints(m_Data);
         m_Joints[i]->solvedDt = m_Data.step.dt;
     }

@@ -127,6 +127,7 @@ void PhysicsBody2D::ResetMassData()
     if (settings.useAutoMass)
         settings.mass = std::clamp(mass, 0.0001F, 1000000.0F);
     mass = settings.mass;
+    inverseMass = 1 / mass;
     if (!(flags & kFixedRotation))
     {
         if (settings.hasCustomInertia)
@@ -136,34 +137,10 @@ void PhysicsBody2D::ResetMassData()
                       (mass / fixtureMass);
         else
             inertia = 1;
+        inverseInertia = 1 / inertia;
     }
-    UpdateInverseMass();
 
     SetMassCenter(settings.hasCustomCenterOfMass ? settings.customCenterOfMass : center);
-}
-
-void PhysicsBody2D::UpdateInverseMass()
-{
-    ownPart = m_WaterMass > mass ? mass / m_WaterMass : 1;
-    inverseMass = ownPart / mass;
-    inverseInertia = inertia > 0 ? 1 / std::max(inertia / ownPart, m_WaterInertia) : 0;
-}
-
-void PhysicsBody2D::MoveWater(float waterMass, float distance)
-{
-    m_WaterMass += waterMass;
-    m_WaterInertia += waterMass * distance * distance;
-    if ((m_WaterMass > mass || m_WaterInertia > inertia) && IsDynamic())
-        UpdateInverseMass();
-}
-
-void PhysicsBody2D::ForgetWater()
-{
-    if (m_WaterMass == 0)
-        return;
-    m_WaterMass = m_WaterInertia = 0;
-    if (IsDynamic())
-        UpdateInverseMass();
 }
 
 /// The surface goes on as fast as it did.

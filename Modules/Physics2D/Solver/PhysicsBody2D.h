@@ -91,11 +91,6 @@ struct PhysicsBody2D
     /// Adds up the masses of the fixtures, under what the owner has decided.
     void ResetMassData();
 
-    /// Has the body move as if it had at least this mass, until the end of the next step. Its weight stays the same.
-    /// The water is that far beside the centre of mass, and holds back turns, too. Several calls add up.
-    void MoveWater(float waterMass, float distance);
-    void ForgetWater();
-
     /// Adds a fixture. Returns null while the world steps.
     PhysicsFixture2D* CreateFixture(const FixtureDef2D& definition, bool resetMass = true);
     void DestroyFixture(PhysicsFixture2D* fixture, bool resetMass = true);
@@ -139,9 +134,8 @@ struct PhysicsBody2D
     Vector2f linearVelocity;
     float angularVelocity;
 
-    float inverseMass = 0; ///< with the water that moves along, as the inertia is
+    float inverseMass = 0;
     float inverseInertia = 0;
-    float ownPart = 1;                       ///< of the mass that moves: less than 1 if there is water that moves along
     Vector2f linearFactors = Vector2f::kOne; ///< 0 on a frozen axis: what moves the body is multiplied by them
     Vector2f force = Vector2f::kZero;        ///< acts until the end of the next step
     Vector2f lift = Vector2f::kZero;         ///< the part of it by which an animation bears the body
@@ -170,8 +164,4 @@ private:
     void SetFrozenAxis(Flags flag, int axis, bool isFrozen);
     void AddUpFixtures(float& inertiaAboutOrigin, Vector2f& center);
     void SetMassCenter(const Vector2f& localCenter);
-    void UpdateInverseMass();
-
-    float m_WaterMass = 0;
-    float m_WaterInertia = 0;
 };

@@ -76,60 +76,8 @@ uint32_t PhysicsContact2D::UpdateManifold()
     return changes;
 }
 
-/// Whether a fixture stands on something above whose surface the other one doesn't rise. So it cannot run against that:
-/// it has only sunk in, as a landing body does, and what it stands on pushes it out of both.
-static bool StandsAboveOther(const PhysicsFixture2D& fixture, const PhysicsContact2D& contact)
-{
-    if (!fixture.body->IsDynamic() || fixture.shape->type == Shape2D::kChain) // chains aren't convex
-        return false;
-    const auto getPush = [&](const PhysicsContact2D& from)
-    {
-        const Vector2f normal = from.manifold.GetNormal(from.GetBodyA().transform, from.GetBodyB().transform);
-        return from.fixtureA == &fixture ? -normal : normal;
-    };
-    const Vector2f push = getPush(contact);
-    int32_t groundsLeft = 16; // a body that touches more of them stands on most of them anyway
-    for (const ContactEdge2D* edge = fixture.body->contacts; edge && groundsLeft > 0; edge = edge->next)
-    {
-        const PhysicsContact2D& ground = *edge->contact;
-        if (&ground == &contact || ground.hasSensor || !ground.HasFlags(PhysicsContact2D::kTouching) ||
-            ground.HasFlags(PhysicsContact2D::kHeldDisabled) ||
-            (ground.fixtureA != &fixture && ground.fixtureB != &fixture))
-            continue;
-        --groundsLeft;
-        const Vector2f up = getPush(ground);
-        if (Dot(up, push) > 0.99F)
-            continue; // carries it, too
-        WorldManifold2D points;
-        points.Initialize(ground.manifold, ground.GetBodyA().transform, ground.manifold.radiusA,
-                          ground.GetBodyB().transform, ground.manifold.radiusB);
-        const float surface = Dot(up, points.points[0]) - 0.5F * points.separations[0];
-        const bool isA = contact.fixtureA == &fixture;
-        const PhysicsFixture2D& other = isA ? *contact.fixtureB : *contact.fixtureA;
-        const Transform2D& transform = other.body->transform;
-        const DistanceProxy2D shape(*other.shape, isA ? contact.childIndexB : contact.childIndexA);
-        const Vector2f& top = shape.vertices[shape.GetSupport(transform.rotation.ApplyInverse(up))];
-        if (Dot(up, transform.Apply(top)) + shape.radius < surface + kLinearSlop)
-            return true;
-    }
-    return false;
-}
-
-bool PhysicsContact2D::IsBelowGround(bool isNew) const
-{
-    // Within a pile, looking once has to do.
-    return (isNew || !GetBodyA().IsDynamic() || !GetBodyB().IsDynamic()) &&
-           (StandsAboveOther(*fixtureA, *this) || StandsAboveOther(*fixtureB, *this));
-}
-
 void PhysicsContact2D::Tell(uint32_t changes, ContactListener2D* listener)
 {
-    if (const bool isNew = changes & kTellBegin; (changes & kTellPreSolve) && IsBelowGround(isNew))
-    {
-        manifold.pointCount = 0;
-        flags &= ~kTouching;
-        changes = isNew ? 0 : kTellEnd | kTellTouchingChanged;
-    }
     if (changes & kTellTouchingChanged)
         WakeBodies();
     if (!listener)

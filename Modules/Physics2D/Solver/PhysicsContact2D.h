@@ -74,8 +74,7 @@ struct PhysicsContact2D
     /// Finds how the fixtures touch now, and tells the listener, if there is one.
     void Update(ContactListener2D* listener);
 
-    // The two halves of Update. Jobs may run the first on several contacts at once: it changes nothing else. The second
-    // ends those that only seem to touch, which the other contacts of their bodies tell.
+    // The two halves of Update. Jobs may run the first on several contacts at once: it changes nothing else.
     uint32_t UpdateManifold(); ///< returns flags of kTellMask
     void Tell(uint32_t changes, ContactListener2D* listener);
 
@@ -116,10 +115,6 @@ struct PhysicsContact2D
     void* reportOwner = nullptr;
     PhysicsContact2D* previous = nullptr;
     PhysicsContact2D* next = nullptr;
-
-private:
-    /// Whether the two only seem to touch: one stands on something else that the other one doesn't rise above.
-    bool IsBelowGround(bool isNew) const;
 
 protected:
     PhysicsContact2D(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB);

@@ -13,7 +13,6 @@
 #include "Modules/Physics2D/Solver/Constraints/PhysicsWheelJoint2D.h"
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 
-#include <algorithm>
 #include <numbers>
 
 /// Calls `function` with null pointers to the joint class of the type and to its definition.
@@ -112,24 +111,6 @@ void PhysicsJoint2D::PrepareIsland()
     localCenterB = bodyB.sweep.localCenter;
     linearFactorsA = bodyA.linearFactors;
     linearFactorsB = bodyB.linearFactors;
-}
-
-void PhysicsJoint2D::TellTension(const SolverData2D& data) const
-{
-    const float pull = Magnitude(GetReactionForce(1)) * data.step.dt; // in the last step, as force * dt * dt
-    const auto tell = [&](int32_t body, const Vector2f& lever)
-    {
-        float& leastInertia = data.positions[body].leastInertia;
-        leastInertia = std::max(leastInertia, pull * Magnitude(lever));
-    };
-    tell(islandIndexA, localAnchorA - localCenterA);
-    tell(islandIndexB, localAnchorB - localCenterB);
-}
-
-void PhysicsJoint2D::LimitTurnsUnderTension(const SolverData2D& data)
-{
-    iA = std::min(iA, 1 / data.positions[islandIndexA].leastInertia);
-    iB = std::min(iB, 1 / data.positions[islandIndexB].leastInertia);
 }
 
 PhysicsJoint2D::Velocities::Velocities(const PhysicsJoint2D& ownJoint, const SolverData2D& ownData)

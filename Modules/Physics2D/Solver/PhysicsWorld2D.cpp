@@ -162,7 +162,7 @@ void PhysicsWorld2D::Step(float dt, int32_t velocityIterations, int32_t position
     }
     m_IsLocked = true;
     TimeStep2D step;
-    step.dt = step.fullDt = dt;
+    step.dt = dt;
     step.inverseDt = dt > 0 ? 1 / dt : 0;
     step.dtRatio = m_PreviousInverseDt * dt;
     step.velocityIterations = velocityIterations;
@@ -191,7 +191,6 @@ void PhysicsWorld2D::ClearForces()
                        {
                            m_MovingBodies[i]->force = m_MovingBodies[i]->lift = Vector2f::kZero;
                            m_MovingBodies[i]->torque = 0;
-                           m_MovingBodies[i]->ForgetWater();
                        }
                    });
 }

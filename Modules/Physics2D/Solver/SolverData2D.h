@@ -8,7 +8,6 @@
 struct TimeStep2D
 {
     float dt = 0;        ///< after an impact, what is left of the step
-    float fullDt = 0;    ///< of the whole step
     float inverseDt = 0; ///< 0 when dt is
     float dtRatio = 1;   ///< relative to the step before, by which impulses from there are scaled
     int32_t velocityIterations = 0;
@@ -48,7 +47,6 @@ struct SolverPosition2D
     float a;
     Rotation2D rotation; ///< of the angle
     bool isRough = false;
-    float leastInertia = 0; ///< for joints: see PhysicsJoint2D::TellTension
 };
 
 struct alignas(16) SolverVelocity2D

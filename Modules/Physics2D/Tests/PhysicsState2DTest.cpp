@@ -129,7 +129,7 @@ void Describe(StateDescription& text, const Rigidbody2D& rigidbody)
     text.Add(body.gravityScale);
 }
 
-/// Copies count places and angles from where they are.
+/// Joints that are built anew measure places and angles where their bodies are.
 enum class Scope
 {
     kKnownToCopies,
@@ -624,11 +624,11 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     }
     static std::string CompareWithItselfAfterPause(GameObject& root)
     {
-        const StateDescription before = DescribeAll(root, Scope::kAll);
+        const StateDescription before = DescribeAll(root, Scope::kKnownToCopies);
         const RayMeetings met = CastRays();
         root.SetActive(false);
         root.SetActive(true);
-        std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
+        std::string difference = before.FindDifference(DescribeAll(root, Scope::kKnownToCopies));
         if (difference.empty())
             difference = FindDifference(met, CastRays());
         return difference.empty() ? "" : "after a pause: " + difference;

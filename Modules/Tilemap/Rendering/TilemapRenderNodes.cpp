@@ -30,7 +30,6 @@ static ProfilerMarker s_Render("TilemapRenderer.Render", kProfilerRender);
 void TilemapRenderer::InitializeClass()
 {
     RegisterRendererType(kRendererTilemap, {.update = &UpdateRendererTransforms<TilemapRenderer>,
-                                            .beginFrame = &MeasureTiles,
                                             .willRender = &OnVisible,
                                             .buildOnMainThread = &BuildNodes<false>,
                                             .buildOnJob = &BuildNodes<true>,
@@ -109,7 +108,8 @@ void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
 /// Notes which chunks the view shows, and builds their triangles.
 void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip)
 {
-    MeasureTilesIfDirty(tilemap);
+    if (m_Settings.detectChunkCullingBounds == 0 && std::exchange(m_AreBoundsDirty, false))
+        DetectChunkCullingBounds(tilemap);
     ForgetDestroyedSprites(tilemap);
     if (m_AreChunksDirty || GetLayout(tilemap) != m_Layout)
         FindChunks(tilemap);

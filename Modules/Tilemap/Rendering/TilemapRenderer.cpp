@@ -19,8 +19,6 @@
 
 REGISTER_NATIVE_CLASS(TilemapRenderer, "Tilemap", {.initialize = &TilemapRenderer::InitializeClass})
 
-static IntrusiveList<TilemapRenderer> s_Unmeasured; // since their tiles have changed
-
 template <class TransferFunction>
 void TilemapRenderer::Transfer(TransferFunction& transfer)
 {
@@ -47,16 +45,10 @@ TilemapRenderer::TilemapRenderer(MemLabelId label, ObjectCreationMode mode) : Re
     m_Data.flags.reflectionProbeUsage = 0;
 }
 
-TilemapRenderer::~TilemapRenderer()
-{
-    Assert(!m_UnmeasuredNode.IsInList(), "another thread would change the main thread's list");
-}
-
 void TilemapRenderer::MainThreadCleanup()
 {
     m_Chunks.clear();
     Super::MainThreadCleanup();
-    m_UnmeasuredNode.Unlink();
 }
 
 void TilemapRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
@@ -96,8 +88,6 @@ void TilemapRenderer::RegisterProbeAnchor()
 {
     Super::RegisterProbeAnchor();
     m_AreChunksDirty = true; // it may have missed an atlas
-    if (m_AreBoundsDirty)
-        ForgetTileMeasure();
     TilemapScripting::RegisterSpriteAtlasRegistered(*this);
 }
 
@@ -129,8 +119,7 @@ void TilemapRenderer::SetSettings(const TilemapRendererSettings& settings)
     if (!IsFinite(settings.chunkCullingBounds))
         m_Settings.chunkCullingBounds = oldBounds;
     LimitSettings();
-    if (m_AreBoundsDirty || m_Settings.chunkCullingBounds != oldBounds)
-        ForgetTileMeasure();
+    m_AreBoundsDirty |= m_Settings.chunkCullingBounds != oldBounds;
     UpdateLocalBounds();
     UpdateMaskProperty();
     ReportChange();
@@ -163,63 +152,23 @@ void TilemapRenderer::ResetLocalBounds()
     UpdateLocalBounds();
 }
 
-/// Finds out how far tiles may reach out of their cells. Each sprite is looked at with each matrix that the map has.
+/// Finds out how far sprites may reach out of their cells.
 void TilemapRenderer::DetectChunkCullingBounds(const Tilemap& tilemap)
 {
-    MinMaxAABB sprites;
-    const auto add = [&](const Sprite* sprite)
-    {
-        if (sprite)
-            sprites.Encapsulate(MinMaxAABB(sprite->GetBounds()));
-    };
+    Vector3f extent = Vector3f::kZero;
     for (const auto& entry : tilemap.GetTiles().sprites.entries)
-        add(entry.m_Data);
-    const dynamic_array<PPtr<Sprite>>* last = nullptr; // neighbours mostly have the same
-    for (const auto& [cell, animation] : tilemap.GetAnimations())
-        if (!last || !(animation.sprites == *last))
+        if (const Sprite* sprite = entry.m_Data)
         {
-            last = &animation.sprites;
-            std::for_each(last->begin(), last->end(), add);
+            const Vector2f pivot = sprite->GetPivot();
+            const Vector3f reach(1 + 2 * std::abs(pivot.x - 0.5F), 1 + 2 * std::abs(pivot.y - 0.5F), 0);
+            extent = Max(extent, Scale(sprite->GetBounds().GetExtent(), reach));
         }
-    if (sprites.IsEmpty())
-        return;
-    Vector3f bounds = Vector3f::kZero;
-    const AABB cell = tilemap.GetCells().GetBoundsLocal(Vector3f::kZero, Vector3f::kOne);
-    for (const auto& entry : tilemap.GetTiles().matrices.entries)
-        if (entry.m_RefCount > 0)
-        {
-            AABB seen = TransformAABB(sprites.ToAABB(), tilemap.GetOrientationMatrix() * entry.m_Data);
-            seen.m_Center += tilemap.GetLocalTileAnchor();
-            bounds = Max(bounds, Max(cell.GetMin() - seen.GetMin(), seen.GetMax() - cell.GetMax()));
-        }
+    const Vector3f bounds = Max(extent - Vector3f(0.5F, 0.5F, 0), Vector3f::kZero);
     if (!IsFinite(bounds) || bounds == m_Settings.chunkCullingBounds)
         return;
     m_Settings.chunkCullingBounds = bounds;
     UpdateLocalBounds();
     ReportChange();
-}
-
-/// Called before anybody is asked what he sees: a large tile may be in view while its map isn't.
-void TilemapRenderer::MeasureTiles(RendererScene&, uint32_t)
-{
-    while (TilemapRenderer* const renderer = s_Unmeasured.GetFirst())
-    {
-        renderer->m_UnmeasuredNode.Unlink();
-        if (const Tilemap* const tilemap = renderer->IsInScene() ? renderer->GetTilemap() : nullptr)
-            renderer->MeasureTilesIfDirty(*tilemap);
-    }
-}
-
-void TilemapRenderer::MeasureTilesIfDirty(const Tilemap& tilemap)
-{
-    if (m_Settings.detectChunkCullingBounds == 0 && std::exchange(m_AreBoundsDirty, false))
-        DetectChunkCullingBounds(tilemap);
-}
-
-void TilemapRenderer::ForgetTileMeasure()
-{
-    m_AreBoundsDirty = true;
-    s_Unmeasured.PushBack(m_UnmeasuredNode);
 }
 
 // --- Changes of the map ---
@@ -229,7 +178,7 @@ void TilemapRenderer::TilemapChanged(int32_t changes)
     m_AreChunksDirty = true;
     if (!(changes & (kTilemapBoundsChanged | kTilemapGeometryChanged)))
         return;
-    ForgetTileMeasure();
+    m_AreBoundsDirty = true;
     LimitSettings();
     UpdateLocalBounds();
 }
@@ -238,7 +187,7 @@ void TilemapRenderer::TileChanged(const TileChangeRecord& record)
 {
     constexpr uint32_t kSizeChanges = kTileDataChanged | kTileDataChanged << 1 | kTileMatrixChanged;
     if (record.changes & kSizeChanges)
-        ForgetTileMeasure();
+        m_AreBoundsDirty = true;
     if (!m_AreChunksDirty)
         m_Chunks[m_Layout.GetChunk(record.cell)].isDirty = true;
 }

@@ -46,7 +46,6 @@ public:
     using Settings = TilemapRendererSettings;
 
     TilemapRenderer(MemLabelId label, ObjectCreationMode mode);
-    ~TilemapRenderer() override;
     static void InitializeClass();
 
     void MainThreadCleanup() override;
@@ -79,9 +78,6 @@ private:
     void UpdateLocalBounds();
     void UpdateMaskProperty();
     void DetectChunkCullingBounds(const Tilemap& tilemap);
-    static void MeasureTiles(RendererScene& scene, uint32_t frame);
-    void MeasureTilesIfDirty(const Tilemap& tilemap);
-    void ForgetTileMeasure();
 
     // Chunks
     static void OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
@@ -111,7 +107,6 @@ private:
     TilemapChunkLayout m_Layout = {};            // the layout by which chunks were found
     bool m_AreChunksDirty = true;                // all chunks have to be rebuilt
     bool m_AreBoundsDirty = true;                // larger tiles than cells have to be measured again
-    ListNode<TilemapRenderer> m_UnmeasuredNode{this};
     uint32_t m_DestroyedCount = 0;            // sprites and textures destroyed when the map was last searched for them
     uint32_t m_SpriteSum = 0;                 // made of the sprites that could be drawn when chunks were built last
     dynamic_array<View> m_Views{kMemTilemap}; // cameras that have shown the map in this frame

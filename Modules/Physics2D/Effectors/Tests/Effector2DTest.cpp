@@ -243,57 +243,6 @@ TEST_F(Effector2DTest, WaterBearsWhatIsUnderIt)
     EXPECT_NEAR(most.area, 0.7854F, 1e-4F);
 }
 
-/// A density as in nature, and things of the usual mass.
-TEST_F(Effector2DTest, WaterThrowsNothingIntoTheSky)
-{
-    auto& water = MakeEffector<BuoyancyEffector2D>({200, 100});
-    water.GetGameObject().GetComponent<BoxCollider2D>()->SetIsTrigger(true);
-    water.SetSettings({.density = 1000});
-    for (const float size : {0.5F, 3.0F, 10.0F})
-        for (const float start : {2 * size, -2 * size}) // it falls in, or begins below
-            for (const float angle : {0, 30})
-            {
-                SCOPED_TRACE(testing::Message() << size << " m from " << start << " at " << angle);
-                Rigidbody2D& crate = Add<Rigidbody2D>(MakeGameObject("Crate", {0, start, 0}));
-                AddBox(crate.GetGameObject(), {size, size});
-                crate.SetRotation(angle);
-                float highest = 0;
-                for (int i = 0; i < 500; ++i)
-                {
-                    Step();
-                    highest = std::max(highest, crate.GetPosition().y);
-                }
-                EXPECT_LT(highest, 3 * size);
-                EXPECT_LT(Magnitude(crate.GetVelocity()), 0.3F);
-                EXPECT_NEAR(crate.GetPosition().y, size / 2, size / 4);
-
-                DestroyObjectImmediate(&crate.GetGameObject());
-            }
-
-    // With a load, it lies as deep as the two of them weigh.
-    Rigidbody2D& raft = Add<Rigidbody2D>(MakeGameObject("Raft", {0, 1, 0}));
-    AddBox(raft.GetGameObject(), {8, 1});
-    Rigidbody2D& load = Add<Rigidbody2D>(MakeGameObject("Load", {0, 3, 0}));
-    AddBox(load.GetGameObject(), {2, 2});
-    load.SetMass(1999);
-    Step(500);
-    EXPECT_NEAR(raft.GetPosition().y, 0.25F, 0.05F);
-
-    // The floats of a catamaran are far from its cabin, and of several pieces.
-    Rigidbody2D& boat = Add<Rigidbody2D>(MakeGameObject("Boat", {50, 3, 0}));
-    AddBox(boat.GetGameObject(), {3, 2}).SetOffset({0, 2});
-    for (const float side : {-5.0F, 5.0F})
-        for (int i = 0; i < 8; ++i)
-            AddBox(boat.GetGameObject(), {0.125F, 0.5F}).SetOffset({side + 0.125F * float(i), 0});
-    boat.SetRotation(6);
-    for (int i = 0; i < 500; ++i)
-    {
-        Step();
-        ASSERT_LT(boat.GetPosition().y, 20);
-    }
-    EXPECT_LT(Magnitude(boat.GetVelocity()), 1);
-}
-
 TEST_F(Effector2DTest, ConstantForcesPushInEachFixedUpdate)
 {
     Rigidbody2D& rocket = Add<Rigidbody2D>(MakeGameObject("Rocket", {}));

@@ -29,11 +29,6 @@ inline bool ClipSegmentToLine(ClipVertex2D (&segment)[2], const Vector2f& normal
     return true;
 }
 
-inline const Vector2f& GetNearest(const ClipVertex2D (&segment)[2], const Vector2f& normal)
-{
-    return Dot(normal, segment[0].v) < Dot(normal, segment[1].v) ? segment[0].v : segment[1].v;
-}
-
 /// Finds the edge that looks most against a normal. The first one wins a tie.
 inline int32_t FindOppositeEdge(const Vector2f* normals, int32_t count, const Vector2f& normal)
 {
@@ -49,12 +44,4 @@ inline int32_t FindOppositeEdge(const Vector2f* normals, int32_t count, const Ve
         }
     }
     return edge;
-}
-
-/// Whether another edge than this one lies flatter on a face with the normal `up`.
-inline bool HasFlatterEdge(const Vector2f* normals, int32_t count, int32_t edge, const Vector2f& up)
-{
-    constexpr float kTolerance = 0.001F;
-    const float dot = Dot(up, normals[edge]) - kTolerance;
-    return dot > -1 && Dot(up, normals[FindOppositeEdge(normals, count, up)]) < dot;
 }

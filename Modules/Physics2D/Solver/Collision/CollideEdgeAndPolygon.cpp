@@ -223,13 +223,6 @@ void EdgePolygonCollider2D::Collide(Manifold2D& manifold) const
         point.localPoint = isFaceOfEdge ? m_FromBToA.ApplyInverse(vertex.v) : vertex.v;
         point.id = isFaceOfEdge ? vertex.id : vertex.id.GetSwapped();
     }
-    if (!isFaceOfEdge && manifold.pointCount > 0 && IsOnLevelOfFace(edgeAxis.separation, m_Radius) &&
-        HasFlatterEdge(m_Normals, m_Polygon.count, polygonAxis.index, m_Normal))
-    {
-        const Vector2f& corner = GetNearest(clipped, normal);
-        manifold.SetSinglePoint(Manifold2D::kFaceA, m_Normal, corner,
-                                m_FromBToA.ApplyInverse(corner + Dot(normal, corner - face.begin) * m_Normal));
-    }
 }
 } // namespace
 

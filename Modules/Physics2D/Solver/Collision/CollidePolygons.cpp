@@ -40,7 +40,6 @@ struct Separation
             }
             const Int4 edges = first + Int4{0, 1, 2, 3};
             nearest = edges < polygon.count ? nearest : Splat(-__FLT_MAX__);
-            StoreFloat4(distances + first, nearest);
             Float4 farthest = nearest;
             const auto compareWith = [&](Float4 others) { farthest = farthest > others ? farthest : others; };
             compareWith(Swizzle<2, 3, 0, 1>(farthest));
@@ -53,31 +52,9 @@ struct Separation
         }
     }
 
-    /// Whether the points lie off a corner: outside of two edges that differ by more than 40 degrees.
-    bool IsOffCorner(const PolygonShape2D& polygon) const
-    {
-        const auto isOutsideOf = [&](int32_t other)
-        { return distances[other] > 0 && Dot(polygon.normals[edge], polygon.normals[other]) < 0.77F; };
-        return isOutsideOf(polygon.GetNextIndex(edge)) || isOutsideOf((edge ? edge : polygon.count) - 1);
-    }
-
     float distance = -__FLT_MAX__;
     int32_t edge = 0;
-    float distances[kMaxPolygonVertices]; ///< of all edges
 };
-
-/// The slanted edge of a polygon that stands on another one's face may be the first to touch the corner of that face.
-/// It must not lean on it: the polygon would hop there when it glides on from somewhere else.
-void StandOnLevelFace(Manifold2D& manifold, const PolygonShape2D& polygon1, int32_t edge1,
-                      const PolygonShape2D& polygon2, int32_t face2, const Transform2D& from2To1,
-                      const Vector2f& corner, float height)
-{
-    const Vector2f& normal2 = polygon2.normals[face2];
-    const Vector2f up = from2To1.rotation.Apply(normal2);
-    if (HasFlatterEdge(polygon1.normals, polygon1.count, edge1, up))
-        manifold.SetSinglePoint(manifold.type == Manifold2D::kFaceA ? Manifold2D::kFaceB : Manifold2D::kFaceA, normal2,
-                                from2To1.ApplyInverse(corner), corner + height * up);
-}
 
 /// The corners of two rounded polygons that are nearest to each other, for when no face meets an edge.
 void CollideCorners(Manifold2D& manifold, const ClipVertex2D (&incident)[2], const Vector2f& r1, const Vector2f& r2,
@@ -97,7 +74,6 @@ template <bool isRounded>
 void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
              const PolygonShape2D& polygonB, const Transform2D& transformB)
 {
-    const Manifold2D last = manifold;
     manifold.pointCount = 0;
     const float totalRadius = polygonA.radius + polygonB.radius;
 
@@ -142,7 +118,6 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
     const Vector2f normal = RightNormal(tangent);
     const float frontOffset = Dot(normal, r1);
     const float sideMargin = isRounded ? 0 : totalRadius;
-    const float height = flip ? separationB.distance : separationA.distance;
 
     ClipVertex2D clipped[2] = {incident[0], incident[1]};
     if (ClipSegmentToLine(clipped, -tangent, sideMargin - Dot(tangent, r1), uint8_t(edge1)) &&
@@ -160,29 +135,8 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
             point.id = flip ? vertex.id.GetSwapped() : vertex.id;
         }
     }
-    if constexpr (!isRounded)
-    {
-        const Separation& separation2 = flip ? separationA : separationB;
-        if (manifold.pointCount > 0 && IsOnLevelOfFace(separation2.distance, totalRadius))
-            StandOnLevelFace(manifold, polygon1, edge1, polygon2, separation2.edge, from2To1,
-                             GetNearest(clipped, normal), height);
-        // Sharp corners pass by each other when only their skins meet. Who glides over a floor would run against the
-        // side of its next piece. Bullets are brought nearer, to touch (TimeOfImpact).
-        const bool isSameFace =
-            last.pointCount > 0 && last.type == manifold.type && last.localNormal == manifold.localNormal;
-        if (!isSameFace && IsOnLevelOfFace(height, totalRadius) && height > 0.5F * totalRadius &&
-            (separationA.IsOffCorner(polygonA) || separationB.IsOffCorner(polygonB)))
-            manifold.pointCount = 0;
-        return;
-    }
-    if (manifold.pointCount > 0)
-        return;
-    CollideCorners(manifold, incident, r1, r2, from2To1, totalRadius, flip);
-    if (manifold.pointCount == 1 && IsOnLevelOfFace(height, totalRadius))
-    {
-        const Vector2f on2 = flip ? manifold.localPoint : manifold.points[0].localPoint;
-        manifold.SetSinglePoint(flip ? Manifold2D::kFaceB : Manifold2D::kFaceA, normal, 0.5F * (r1 + r2), on2);
-    }
+    if (isRounded && manifold.pointCount == 0)
+        CollideCorners(manifold, incident, r1, r2, from2To1, totalRadius, flip);
 }
 } // namespace
 

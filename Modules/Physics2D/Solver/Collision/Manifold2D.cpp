@@ -89,8 +89,7 @@ void CollidePolygonAndCircle(Manifold2D& manifold, const PolygonShape2D& polygon
             facePoint = isBeforeFace ? w1 : w2;
             if (SqrMagnitude(c - facePoint) > radius * radius)
                 return;
-            if (!IsOnLevelOfFace(separation, radius))
-                normal = ToDirection(c - facePoint);
+            normal = ToDirection(c - facePoint);
         }
         else if (Dot(c - facePoint, normal) > radius)
         {
@@ -110,10 +109,6 @@ void CollideEdgeAndCircle(Manifold2D& manifold, const EdgeShape2D& edgeA, const 
     const float u = Dot(e, B - Q);
     const float v = Dot(e, Q - A);
     const float radius = edgeA.radius + circleB.radius;
-    Vector2f normal = ToDirection(Vector2f(-e.y, e.x));
-    if (Dot(normal, Q - A) < 0)
-        normal = -normal;
-
     if (v <= 0 || u <= 0)
     {
         const bool isAtA = v <= 0;
@@ -124,18 +119,15 @@ void CollideEdgeAndCircle(Manifold2D& manifold, const EdgeShape2D& edgeA, const 
         if (isAtA ? edgeA.hasVertex0 && Dot(A - edgeA.vertex0, A - Q) > 0
                   : edgeA.hasVertex3 && Dot(edgeA.vertex3 - B, Q - B) > 0)
             return;
-        if (!IsOnLevelOfFace(Dot(normal, Q - A), radius))
-        {
-            manifold.SetSinglePoint(Manifold2D::kCircles, Vector2f::kZero, end, circleB.center,
-                                    {.indexA = uint8_t(isAtA ? 0 : 1)});
-            return;
-        }
+        manifold.SetSinglePoint(Manifold2D::kCircles, Vector2f::kZero, end, circleB.center,
+                                {.indexA = uint8_t(isAtA ? 0 : 1)});
+        return;
     }
-    else
-    {
-        const Vector2f P = (u * A + v * B) / SqrMagnitude(e);
-        if (SqrMagnitude(Q - P) > radius * radius)
-            return;
-    }
+    const Vector2f P = (u * A + v * B) / SqrMagnitude(e);
+    if (SqrMagnitude(Q - P) > radius * radius)
+        return;
+    Vector2f normal = ToDirection(Vector2f(-e.y, e.x));
+    if (Dot(normal, Q - A) < 0)
+        normal = -normal;
     manifold.SetSinglePoint(Manifold2D::kFaceA, normal, A, circleB.center, {.typeA = ContactID2D::kFace});
 }

@@ -88,13 +88,6 @@ struct WorldManifold2D
     float separations[2]; ///< below 0 where the shapes overlap
 };
 
-/// Beyond the end of a face, its corner carries the other shape. But a shape that is still level with the face may
-/// glide on to another collider there, or come from one: the corner's normal leans, and would throw it up.
-inline bool IsOnLevelOfFace(float height, float radius)
-{
-    return height > radius - 2 * kLinearSlop;
-}
-
 // Each of these finds how two shapes touch. The manifold has no points when they are apart. Its impulses and radii stay
 // as they are.
 

@@ -121,28 +121,6 @@ void ContactVelocityConstraint2D::InitializeChanges(const ContactPositionConstra
         speedChanges[i] = GetSpeeds(changesA[i], changesB[i]);
 }
 
-/// Returns how long ago two balls began to touch, since they push each other along the line through their centres at
-/// that time. It is 0 for other shapes, and for balls that have pushed each other before.
-static float GetTimeSinceTouch(const PhysicsContact2D& contact, float longest)
-{
-    const Manifold2D& manifold = contact.manifold;
-    if (manifold.type != Manifold2D::kCircles || manifold.points[0].normalImpulse != 0 ||
-        contact.fixtureA->shape->type != Shape2D::kCircle || contact.fixtureB->shape->type != Shape2D::kCircle)
-        return 0;
-    const PhysicsBody2D& bodyA = contact.GetBodyA();
-    const PhysicsBody2D& bodyB = contact.GetBodyB();
-    const Vector2f offset =
-        bodyB.transform.Apply(manifold.points[0].localPoint) - bodyA.transform.Apply(manifold.localPoint);
-    const Vector2f velocity = bodyB.linearVelocity - bodyA.linearVelocity;
-    const float radius = manifold.radiusA + manifold.radiusB;
-    const float approach = -Dot(offset, velocity), overlap = radius * radius - SqrMagnitude(offset);
-    if (approach <= 0 || overlap <= 0)
-        return 0;
-    const float speedSquared = SqrMagnitude(velocity);
-    const float time = (__builtin_sqrtf(approach * approach + speedSquared * overlap) - approach) / speedSquared;
-    return time < longest ? time : 0; // they didn't move there: they were put into each other
-}
-
 void ContactVelocityConstraint2D::Initialize(const PhysicsContact2D& contact,
                                              const ContactPositionConstraint2D& positions, const SolverData2D& data)
 {
@@ -158,13 +136,8 @@ void ContactVelocityConstraint2D::Initialize(const PhysicsContact2D& contact,
         impulses[2 + i] = impulseScale * manifold.points[i].normalImpulse;
     }
 
-    SolverPosition2D positionA = data.positions[indexA];
-    SolverPosition2D positionB = data.positions[indexB];
-    if (const float time = GetTimeSinceTouch(contact, data.step.fullDt))
-    {
-        positionA.c = contact.GetBodyA().sweep.c - time * contact.GetBodyA().linearVelocity;
-        positionB.c = contact.GetBodyB().sweep.c - time * contact.GetBodyB().linearVelocity;
-    }
+    const SolverPosition2D& positionA = data.positions[indexA];
+    const SolverPosition2D& positionB = data.positions[indexB];
     WorldManifold2D worldManifold;
     worldManifold.Initialize(manifold, positionA.GetTransform(positions.localCenterA), manifold.radiusA,
                              positionB.GetTransform(positions.localCenterB), manifold.radiusB);

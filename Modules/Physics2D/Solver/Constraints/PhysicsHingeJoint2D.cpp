@@ -2,7 +2,6 @@
 
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
-#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -42,29 +41,6 @@ void PhysicsHingeJoint2D::SetLimits(float lower, float upper)
         m_LowerImpulse = m_UpperImpulse = 0;
 }
 
-/// A motor and a limit may have pushed against each other without moving the body. That part of their impulses ends
-/// here: a strong motor that turns round would need seconds to undo it.
-void PhysicsHingeJoint2D::SetMotorSpeed(float speed)
-{
-    if (!Change(m_MotorSpeed, speed))
-        return;
-    const float wasted = std::clamp(m_MotorImpulse, -m_LowerImpulse, m_UpperImpulse);
-    m_MotorImpulse -= wasted;
-    (wasted > 0 ? m_UpperImpulse : m_LowerImpulse) -= std::abs(wasted);
-}
-
-/// A script may place a body, or set limits, some whole turns away from where the limits allow the same pose.
-void PhysicsHingeJoint2D::ChooseTurn()
-{
-    constexpr float kPassed = 0.2F; // in radians: what hits a limit may pass it a little
-    if (!m_EnableLimit || (m_Angle > m_LowerAngle - kPassed && m_Angle < m_UpperAngle + kPassed))
-        return;
-    const float middle = 0.5F * (m_LowerAngle + m_UpperAngle);
-    const float nearest = middle + std::remainder(m_Angle - middle, kFullTurn);
-    m_ReferenceAngle += m_Angle - nearest;
-    m_Angle = nearest;
-}
-
 void PhysicsHingeJoint2D::UpdateLimitState()
 {
     constexpr float kRounding = 1e-4F; // in radians: what rests at a limit has reached it
@@ -90,7 +66,6 @@ void PhysicsHingeJoint2D::InitializeVelocityConstraints(const SolverData2D& data
     const float inertiaSum = GetInertiaSum();
     m_AxialMass = inertiaSum > 0 ? 1 / inertiaSum : inertiaSum;
     m_Angle = GetPositionB(data).a - GetPositionA(data).a - m_ReferenceAngle;
-    ChooseTurn();
     UpdateLimitState();
     if (!m_EnableMotor || inertiaSum <= 0)
         m_MotorImpulse = 0;

@@ -29,7 +29,7 @@ struct PhysicsHingeJoint2D final : PhysicsJoint2D
     SolverLimitState2D GetLimitState() const { return m_LimitState; }
 
     void SetUseMotor(bool use) { Change(m_EnableMotor, use); }
-    void SetMotorSpeed(float speed);
+    void SetMotorSpeed(float speed) { Change(m_MotorSpeed, speed); }
     void SetMaxMotorTorque(float torque) { Change(m_MaxMotorTorque, torque); }
     void SetUseLimits(bool use);
     void SetLimits(float lower, float upper);
@@ -42,7 +42,6 @@ struct PhysicsHingeJoint2D final : PhysicsJoint2D
 
 private:
     float GetAxialImpulse() const { return m_MotorImpulse + m_LowerImpulse - m_UpperImpulse; }
-    void ChooseTurn();
     void UpdateLimitState();
     void SolveMotor(Velocities& velocities, float h);
     void SolveLimits(Velocities& velocities, float inverseDt);

@@ -18,14 +18,12 @@ struct PhysicsRelativeJoint2D final : PhysicsJoint2D
 {
     explicit PhysicsRelativeJoint2D(const RelativeJointDef2D& definition);
 
-    void SetLinearOffset(const Vector2f& offset) { Change(m_LinearOffset, offset); }
+    void SetLinearOffset(const Vector2f& offset) { Change(localAnchorA, offset); }
     void SetAngularOffset(float offset) { Change(m_AngularOffset, offset); }
-    const Vector2f& GetLinearOffset() const { return m_LinearOffset; }
+    const Vector2f& GetLinearOffset() const { return localAnchorA; }
     float GetAngularOffset() const { return m_AngularOffset; }
 
-    // Where the bodies are
-    Vector2f GetAnchorA() const override;
-    Vector2f GetAnchorB() const override;
+    Vector2f GetAnchorA() const override; ///< where body A is, not the offset
     Vector2f GetReactionForce(float inverseDt) const override { return inverseDt * m_Impulse.linear; }
     float GetReactionTorque(float inverseDt) const override { return inverseDt * m_Impulse.angular; }
     void InitializeVelocityConstraints(const SolverData2D& data) override;
@@ -37,9 +35,6 @@ struct PhysicsRelativeJoint2D final : PhysicsJoint2D
     float correctionScale;
 
 private:
-    void ChooseAnchors();
-
-    Vector2f m_LinearOffset;
     float m_AngularOffset;
     BoundedImpulse2D m_Impulse;
     Vector2f m_LinearError = Vector2f::kZero;

@@ -32,87 +32,55 @@ void PhysicsSliderJoint2D::SetLimits(float lower, float upper)
         m_Impulse.z = 0;
 }
 
-/// As for hinges: the motor and a limit may have pushed against each other. That part of their impulses ends here.
-void PhysicsSliderJoint2D::SetMotorSpeed(float speed)
-{
-    if (!Change(m_MotorSpeed, speed))
-        return;
-    const float wasted = std::clamp(m_MotorImpulse, std::min(-m_Impulse.z, 0.0F), std::max(-m_Impulse.z, 0.0F));
-    m_MotorImpulse -= wasted;
-    m_Impulse.z += wasted;
-}
-
 Vector2f PhysicsSliderJoint2D::GetReactionForce(float inverseDt) const
 {
     return inverseDt * (m_Impulse.x * m_Perpendicular + (m_MotorImpulse + m_Impulse.z) * m_Axis);
 }
 
-float PhysicsSliderJoint2D::GetReactionTorque(float inverseDt) const
-{
-    const float turn = m_Impulse.x * m_S2 + m_Impulse.y + (m_MotorImpulse + m_Impulse.z) * m_A2;
-    return inverseDt * turn - Cross(rB, GetReactionForce(inverseDt));
-}
-
 /// Returns the way from A's anchor to B's.
-///
-/// The bodies push each other at the point between their centres where that turns both alike. Then neither has to be
-/// turned back, which no number is exact enough for when a small body is far from its anchor.
 Vector2f PhysicsSliderJoint2D::UpdateAxes(const SolverData2D& data)
 {
     const Vector2f d = UpdateLeverArms(data);
     const Rotation2D& rotationA = GetPositionA(data).rotation;
     m_Axis = rotationA.Apply(m_LocalXAxisA);
     m_Perpendicular = rotationA.Apply(m_LocalYAxisA);
-    const Vector2f centers = d + rA - rB;
-    const float inertiaSum = GetInertiaSum();
-    const float share1 = inertiaSum > 0 ? iB / inertiaSum : 0, share2 = inertiaSum > 0 ? -iA / inertiaSum : 0;
-    const float s = Cross(centers, m_Perpendicular), a = Cross(centers, m_Axis);
-    m_S1 = share1 * s;
-    m_S2 = share2 * s;
-    m_A1 = share1 * a;
-    m_A2 = share2 * a;
+    m_A1 = Cross(d + rA, m_Axis);
+    m_A2 = Cross(rB, m_Axis);
+    m_S1 = Cross(d + rA, m_Perpendicular);
+    m_S2 = Cross(rB, m_Perpendicular);
     return d;
 }
 
 Mat33 PhysicsSliderJoint2D::GetMatrix() const
 {
+    const float k12 = iA * m_S1 + iB * m_S2;
     const float k13 = iA * m_S1 * m_A1 + iB * m_S2 * m_A2;
+    const float k23 = iA * m_A1 + iB * m_A2;
     const float inertiaSum = GetInertiaSum();
     Mat33 K;
-    K.ex = Vector3f(mA + mB + iA * m_S1 * m_S1 + iB * m_S2 * m_S2, 0, k13);
-    K.ey = Vector3f(0, inertiaSum != 0 ? inertiaSum : 1, 0);
-    K.ez = Vector3f(k13, 0, mA + mB + iA * m_A1 * m_A1 + iB * m_A2 * m_A2);
+    K.ex = Vector3f(mA + mB + iA * m_S1 * m_S1 + iB * m_S2 * m_S2, k12, k13);
+    K.ey = Vector3f(k12, inertiaSum != 0 ? inertiaSum : 1, k23);
+    K.ez = Vector3f(k13, k23, mA + mB + iA * m_A1 * m_A1 + iB * m_A2 * m_A2);
     return K;
 }
 
-/// The nearer limit holds already before it is reached: else whatever presses against it would be fast for a step, and
-/// throw off what lies on the body. The farther one doesn't: short kickers go from end to end in one step, and kick at
-/// full speed.
-void PhysicsSliderJoint2D::UpdateLimitState(float translation, float inverseDt)
+void PhysicsSliderJoint2D::UpdateLimitState(float translation)
 {
     const SolverLimitState2D old = m_LimitState;
-    m_SpeedToLimit = 0;
     if (!m_EnableLimit)
-    {
         m_LimitState = SolverLimitState2D::kInactive;
-    }
     else if (std::abs(m_UpperTranslation - m_LowerTranslation) < 2 * kLinearSlop)
-    {
         m_LimitState = SolverLimitState2D::kEqualLimits;
-    }
+    else if (translation <= m_LowerTranslation)
+        m_LimitState = SolverLimitState2D::kAtLowerLimit;
+    else if (translation >= m_UpperTranslation)
+        m_LimitState = SolverLimitState2D::kAtUpperLimit;
     else
-    {
-        constexpr float kOverlap = 0.1F * kLinearSlop; // so that a body at rest there has reached it
-        const float aboveLower = translation - m_LowerTranslation;
-        const float belowUpper = m_UpperTranslation - translation;
-        const bool isLower = aboveLower < belowUpper;
-        m_LimitState = isLower ? SolverLimitState2D::kAtLowerLimit : SolverLimitState2D::kAtUpperLimit;
-        if (const float distance = std::min(aboveLower, belowUpper); distance > 0)
-            m_SpeedToLimit = (isLower ? -1 : 1) * (distance + kOverlap) * inverseDt;
-    }
+        m_LimitState = SolverLimitState2D::kInactive;
 
-    // A limit that wasn't reached before has not pushed yet.
-    if (m_LimitState != old && m_LimitState != SolverLimitState2D::kEqualLimits)
+    // A limit that has just been reached has not pushed yet.
+    if (m_LimitState == SolverLimitState2D::kInactive ||
+        (m_LimitState != old && m_LimitState != SolverLimitState2D::kEqualLimits))
         m_Impulse.z = 0;
 }
 
@@ -128,7 +96,7 @@ void PhysicsSliderJoint2D::InitializeVelocityConstraints(const SolverData2D& dat
     const Vector2f d = UpdateAxes(data);
     m_K = GetMatrix();
     m_MotorMass = m_K.ez.z > 0 ? 1 / m_K.ez.z : 0;
-    UpdateLimitState(Dot(m_Axis, d), data.step.inverseDt);
+    UpdateLimitState(Dot(m_Axis, d));
     if (!m_EnableMotor)
         m_MotorImpulse = 0;
 
@@ -157,9 +125,9 @@ void PhysicsSliderJoint2D::SolveVelocityConstraints(const SolverData2D& data)
                             m_S1 * velocities.wA,
                         velocities.wB - velocities.wA);
     const Vector3f old = m_Impulse;
-    if (m_LimitState != SolverLimitState2D::kInactive)
+    if (m_EnableLimit && m_LimitState != SolverLimitState2D::kInactive)
     {
-        m_Impulse += m_K.Solve33(Vector3f(-Cdot.x, -Cdot.y, m_SpeedToLimit - getAxialSpeed()));
+        m_Impulse += m_K.Solve33(Vector3f(-Cdot.x, -Cdot.y, -getAxialSpeed()));
         if (m_LimitState == SolverLimitState2D::kAtLowerLimit)
             m_Impulse.z = std::max(m_Impulse.z, 0.0F);
         else if (m_LimitState == SolverLimitState2D::kAtUpperLimit)
@@ -213,18 +181,15 @@ bool PhysicsSliderJoint2D::SolvePositionConstraints(const SolverData2D& data)
         }
     }
 
-    // What is left once the bodies have turned back.
-    const float across = C1.x - (Cross(rB, m_Perpendicular) - m_S2) * C1.y;
-    const float along = C2 - (Cross(rB, m_Axis) - m_A2) * C1.y;
     const Mat33 K = GetMatrix();
     Vector3f impulse(0, 0, 0);
     if (isAtLimit)
     {
-        impulse = K.Solve33(Vector3f(-across, -C1.y, -along));
+        impulse = K.Solve33(Vector3f(-C1.x, -C1.y, -C2));
     }
     else
     {
-        const Vector2f solution = K.Solve22(Vector2f(-across, -C1.y));
+        const Vector2f solution = K.Solve22(-C1);
         impulse = Vector3f(solution.x, solution.y, 0);
     }
     Move(data, impulse.x * m_Perpendicular + impulse.z * m_Axis, impulse.x * m_S1 + impulse.y + impulse.z * m_A1,

@@ -27,19 +27,16 @@ struct PhysicsSliderJoint2D final : PhysicsJoint2D
     float GetJointSpeed() const { return GetSpeedAlong(m_LocalXAxisA); }
     float GetMotorForce(float inverseDt) const { return inverseDt * m_MotorImpulse; }
     float GetReferenceAngle() const { return m_ReferenceAngle; }
-    SolverLimitState2D GetLimitState() const
-    {
-        return m_SpeedToLimit == 0 ? m_LimitState : SolverLimitState2D::kInactive;
-    }
+    SolverLimitState2D GetLimitState() const { return m_LimitState; }
 
     void SetUseMotor(bool use) { Change(m_EnableMotor, use); }
-    void SetMotorSpeed(float speed);
+    void SetMotorSpeed(float speed) { Change(m_MotorSpeed, speed); }
     void SetMaxMotorForce(float force) { Change(m_MaxMotorForce, force); }
     void SetUseLimits(bool use);
     void SetLimits(float lower, float upper);
 
     Vector2f GetReactionForce(float inverseDt) const override;
-    float GetReactionTorque(float inverseDt) const override;
+    float GetReactionTorque(float inverseDt) const override { return inverseDt * m_Impulse.y; }
     void InitializeVelocityConstraints(const SolverData2D& data) override;
     void SolveVelocityConstraints(const SolverData2D& data) override;
     bool SolvePositionConstraints(const SolverData2D& data) override;
@@ -47,7 +44,7 @@ struct PhysicsSliderJoint2D final : PhysicsJoint2D
 private:
     Vector2f UpdateAxes(const SolverData2D& data);
     Mat33 GetMatrix() const;
-    void UpdateLimitState(float translation, float inverseDt);
+    void UpdateLimitState(float translation);
     void Apply(Velocities& velocities, const Vector3f& impulse, float motorImpulse = 0) const;
 
     Vector2f m_LocalXAxisA;
@@ -62,8 +59,7 @@ private:
 
     Vector3f m_Impulse = Vector3f(0, 0, 0); ///< across the axis, against turning, of the limits
     float m_MotorImpulse = 0;
-    SolverLimitState2D m_LimitState = SolverLimitState2D::kInactive; ///< the limit at which it is, or would be next
-    float m_SpeedToLimit = 0;                                        ///< the speed that gets it there in this step
+    SolverLimitState2D m_LimitState = SolverLimitState2D::kInactive;
 
     Vector2f m_Axis = Vector2f::kZero; ///< in the world
     Vector2f m_Perpendicular = Vector2f::kZero;

@@ -339,43 +339,4 @@ TEST_F(TilemapRendererTest, OnlyWhatIsSeenIsBuilt)
     renderFrames(1);
     EXPECT_EQ(renderer.GetBuiltChunkCount(), 16u);
 }
-
-struct LargeTileTest : testing::Test, SpriteScene
-{
-    LargeTileTest()
-    {
-        Texture2D& texture = AddTexture(2, "wkbw");
-        for (const auto& [name, pixelsToUnits] : {std::pair("tree", 8.0F), std::pair("rock", 0.5F)})
-            Show(AddSprite({.texture = &texture, .rect = {0, 0, 2, 2}, .pixelsToUnits = pixelsToUnits}), {100, 100})
-                .GetGameObject()
-                .SetName(name);
-        RunScript("Game.TilemapCalls", "MakeScenery");
-        tiles = FindAllObjectsInOrder<MonoBehaviour>();
-    }
-
-    dynamic_array<MonoBehaviour*> tiles; // a rock, a tree, and one that turns into the other
-};
-
-TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
-{
-    Matrix4x4f enlarged = Matrix4x4f::identity;
-    enlarged.Get(0, 0) = enlarged.Get(1, 1) = 16;
-    for (const int kind : {0, 1, 2})
-    {
-        GameObject& object =
-            *CreateActiveGameObjectWithComponents("map", {"Transform", "Grid", "Tilemap", "TilemapRenderer"});
-        object.GetTransform()->SetPosition({-4, 0, 0});
-        Tilemap& map = *object.GetComponent<Tilemap>();
-        RenderFrame();
-        const Picture empty = window.GetPicture();
-        map.SetTileAsset({0, 0, 0}, PPtr<Object>(tiles[size_t(kind)]));
-        map.SetAnimationFrame({0, 0, 0}, 1);
-        if (kind == 1)
-            map.SetTileMatrix({0, 0, 0}, enlarged);
-        UpdateAllRenderers();
-        RenderFrame();
-        EXPECT_GT(empty.CountDifferences(window.GetPicture()), 3000u) << kind;
-        DestroyObjectHighLevel(&object);
-    }
-}
 } // namespace

@@ -80,6 +80,8 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
             renderer.SetSortingOrder(int16_t(i));
             TilemapRendererSettings settings = renderer.GetSettings();
             settings.chunkSize = {2, 3, 1};
+            settings.detectChunkCullingBounds = 1; // tiles are raised, enlarged and turned
+            settings.chunkCullingBounds = Vector3f::kOne * 9;
             renderer.SetSettings(settings);
             maps[i]->GetComponent<Tilemap>()->BoxFill({0, 0, 0}, tiles[size_t(i)], 0, i, 3, 4);
         }
@@ -313,8 +315,7 @@ void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
         return cells.SetCellSwizzle(GridCellSwizzle(story.Toss() ? 0 : value));
     case 17:
         tell("culling bounds");
-        settings.detectChunkCullingBounds = value % 2;
-        settings.chunkCullingBounds = Vector3f::kOne * float(value);
+        settings.chunkCullingBounds = Vector3f::kOne * float(9 + value);
         return renderer.SetSettings(settings);
     case 18:
         tell("block");

@@ -71,38 +71,6 @@ TEST_F(PhysicsJoint2DTest, HingeHoldsWithinLimitsAndTurnsByItsMotor)
     EXPECT_TRUE(body->IsAwake());
 }
 
-/// Scripts turn a motor round once its door or lift is there. It obeys at once, however strong it is.
-TEST_F(PhysicsJoint2DTest, MotorsTurnRoundAtTheirLimits)
-{
-    constexpr float kSeconds = 0.2F;
-    const auto swing = [&](auto& joint, const auto& getPlace)
-    {
-        joint.SetUseLimits(true);
-        joint.SetUseMotor(true);
-        for (const float limit : {0.5F, 0.7853982F, 1.5707964F})
-            for (const float speed : {17.453293F, -1.0F, 3.0F, -17.453293F, 1.0F, -3.0F})
-            {
-                joint.SetLimits(-limit, limit);
-                const float before = getPlace();
-                joint.SetMotorSpeed(speed);
-                Step(int(kSeconds * kInverseStep));
-                EXPECT_GT(std::abs(getPlace() - before), std::min(0.8F * kSeconds * std::abs(speed), limit))
-                    << limit << ' ' << speed;
-                Step(200);
-                const auto reached = speed > 0 ? SolverLimitState2D::kAtUpperLimit : SolverLimitState2D::kAtLowerLimit;
-                EXPECT_EQ(joint.GetLimitState(), reached) << limit << ' ' << speed;
-            }
-    };
-    PhysicsHingeJoint2D* hinge = Join<PhysicsHingeJoint2D>(HingeJointDef2D(), Vector2f(0, 0));
-    hinge->SetMaxMotorTorque(10000);
-    swing(*hinge, [&] { return hinge->GetJointAngle(); });
-    SliderJointDef2D definition;
-    definition.localAnchorA = Vector2f(20, 0);
-    PhysicsSliderJoint2D* slider = Join<PhysicsSliderJoint2D>(definition, Vector2f(20, 0));
-    slider->SetMaxMotorForce(10000);
-    swing(*slider, [&] { return slider->GetJointTranslation(); });
-}
-
 TEST_F(PhysicsJoint2DTest, SliderMovesAlongItsAxis)
 {
     SliderJointDef2D definition;
@@ -133,33 +101,6 @@ TEST_F(PhysicsJoint2DTest, SliderMovesAlongItsAxis)
     Step(100);
     EXPECT_NEAR(slider->GetJointSpeed(), -2, 0.01F);
     EXPECT_NEAR(slider->GetMotorForce(kInverseStep), -9.81F * 0.8F * body->mass, 0.1F);
-}
-
-TEST_F(PhysicsJoint2DTest, SliderIsNotFastWhereItsLimitStopsIt)
-{
-    SliderJointDef2D definition;
-    definition.localAxisA = Vector2f::kYAxis;
-    definition.enableLimit = true;
-    definition.lowerTranslation = -1;
-    definition.upperTranslation = 0.001F;
-    definition.enableMotor = true;
-    definition.motorSpeed = 10;
-    definition.maxMotorForce = 1e6F;
-    PhysicsSliderJoint2D* slider = Join<PhysicsSliderJoint2D>(definition, Vector2f::kZero);
-    for (const SolverLimitState2D limit : {SolverLimitState2D::kAtUpperLimit, SolverLimitState2D::kAtLowerLimit})
-    {
-        Step();
-        EXPECT_LT(std::abs(body->linearVelocity.y), 0.2F); // or else it would throw off what lies on it
-        Step();
-        EXPECT_EQ(slider->GetLimitState(), limit);
-        slider->SetLimits(-0.001F, 1);
-        slider->SetMotorSpeed(-10);
-    }
-
-    slider->SetLimits(0, 0.05F);
-    slider->SetMotorSpeed(10);
-    Step();
-    EXPECT_FLOAT_EQ(body->linearVelocity.y, 10) << "short kickers kick as well as long ones";
 }
 
 TEST_F(PhysicsJoint2DTest, WheelRollsAndIsSprung)
@@ -304,25 +245,6 @@ TEST_F(PhysicsJoint2DTest, RelativeAndTargetDriveTheBody)
     target->SetTarget(Vector2f(-6, 6));
     Step(200);
     EXPECT_NEAR(body->transform.position.x, -6, 0.01F);
-}
-
-/// A bird beside its hero, who is the one that it goes by: the joint belongs to the bird.
-TEST_F(PhysicsJoint2DTest, SmallBodiesKeepTheirPlaceFarAway)
-{
-    for (const float distance : {1.0F, 5.0F, 200.0F})
-    {
-        RelativeJointDef2D definition;
-        definition.bodyA = AddBody(MakeBox(0.1F, 0.1F), Vector2f(distance, 0));
-        definition.bodyB = ground;
-        definition.linearOffset = Vector2f(-distance, 0);
-        definition.maxForce = definition.maxTorque = 10;
-        world.CreateJoint(definition);
-        for (int i = 0; i < 200; ++i)
-        {
-            Step();
-            EXPECT_LT(Magnitude(definition.bodyA->transform.position - Vector2f(distance, 0)), 0.02F);
-        }
-    }
 }
 
 TEST_F(PhysicsJoint2DTest, JoinedBodiesDontTouchUnlessAllowed)
