@@ -49,6 +49,9 @@ public:
         {
             objects[object.pathID] = &object;
             m_Classes.insert(object.className);
+            if (object.className == "Font")
+                for (const Field& font : FindField(object, "m_FallbackFonts")->children[0].elements)
+                    m_FallbackFonts.insert(int64_t(font.children[1].bits));
         }
     }
 
@@ -67,7 +70,8 @@ public:
                 CheckComponents();
             if (object.className == "InputManager")
                 CheckKeys();
-            if (object.className == "Font" && !Names("m_Texture") && !Names("m_DefaultMaterial"))
+            if (object.className == "Font" && !Names("m_Texture") && !Names("m_DefaultMaterial") &&
+                !m_FallbackFonts.contains(object.pathID)) // their letters go into the texture of the other font
                 Refuse("letters are drawn into a texture, which the font or its material must have");
             if (object.className.starts_with("VisualEffect") && m_Classes.contains("BuildSettings") &&
                 !m_Classes.contains("VFXManager")) // bundles have no managers at all
@@ -211,6 +215,7 @@ private:
 
     std::map<std::string, std::unordered_map<int64_t, const StoredObject*>> m_Objects; // by their files' names
     std::set<std::string> m_Classes;
+    std::set<int64_t> m_FallbackFonts;
 
     // Of what is checked now:
     std::vector<std::string> m_FileNames; // by the numbers that references give

@@ -12,6 +12,7 @@
 #include "GameData/Sprite.h"
 #include "GameData/Terrain.h"
 #include "GameData/Text.h"
+#include "GameData/Texture.h"
 #include "GameData/VisualEffects.h"
 
 #include <gtest/gtest.h>
@@ -173,6 +174,14 @@ TEST(GameDataTest, ScenesThatLackSomethingAreRefused)
          "must have",
          [](Scene& scene, const GameObjectRef&)
          { scene.sharedAssets.Add(Font({.name = "Serif", .data = "letters"})); }},
+        {"",
+         [](Scene& scene, const GameObjectRef&)
+         {
+             SerializedFile& assets = scene.sharedAssets;
+             const ObjectRef kana = assets.Add(Font({.name = "Kana", .data = "letters"}));
+             const ObjectRef sheet = assets.Add(Texture2D({}));
+             assets.Add(Font({.name = "Serif", .texture = sheet, .data = "letters", .fallbacks = {kana}}));
+         }},
         {"level0, VisualEffect of \"Lamp\": effects need AddVFXManager()",
          [](Scene& scene, const GameObjectRef& lamp) { AddBehaviour(scene.objects, lamp, VisualEffect({})); }},
         {"level0, MeshRenderer of \"Lamp\": lightmap 0 isn't among the 0 of the LightmapSettings",
