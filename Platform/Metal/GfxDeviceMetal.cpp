@@ -350,7 +350,9 @@ double GfxDeviceMetal::GetLastPresentationTime()
 
     // With vertical sync a frame's time is that of the screen, which is steadier than ours.
     constexpr double kSameRefresh = 0.001;
-    const double refresh = m_IsVSyncEnabled && IsPacedByDisplayLink() ? GetLastDisplayLinkSignal() : 0;
+    double refresh = m_IsVSyncEnabled && IsPacedByDisplayLink() ? GetLastDisplayLinkSignal() : 0;
+    if (clock && refresh < clock->GetLastGap())
+        refresh = 0; // after a pause or a load, the first frames begin without a signal
     double time = std::max(refresh > 0 ? refresh : GetTimeSinceStartup(), m_LastPresentationTime);
     if (refresh > 0 && time - m_LastPresentationTime < kSameRefresh)
         time += GetDisplayLinkRefreshPeriod();

@@ -114,12 +114,14 @@ void TimeManager::DidLoadLevel()
 {
     m_LevelLoadOffset = -m_DynamicTime.m_CurFrameTime;
     m_SkipFirstUpdate = m_UseDefaultDelta = true;
+    m_LastGap = GetTimeSinceStartup();
 }
 
 void TimeManager::ResetDeltaAfterPause()
 {
     m_UseDefaultDelta = true;
-    m_PausedTime = std::max(m_PausedTime, GetRealtimeSinceStartup() - m_DynamicTime.GetUnpausedTime());
+    m_LastGap = GetTimeSinceStartup();
+    m_PausedTime = std::max(m_PausedTime, m_LastGap - m_RealtimeStartTime - m_DynamicTime.GetUnpausedTime());
 }
 
 // --- Settings ---

@@ -63,6 +63,8 @@ public:
     double GetTimeSinceLevelLoad() const { return m_ActiveTime.m_CurFrameTime + m_LevelLoadOffset; }
     float GetDeltaTime() const { return m_ActiveTime.m_DeltaTime; }
     double GetRealtimeSinceStartup() const;
+    /// When a scene was there, or a pause began or ended, on the system's clock: what lies before doesn't count.
+    double GetLastGap() const { return m_LastGap; }
     int64_t GetFrameCount() const { return m_FrameCount; }
     int32_t GetRenderFrameCount() const { return m_RenderFrameCount; }
     bool IsInFixedTimeStep() const { return m_InFixedTimeStep; }
@@ -110,6 +112,7 @@ private:
     double m_RealtimeStartTime; // real time 0
     double m_LevelLoadOffset;
     double m_PausedTime; // by the next frame
+    double m_LastGap = 0;
     bool m_InFixedTimeStep = false;
     float m_TimeScale = 1;
     float m_MaximumTimestep = 1.0F / 3;

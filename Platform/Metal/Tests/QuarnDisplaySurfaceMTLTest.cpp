@@ -7,6 +7,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Screens/HDROutputSettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeSystemInformation.h"
@@ -14,7 +15,9 @@
 #include "Tests/Support/MetalDevice.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <chrono>
 #include <gmock/gmock.h>
+#include <thread>
 
 using testing::ElementsAre;
 
@@ -259,4 +262,19 @@ TEST_F(FramePacingTest, TheUserIsHeardBehindTheWaitForTheScreen)
         EXPECT_EQ(WaitForDisplayLink(), isDrawn) << "frames that aren't drawn keep the pace by themselves";
     }
     ShutdownPlayerLoop();
+}
+
+TEST_F(FramePacingTest, TheScreensSignalsFromBeforeAPauseDoNotCount)
+{
+    quality.SetVSyncCount(1);
+    const MetalView view({64, 32});
+    for (uint32_t frame = 0; frame < 2 * kMaxMetalFramesInFlight; ++frame)
+    {
+        metal.device.GetLastPresentationTime();
+        MetalView::DrawFrame({});
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    GetTimeManager().ResetDeltaAfterPause();
+    EXPECT_GE(metal.device.GetLastPresentationTime(), GetTimeManager().GetLastGap());
+    MetalView::DrawFrame({});
 }
