@@ -105,11 +105,19 @@ void GfxDeviceGLES::EnsureRenderSurfaceTextureID(RenderSurfaceBase* surface)
         surface->textureID = CreateTextureID();
 }
 
+/// OpenGL keeps alpha after the colours, not before them. Whoever reads the pixels must know that.
+static GraphicsFormat GetDrawnFormat(GraphicsFormat format)
+{
+    if (format == kFormatARGB8_UNorm)
+        return kFormatRGBA8_UNorm;
+    return format == kFormatARGB8_SRGB ? kFormatRGBA8_SRGB : format;
+}
+
 bool GfxDeviceGLES::CreateColorRenderSurfacePlatform(RenderSurfaceBase* base, GraphicsFormat format)
 {
     RenderSurfaceGLES& surface = *GetGLES(base);
     EnsureRenderSurfaceTextureID(&surface);
-    surface.format = format;
+    surface.format = GetDrawnFormat(format);
     surface.referenceCount = NewWithLabel<std::atomic<uint32_t>>(kMemGfxDevice, 1);
     if (surface.IsPlaceholder())
         return true;

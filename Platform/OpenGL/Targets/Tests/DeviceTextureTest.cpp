@@ -293,6 +293,20 @@ TEST_F(DeviceTextureTest, SurfacesShareTheirStorageUntilTheLastIsGone)
     m_Device->DestroyRenderSurface(twin);
 }
 
+TEST_F(DeviceTextureTest, PixelsComeBackInTheOrderOfTheirFormat)
+{
+    RenderSurfaceHandle surface = m_Device->CreateRenderColorSurfaceSimple(
+        {.textureID = CreateTextureID(), .width = kSize, .height = kSize, .format = kFormatARGB8_UNorm});
+    SetTarget(surface, m_TargetDepth);
+    m_Device->Clear(kGfxClearColor, {0.2F, 0.4F, 0.6F, 1}, 1.0F, 0);
+    Pixel pixel;
+    ImageReference image(1, 1, 4, kFormatARGB8_UNorm, pixel.data());
+    m_Device->ReadPixels(image, 0, 0, 1, 1, 0, 0);
+    EXPECT_EQ(pixel, (Pixel{255, 51, 102, 153}));
+    SetTarget(m_Target, m_TargetDepth);
+    m_Device->DestroyRenderSurface(surface);
+}
+
 TEST_F(DeviceTextureTest, SparseTexturesGetTheirMemoryTileByTile)
 {
     static std::string s_Calls;
