@@ -519,6 +519,7 @@ private:
         Gpu::Ref<Gpu::Buffer> buffer;
         uint32_t rowBytes;
         GraphicsFormat format;
+        SubmittedFrame lastUse = {}; ///< by the GPU
     };
 
     std::unique_ptr<MetalStateObjects> m_OwnStateObjects;

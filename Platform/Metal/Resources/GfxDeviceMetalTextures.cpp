@@ -281,7 +281,15 @@ UploadSurfaceMapping GfxDeviceMetal::MapUploadSurface(uint32_t id)
     const auto found = m_UploadSurfaces.find(id);
     if (found == m_UploadSurfaces.end())
         return {};
-    const UploadSurface& surface = found->second;
+    UploadSurface& surface = found->second;
+    if (GetCompletedFrame() < surface.lastUse) // the GPU may still have to read what is in there
+    {
+        const Gpu::Ref<Gpu::Buffer> buffer =
+            NewMetalBuffer(nullptr, surface.buffer->GetLength(), Gpu::kStorageModeShared);
+        if (!buffer)
+            return {};
+        surface.buffer = buffer;
+    }
     return {surface.buffer->GetContents(), surface.rowBytes, surface.format};
 }
 
@@ -290,7 +298,8 @@ void GfxDeviceMetal::UploadFromSurface(uint32_t id, const UploadSurfaceRegion* r
     const auto found = m_UploadSurfaces.find(id);
     if (found == m_UploadSurfaces.end() || count < 1)
         return;
-    const UploadSurface& surface = found->second;
+    UploadSurface& surface = found->second;
+    surface.lastUse = GetCurrentFrame();
     const auto blockWidth = uint32_t(GetBlockWidth(surface.format));
     const auto blockHeight = uint32_t(GetBlockHeight(surface.format));
     EndRenderEncoding();

@@ -244,6 +244,21 @@ TEST_P(MetalTextureTest, PartsAreReplacedInOrder)
     EXPECT_EQ(Read(m_B, kFormatRGBA8_UNorm, 2, 1), Bytes(8, 9)) << "it was copied before";
 }
 
+TEST_P(MetalTextureTest, UploadSurfacesMayBeFilledAgainAtOnce)
+{
+    const uint32_t surface = m_Metal.device.CreateUploadSurface(1, 1, kFormatRGBA8_UNorm);
+    for (const TextureID texture : {m_A, m_B})
+    {
+        Upload(texture, kFormatRGBA8_UNorm, 1, 1, Bytes(4, 0));
+        memset(m_Metal.device.MapUploadSurface(surface).data, texture == m_A ? 1 : 2, 4);
+        const UploadSurfaceRegion pixel = {.width = 1, .height = 1, .texture = texture, .mipCount = 1};
+        m_Metal.device.UploadFromSurface(surface, &pixel, 1);
+    }
+    EXPECT_EQ(Read(m_A, kFormatRGBA8_UNorm, 1, 1), Bytes(4, 1));
+    EXPECT_EQ(Read(m_B, kFormatRGBA8_UNorm, 1, 1), Bytes(4, 2));
+    m_Metal.device.DestroyUploadSurface(surface);
+}
+
 // --- Copies ---
 
 TEST_P(MetalTextureTest, CopiesKeepTheBytesWhateverTheFormats)
