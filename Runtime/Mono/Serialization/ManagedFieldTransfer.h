@@ -62,6 +62,10 @@ private:
     void ActivateReferences() { m_References.Activate(std::is_same_v<TransferFunction, JSONWrite>); }
     template <class T>
     void TransferNamed(T& value, const TransferCommand& command);
+    template <class T>
+    void ReadParts(T& value, const char* name);
+    template <class T>
+    void ReadElementParts(dynamic_array<T>& values, const TransferCommand& command);
     uint32_t ReadCount(const TransferCommand& command);
     void PrepareEmptyArray(ManagedArrayField& array);
     ManagedValueOwner GetEmbeddedOwner(const TransferCommand& command, void* slot);
@@ -214,6 +218,9 @@ void ManagedFieldTransfer<TransferFunction>::TransferValueArray(const TransferCo
     {
         dynamic_array<T> values(kMemTempAlloc);
         TransferNamed(values, command);
+        if constexpr (kIsSafeRead && !SerializeTraits<T>::kIsBasic)
+            if (!values.empty())
+                ReadElementParts(values, command);
         if (m_Transfer.DidReadLastField())
         {
             array.Resize(uint32_t(values.size()));
@@ -256,9 +263,51 @@ template <class T>
 void ManagedFieldTransfer<TransferFunction>::TransferNamed(T& value, const TransferCommand& command)
 {
     if constexpr (!kIsSafeRead || SerializeTraits<T>::kIsBasic || std::is_same_v<T, core::string>)
+    {
         m_Transfer.Transfer(value, command.fieldName, command.metaFlags);
+    }
+    else if constexpr (kIsPlainData<T>)
+    {
+        // Only a value of the same type may be copied as it lies.
+        m_Transfer.Transfer(value, command.fieldName, command.metaFlags);
+        if (!m_Transfer.DidReadLastField())
+            ReadParts(value, command.fieldName);
+    }
     else
+    {
         m_Transfer.Transfer(value, command.fieldName, command.metaFlags, true);
+    }
+}
+
+/// Reads a struct that was stored as another one: the parts of the same names and types.
+template <class TransferFunction>
+template <class T>
+void ManagedFieldTransfer<TransferFunction>::ReadParts(T& value, const char* name)
+{
+    const auto match = m_Transfer.BeginTransfer(name, SerializeTraits<T>::GetTypeString(), true);
+    if (match == TransferFunction::kNotFound)
+        return;
+    if (match != TransferFunction::kOtherType)
+        SerializeTraits<T>::Transfer(value, m_Transfer);
+    m_Transfer.EndTransfer();
+}
+
+/// Does the same with the elements of an array that has been read, if they were stored as other structs.
+template <class TransferFunction>
+template <class T>
+void ManagedFieldTransfer<TransferFunction>::ReadElementParts(dynamic_array<T>& values, const TransferCommand& command)
+{
+    int32_t count = 0;
+    m_Transfer.BeginTransfer(command.fieldName, "vector", true);
+    if (m_Transfer.BeginArrayTransfer("Array", "Array", count))
+    {
+        const auto element = m_Transfer.GetStoredNode().Children().Next();
+        if (strcmp(element.Type(), SerializeTraits<T>::GetTypeString()) != 0)
+            for (T& value : values)
+                ReadParts(value, "data");
+        m_Transfer.EndArrayTransfer();
+    }
+    m_Transfer.EndTransfer();
 }
 
 /// Returns 0 for a count that cannot be right: the data ends there.

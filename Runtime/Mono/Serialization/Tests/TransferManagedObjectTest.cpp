@@ -250,6 +250,26 @@ TEST_F(TransferManagedObjectTest, OtherLayoutsAreConverted)
     EXPECT_EQ(log.GetText(), "");
 }
 
+// A game's bundles may be older than its scripts.
+TEST_F(TransferManagedObjectTest, StructsThatHaveBecomeOthersKeepTheirCommonParts)
+{
+    for (const GameData::ByteOrder order : {GameData::ByteOrder::Little, GameData::ByteOrder::Big})
+    {
+        ScriptObjectOwner owner("Game.StoredFields");
+        GameData::StoredObject expected = Store(GameData::AllFields());
+        ReadStored(owner, expected);
+        const auto vector2 = [](int i) { return GameData::Vector2("data", {float(i), 1}); };
+        ReadStoredWithTypeTree(owner,
+                               Store({GameData::Vector3("vector3Int", {1.5F, 2, 3}), // no number becomes another kind
+                                      GameData::Vector("places", std::vector<int>{7, 8, 9}, vector2)}),
+                               order);
+        expected["places"].Clear();
+        for (const float x : {7.0F, 8.0F, 9.0F})
+            expected["places"].Append() = {x, 1, 0};
+        EXPECT_TRUE(WriteStored(owner) == StoredBytes(expected));
+    }
+}
+
 TEST_F(TransferManagedObjectTest, MissingObjectsAreWrittenAsNewOnes)
 {
     ScriptObjectOwner owner("Game.StoredFields");
