@@ -3,6 +3,7 @@
 #include "GameData/DataFolderCheck.h"
 #include "GameData/Managers.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace GameData
@@ -50,11 +51,49 @@ void AssetBundle::AddAsset(std::string path, ObjectRef asset, const std::vector<
     entry["second"] = AssetInfo("second", int32_t(first), int32_t(required.size() + 1), asset);
 }
 
+/// Adds the objects of the same file to which the field refers, unless they are there already.
+static void AddTargets(const Field& field, std::vector<ObjectRef>& objects)
+{
+    if (field.type.starts_with("PPtr<"))
+    {
+        const ObjectRef target = {int32_t(field.children[0].bits), int64_t(field.children[1].bits)};
+        if (target.file == 0 && target.pathID != 0 && !std::ranges::count(objects, target))
+            objects.push_back(target);
+        return;
+    }
+    for (const std::vector<Field>* inner : {&field.children, &field.elements})
+        for (const Field& child : *inner)
+            AddTargets(child, objects);
+}
+
+/// What isn't loaded with an asset can't be loaded any more once a script has unloaded the bundle.
+static void RequireTargets(SerializedFile& assets)
+{
+    StoredObject& contents = assets[{0, 1}];
+    Field &container = contents["m_Container"], &preloadTable = contents["m_PreloadTable"];
+    for (size_t i = 0; i < container.Size(); ++i)
+    {
+        Field& info = container[i]["second"];
+        if (info["preloadSize"].bits != 1) // somebody has said what the asset requires
+            continue;
+        std::vector<ObjectRef> required = {{0, int64_t(info["asset"]["m_PathID"].bits)}};
+        for (size_t k = 0; k < required.size(); ++k)
+            for (const Field& field : assets[required[k]].fields)
+                AddTargets(field, required);
+        info["preloadIndex"] = preloadTable.Size();
+        info["preloadSize"] = required.size();
+        for (const ObjectRef& object : required)
+            preloadTable.Append() = object;
+    }
+}
+
 Archive AssetBundle::ToArchive() const
 {
     CheckFiles({{m_FileName, &assets}});
+    SerializedFile complete = assets;
+    RequireTargets(complete);
     Archive archive;
-    archive.nodes = {{m_FileName, assets.Bytes(), 4}};
+    archive.nodes = {{m_FileName, complete.Bytes(), 4}};
     return archive;
 }
 

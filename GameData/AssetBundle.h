@@ -25,7 +25,8 @@ struct AssetBundle
     /// The table of contents, object 1.
     StoredObject& Contents() { return assets[{0, 1}]; }
 
-    /// Adds an entry to the table of contents. What it requires is loaded with it.
+    /// Adds an entry to the table of contents. What it requires is loaded with it: if nothing is named, all that it
+    /// refers to in the bundle, directly or not.
     void AddAsset(std::string path, ObjectRef asset, const std::vector<ObjectRef>& required = {});
 
     /// The name that other files use for the file of assets, for SerializedFile::AddExternal.

@@ -1,8 +1,11 @@
+#include "GameData/Mesh.h"
+#include "GameData/SceneComponents.h"
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/AssetBundleLoadFromDownloadOperation.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
 #include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
 #include "Modules/AssetBundle/AssetBundleRequest.h"
+#include "Modules/AssetBundle/AssetLoading.h"
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Modules/WebRequestAssetBundle/DownloadHandlerAssetBundle.h"
@@ -12,6 +15,7 @@
 #include "Runtime/Files/BundleCache/CacheLayout.h"
 #include "Runtime/Files/BundleCache/CachingManager.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
@@ -180,6 +184,21 @@ TEST_F(AssetBundleLoadOperationsTest, FilesStayClosedWhenOthersReadThemUntilTheE
         ASSERT_TRUE(bundle) << i << log.GetText();
         UnloadAssetBundle(*bundle, kDestroyLoadedObjects);
     }
+}
+
+TEST_F(AssetBundleLoadOperationsTest, AssetsKeepWhatTheyNeedWhenTheirBundleGoes)
+{
+    GameData::AssetBundle lanterns("lanterns");
+    const GameData::GameObjectRef lantern = GameData::AddGameObject(lanterns.assets, "Lantern");
+    const GameData::GameObjectRef glass = GameData::AddGameObject(lanterns.assets, "Glass", {.parent = lantern});
+    GameData::AddComponent(lanterns.assets, glass,
+                           GameData::MeshFilter(lanterns.assets.Add(GameData::Mesh(GameData::CubeMesh()))));
+    lanterns.AddAsset("assets/lantern.prefab", lantern);
+    AssetBundle* bundle = LoadMemory(lanterns.ToArchive().Bytes());
+    LoadAssets(*bundle, bundle->GetPathRange("assets/lantern.prefab"), GetCoreScriptingClasses().GameObject,
+               kFirstAsset);
+    UnloadAssetBundle(*bundle, kKeepLoadedObjects);
+    EXPECT_EQ(Object::CountObjectsOfType(Mesh::GetClassType()), 1u);
 }
 
 TEST_F(AssetBundleLoadOperationsTest, ScenesOfOneNameTakeEachOthersPlace)
