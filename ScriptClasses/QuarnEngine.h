@@ -757,6 +757,8 @@ struct SerializeReference : System::Attribute
 /// Names components that are added with a script: `.With<RequireComponent>(&TypeOf<Rigidbody>)`.
 struct RequireComponent : System::Attribute
 {
+    using ForClasses = void;
+
     explicit RequireComponent(TypeGetter first, TypeGetter second = nullptr, TypeGetter third = nullptr);
 
     Type *type0, *type1, *type2;
@@ -764,11 +766,14 @@ struct RequireComponent : System::Attribute
 
 struct DisallowMultipleComponent : System::Attribute
 {
+    using ForClasses = void;
 };
 
 /// Sets when a script is called. Those with a lower order come earlier. The usual order is 0.
 struct DefaultExecutionOrder : System::Attribute
 {
+    using ForClasses = void;
+
     explicit DefaultExecutionOrder(int32_t value) : order(value) {}
 
     int32_t order;

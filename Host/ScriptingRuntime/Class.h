@@ -240,11 +240,17 @@ public:
         return *this;
     }
 
-    /// Puts an attribute on what was declared last: the class itself, a field or a method.
+    /// Puts an attribute on what was declared last: the class itself, a field or a method. Those that have a type
+    /// `ForClasses` are always the class's.
     template <class A, class... Arguments>
     Class& With(Arguments... arguments)
     {
-        m_Attributes->list.push_back({&TypeOf<A>, [=]() -> TrenoxObject* { return New<A>(arguments...); }});
+        constexpr bool isForClasses = requires
+        {
+            typename A::ForClasses;
+        };
+        TrenoxAttributes& attributes = isForClasses ? m_Class.attributes : *m_Attributes;
+        attributes.list.push_back({&TypeOf<A>, [=]() -> TrenoxObject* { return New<A>(arguments...); }});
         return *this;
     }
 

@@ -60,8 +60,10 @@ const auto s_Hermit = Class<Hermit, MonoBehaviour>("Game.Hermit")
 
 struct OldHermit : Hermit
 {
+    int32_t age = 90;
 };
-const auto s_OldHermit = Class<OldHermit, Hermit>("Game.OldHermit").With<DefaultExecutionOrder>(7);
+const auto s_OldHermit =
+    Class<OldHermit, Hermit>("Game.OldHermit").Field("age", &OldHermit::age).With<DefaultExecutionOrder>(7);
 
 // --- The player ---
 
