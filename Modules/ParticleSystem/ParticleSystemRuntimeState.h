@@ -136,7 +136,6 @@ struct ParticleSystemRuntimeState
     // before.
     uint64_t collisionQueryBudget = 0;
     uint64_t collisionQueryCursor = 0;
-    uint32_t collisionQueryCount = 0; ///< of the steps in which only a few could ask
     // The pushes of particles against colliders. They are applied once the job has ended.
     dynamic_array<ParticleForce> colliderForces{kMemParticles};
     dynamic_array<ParticleForce2D> colliderForces2D{kMemParticles};

@@ -66,30 +66,19 @@ struct Askers
     size_t first, end;
 };
 
-/// Who asks first. All take their turns. Where those would take long, a few of them ask here and there instead:
-/// emitters fill the places in their order, and whoever went along with them might meet every particle at the same age,
-/// high above the ground, and never learn of it.
-size_t ChooseFirstAsker(ParticleSystemRuntimeState& state, size_t first, size_t end)
-{
-    constexpr uint64_t kShortRound = 16; // steps
-    constexpr double kGoldenRatio = 0.6180339887498949;
-    const uint64_t cursor = state.collisionQueryCursor, budget = state.collisionQueryBudget;
-    if (budget == 0 || end - first <= kShortRound * budget)
-        return cursor >= first && cursor < end ? size_t(cursor) : first;
-    const double turns = kGoldenRatio * state.collisionQueryCount++;
-    return first + size_t((turns - std::floor(turns)) * double(end - first));
-}
-
+/// All take their turns, the last ones first. Emitters fill the places from the first on: whoever went along with them
+/// might meet every particle at the same age, high above the ground, and never learn of it.
 Askers ChooseAskers(ParticleSystemRuntimeState& state, size_t first, size_t end, bool haveMemory)
 {
     Askers askers = {first, end};
     if (haveMemory)
     {
-        askers.first = ChooseFirstAsker(state, first, end);
-        askers.end = std::min(end, askers.first + size_t(state.collisionQueryBudget));
+        const uint64_t cursor = state.collisionQueryCursor;
+        askers.end = cursor > first && cursor <= end ? size_t(cursor) : end;
+        askers.first = askers.end - std::min(askers.GetCount(), size_t(state.collisionQueryBudget));
     }
     if (first == 0) // new particles don't take the turns of others
-        state.collisionQueryCursor = askers.first + state.collisionQueryBudget;
+        state.collisionQueryCursor = askers.first;
     const uint64_t asked = std::min<uint64_t>(state.collisionQueryBudget, askers.GetCount());
     state.collisionQueryBudget = RoundUp(state.collisionQueryBudget - asked, 4);
     return askers;

@@ -111,13 +111,18 @@ TEST_F(ParticlePhysicsTest, AllParticlesTakeTheirTurnsToAskThePhysics)
 
 TEST_F(ParticlePhysicsTest, WallsAreFoundWhenAsManyComeInEachFrameAsMayAsk)
 {
-    ParticleSystem& system = MakeRain(2);
-    system.GetTransform().SetPosition({0, 0, -5});
-    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 3);
-    quality->SetParticleRaycastBudget(4); // 200 in a second
-    RunFrames(500);
-    const dynamic_array<float>& ways = system.GetParticles().position.z;
-    EXPECT_LT(std::ranges::count_if(ways, [](float way) { return way > 7; }), 20);
+    for (const float lifetime : {3.0F, 0.3F})
+    {
+        ParticleSystem& system = MakeRain(2);
+        system.GetTransform().SetPosition({0, 0, -5});
+        system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, lifetime);
+        system.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 15 / lifetime);
+        quality->SetParticleRaycastBudget(4); // 200 in a second
+        RunFrames(500);
+        const dynamic_array<float>& ways = system.GetParticles().position.z;
+        EXPECT_LT(std::ranges::count_if(ways, [](float way) { return way > 7; }), 20) << lifetime;
+        system.GetGameObject().SetActive(false);
+    }
 }
 
 TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
