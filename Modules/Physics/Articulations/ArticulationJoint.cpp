@@ -198,6 +198,8 @@ void ArticulationBody::SetFreedom(T& setting, T value)
     SyncBatchQueries();
     const bool wasInScene = m_Link && LeaveScene();
     Store(setting, value);
+    if constexpr (std::is_same_v<T, ArticulationJointType>)
+        m_LastPosition = {}; // metres are no angles
     UpdateJoint(false);
     if (wasInScene)
         AddToScene();

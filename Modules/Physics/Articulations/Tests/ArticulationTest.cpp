@@ -223,6 +223,16 @@ TEST_F(ArticulationTest, JointsStayOpen)
     }
 }
 
+/// A ladder that is pushed out by a metre doesn't turn by a radian.
+TEST_F(ArticulationTest, JointsThatGetAnotherTypeAreClosed)
+{
+    ArticulationBody& ladder = MakeBody({1, 0, 0}, &MakeImmovableRoot(), kPrismaticArticulation);
+    ladder.SetJointState(kJointPositions, {{1}, 1});
+    ladder.SetJointType(kRevoluteArticulation);
+    Step();
+    EXPECT_LT(AngularDistance(ladder.GetTransform().GetRotation(), Quaternionf::kIdentity), 0.01F);
+}
+
 /// The ways that a joint can go depend on its type, its locks and its drives.
 TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
 {
