@@ -214,8 +214,7 @@ Joint::Actors Joint::PrepareActors()
     SyncBatchQueries();
     auto* body = GetGameObject().GetComponent<Rigidbody>();
     PxRigidActor* own = PrepareActor(body);
-    const bool hasConnection = !m_ConnectedBody.IsNull() || !m_ConnectedArticulationBody.IsNull();
-    if (!own || (hasConnection && !GetConnectedTransform())) // what has come free of a destroyed body stays free
+    if (!own)
         return {};
     PxRigidActor* connected = PrepareConnectedActor();
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither

@@ -374,31 +374,22 @@ TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
     }
 }
 
-TEST_F(JointTest, WhatHasLostItsPostStaysFree)
+/// Whatever hung on a destroyed body falls. It hangs in the world once its joint is made again.
+TEST_F(JointTest, TheWorldTakesThePlaceOfALostPost)
 {
-    const std::function<Joint&(Joint&)> deeds[] = {
-        [](Joint& joint) -> Joint&
-        {
-            joint.GetGameObject().SetActive(false);
-            joint.GetGameObject().SetActive(true);
-            return joint;
-        },
-        [](Joint& joint) -> Joint& { return *CloneObject(joint.GetGameObject())->GetComponent<Joint>(); },
-        [](Joint& joint) -> Joint&
-        {
-            static_cast<HingeJoint&>(joint).SetUseMotor(true);
-            return joint;
-        }};
-    for (const auto& deed : deeds)
+    for (const bool isMadeAgain : {false, true})
     {
         Rigidbody& post = MakeBody({0, 5, 0});
         auto& lamp = MakeJoint<HingeJoint>({0, 3, 0});
         GetBody(lamp).SetUseGravity(true);
         lamp.SetConnectedBody(&post);
         DestroyObjectImmediate(&post.GetGameObject());
-        const Rigidbody& body = GetBody(deed(lamp));
+        lamp.SetUseMotor(true);
+        lamp.GetGameObject().SetActive(!isMadeAgain);
+        lamp.GetGameObject().SetActive(true);
         Step(25);
-        EXPECT_LT(body.GetPosition().y, 2) << &deed - deeds;
+        EXPECT_NEAR(GetBody(lamp).GetPosition().y, isMadeAgain ? 3 : 1.7F, 0.1F);
+        lamp.GetGameObject().SetActive(false);
     }
 }
 
