@@ -5,7 +5,6 @@
 #include "Modules/Physics/PhysX.h"
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
-#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
@@ -43,8 +42,8 @@ struct ArticulationReducedSpace
 ///     arm->SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 100, .target = 90});
 ///
 /// Colliders on its game object and below, down to the next body, are the body's. The transform follows after each
-/// step. Whenever a body comes, goes or gets another parent, what hangs on it is rebuilt: it stops moving, but joints
-/// stay as far open as they were, unless somebody has moved the transforms meanwhile. So do those of clones.
+/// step. Whenever a body comes, goes or gets another parent, all joints of its articulation stop. They stay as far open
+/// as they were, but its own and those below are rebuilt, and count from where they are then.
 ///
 /// Velocities, limits of speed and what concerns the solver live in PhysX alone: while the body isn't simulated, they
 /// are 0, and setting them does nothing. Main thread only.

@@ -21,7 +21,7 @@ void ArticulationBody::UpdateJointFrames()
     }
     ApplyJointFrames();
     if (m_MatchAnchors)
-        SetJointState(kJointPositions, {}); // the joint begins where it is
+        SetJointState(kJointPositions, {}); // or an arm that is bent would leap as far again
 }
 
 void ArticulationBody::ApplyJointFrames()
@@ -44,7 +44,8 @@ void ArticulationBody::ApplyJointFrames()
     joint->setParentPose(parentFrame);
 }
 
-/// Anchors lie farther apart on larger bodies, and so do the joints.
+/// Anchors lie farther apart on larger bodies, and so do the joints: else the arms of a robot that grows would sink
+/// into each other.
 void ArticulationBody::BodyScaled()
 {
     if (!GetInboundJoint())

@@ -31,7 +31,7 @@ enum ArticulationDriveType : int32_t
     kDriveAtVelocity = 3
 };
 
-/// Drives a joint one way, and limits how far it may go there. Ways to turn are in degrees, in which whole turns count.
+/// Drives a joint one way, and limits how far it may go there. Ways to turn are in degrees, up to 360 to either side.
 struct ArticulationDrive
 {
     static const char* GetTypeString() { return "ArticulationDrive"; }

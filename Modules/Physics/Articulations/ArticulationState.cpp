@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 // The state of an articulation's joints, as lists of numbers. PhysX gives and takes them in caches, which have no
 // values for the root. The lists that scripts see have six for it.

@@ -334,7 +334,8 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     if (m_AutoConfigureConnectedAnchor)
         m_ConnectedAnchor = connectedTransform ? connectedTransform->InverseTransformPoint(frame.anchor) : frame.anchor;
     frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
-    // A body that is switched off has left its place to the world.
+    // A body that is switched off has left its place to the world. In its own space, the anchor would lie near the
+    // world's origin, and pull everything there.
     SetLocalFrame(connected, actors.second ? connectedTransform : nullptr, frame, change);
 }
 

@@ -46,7 +46,8 @@ public:
 
     /// Makes the joint in PhysX, or hands all settings and both bodies to the one that is there.
     virtual void Create();
-    /// Makes the joint again if both bodies can have it.
+    /// Called when the connected body is back. Makes the joint again if both can have it: else, what hangs on a body
+    /// would fall for good once that was off for a moment.
     void Reconnect();
 
     PPtr<Rigidbody> GetConnectedBody() const { return m_ConnectedBody; }

@@ -4,7 +4,6 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Joints/Joint.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-#include "Runtime/Transform/Transform.h"
 
 // The stored fields that joints share. Each class has its own between them.
 
