@@ -161,7 +161,6 @@ PxRigidActor* PrepareActor(Rigidbody* body)
     if (!body)
         return nullptr;
     body->Create(true);
-    body->SyncPoseFromTransform();
     return body->GetActor();
 }
 
@@ -245,8 +244,13 @@ void Joint::ConnectActors(const Actors& actors)
         Wake(actors);
         m_AreFramesDirty = true;
     }
-    if (std::exchange(m_AreFramesDirty, false))
-        UpdateJointFrames(kJointFramesChanged);
+    if (!std::exchange(m_AreFramesDirty, false))
+        return;
+    // Only now: a door whose joint is animated would be put back in each frame that shows it between two steps.
+    for (const PxRigidActor* actor : {actors.first, actors.second})
+        if (actor && actor->is<PxRigidDynamic>())
+            static_cast<Rigidbody*>(static_cast<Object*>(actor->userData))->SyncPoseFromTransform();
+    UpdateJointFrames(kJointFramesChanged);
 }
 
 template <class Body>

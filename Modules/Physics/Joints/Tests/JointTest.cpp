@@ -9,6 +9,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -186,6 +187,22 @@ TEST_F(JointTest, BodiesTouchAgainOnceTheirJointAllowsIt)
         plate.GetGameObject().Deactivate();
         crate.GetGameObject().Deactivate();
     }
+}
+
+/// Players with fast screens see doors open as fast as others do.
+TEST_F(JointTest, DoorsTurnOnWhileTheirJointIsAnimated)
+{
+    auto& door = MakeJoint<HingeJoint>();
+    GetBody(door).SetInterpolation(kInterpolate);
+    door.SetMotor({.targetVelocity = 90, .force = 1000});
+    door.SetUseMotor(true);
+    GetTimeManager().SetCaptureDeltaTime(1 / 144.0F);
+    for (int frame = 0; frame < 144; ++frame)
+    {
+        RunPhysicsFrame();
+        door.AwakeFromLoad(kAwakeAnimated);
+    }
+    EXPECT_NEAR(AngularDistance(GetBody(door).GetRotation(), Quaternionf::kIdentity), 1.57F, 0.05F);
 }
 
 /// Another joint in PhysX takes over, and must not forget anything.
