@@ -201,9 +201,11 @@ void Rigidbody::ShowAt(const PxTransform& pose, uint64_t excludedSystems)
 Vector3f Rigidbody::TakePlaceOfTransform()
 {
     Vector3f place = GetTransform().GetPosition();
-    if (m_InterpolationIndex == -1 || m_IsKinematic)
+    if (m_InterpolationIndex == -1)
         return place;
     Vector3f& shown = m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex].shownPosition;
+    if (m_IsKinematic)
+        return shown = place;
     const Vector3f actor = FromPx(m_Actor->getGlobalPose().p);
     for (int axis = 0; axis < 3; ++axis)
         if (place[axis] == shown[axis])

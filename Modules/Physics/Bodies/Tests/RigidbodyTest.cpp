@@ -605,14 +605,39 @@ TEST_F(RigidbodyTest, ScriptsCorrectTransformsInEachFrame)
 
 TEST_F(RigidbodyTest, ScriptsPutBodiesBackAndForthBetweenSteps)
 {
-    Rigidbody& body = MakeBody({5, 0, 0});
-    body.SetInterpolation(kInterpolate);
-    for (const float x : {0.0F, 5.0F, 0.0F})
+    GetTimeManager().SetCaptureDeltaTime(0.005F);
+    for (const bool isKinematic : {false, true})
     {
-        body.GetTransform().SetPosition({x, 0, 0});
-        SyncTransforms();
-        EXPECT_EQ(body.GetPosition().x, x);
+        Rigidbody& body = MakeBody({5, 0, 0});
+        body.SetIsKinematic(isKinematic);
+        body.SetInterpolation(kInterpolate);
+        for (int frame = 0; frame < 50; ++frame)
+        {
+            RunPhysicsFrame();
+            const int moment = frame % 9; // at each, a step may begin
+            if (moment < 2)
+                body.GetTransform().SetPosition({moment == 0 ? 0.0F : 5.0F, 0, 0});
+            else
+                EXPECT_EQ(body.GetTransform().GetPosition().x, 5) << isKinematic << ", frame " << frame;
+        }
     }
+}
+
+/// Some guards are moved by one script, and look round by another.
+TEST_F(RigidbodyTest, KinematicBodiesGetOnWhileTheirTransformsTurn)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    Rigidbody& guard = MakeBody();
+    guard.SetIsKinematic(true);
+    guard.SetInterpolation(kInterpolate);
+    for (int frame = 1; frame <= 50; ++frame)
+    {
+        RunPhysicsFrame();
+        guard.SetPosition(guard.GetPosition() + Vector3f(0.02F, 0, 0));
+        guard.GetTransform().SetRotation(EulerToQuaternion({0, 0.02F * float(frame), 0}));
+    }
+    RunPhysicsFrame();
+    EXPECT_NEAR(guard.GetTransform().GetPosition().x, 1, 0.05F);
 }
 
 TEST_F(RigidbodyTest, HeldThingsStayInHandsAtAnyFrameRate)
