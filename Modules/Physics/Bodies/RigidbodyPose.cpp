@@ -207,8 +207,9 @@ Vector3f Rigidbody::TakePlaceOfTransform()
     if (m_IsKinematic)
         return shown = place;
     const Vector3f actor = FromPx(m_Actor->getGlobalPose().p);
+    const float rounding = 1e-6F * (1 + Magnitude(place)); // by parents that are turned
     for (int axis = 0; axis < 3; ++axis)
-        if (place[axis] == shown[axis])
+        if (std::abs(place[axis] - shown[axis]) <= rounding)
             place[axis] = actor[axis];
         else
             shown[axis] = NAN;

@@ -584,6 +584,8 @@ TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAShipThatAScriptHasMovedLose
 /// Heroes who are shown between two steps look where the mouse is, and stay in a plane. They get on as fast.
 TEST_F(RigidbodyTest, ScriptsCorrectTransformsInEachFrame)
 {
+    Transform& level = *MakeGameObject("Level", {3.7F, 0, 12.1F}).GetTransform();
+    level.SetRotation(EulerToQuaternion({0, 0.7F, 0})); // it rounds the places of those below
     for (const int frameRate : {50, 144})
     {
         GetTimeManager().SetCaptureDeltaTime(1 / float(frameRate));
@@ -591,6 +593,7 @@ TEST_F(RigidbodyTest, ScriptsCorrectTransformsInEachFrame)
         hero.SetInterpolation(kInterpolate);
         hero.SetVelocity({3, 0, 1});
         Transform& transform = hero.GetTransform();
+        transform.SetParent(&level);
         for (int i = 0; i < frameRate; ++i)
         {
             RunPhysicsFrame();
