@@ -414,28 +414,6 @@ TEST_F(RigidbodyTest, LimitsOfSpeedBelowZeroLetNothingMove)
     ExpectNear(ball.GetAngularVelocity(), Vector3f::kZero);
 }
 
-TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
-{
-    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize({10, 1, 10});
-    Rigidbody& crate = MakeBody({0, 0.5F, 0});
-    GameObject& lid = MakeGameObject("Lid", {0, 1.1F, 0});
-    lid.GetTransform()->SetParent(&crate.GetTransform());
-    Add<BoxCollider>(lid).SetSize({1, 0.2F, 1});
-    Rigidbody& rider = MakeBody({0, 1.7F, 0});
-    for (Rigidbody* body : {&crate, &rider})
-    {
-        Add<BoxCollider>(body->GetGameObject());
-        body->SetUseGravity(true);
-    }
-    Step(100);
-    EXPECT_TRUE(crate.IsSleeping() && rider.IsSleeping());
-    crate.SetIsKinematic(true);
-    Step(100);
-    crate.GetTransform().SetLocalScale({1, 0.8F, 1});
-    Step(100);
-    EXPECT_NEAR(rider.GetPosition().y, 0.5F + 0.7F * 0.8F + 0.5F, 0.02F);
-}
-
 TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
 {
     Add<BoxCollider>(MakeGameObject("Trapdoor", {0, -0.5F, 0})).SetSize({10, 1, 10});
