@@ -1,6 +1,5 @@
 #include "Modules/Physics/PhysicsSceneRecord.h"
 
-#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Contacts/PairFiltering.h"
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
@@ -11,7 +10,6 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Transform/Transform.h"
 

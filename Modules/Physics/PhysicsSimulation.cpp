@@ -11,14 +11,12 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Modules/Physics/VehiclesModuleInterface.h"
-#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 #include <cmath>
@@ -97,8 +95,7 @@ bool CanSimulate(const PhysicsSceneRecord* scene, float step)
     return false;
 }
 
-/// Finishes the changes that bodies have left for the next step.
-void SettleBodies(PhysicsSceneRecord& scene)
+void WeighBodies(PhysicsSceneRecord& scene)
 {
     while (!scene.bodiesToWeigh.IsEmpty())
         scene.bodiesToWeigh.GetFirst()->UpdateMassProperties();
@@ -122,7 +119,7 @@ void SimulatePhysics(uint32_t handle, float step)
     scene->lastSimulationTime = time.GetCurTime(); // of the fixed clock within a fixed step
     scene->lastSimulationDelta = step;
     scene->contacts.Clear();
-    SettleBodies(*scene);
+    WeighBodies(*scene);
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->UpdateVehicles(handle, step);
     scene->Simulate(step);

@@ -3,9 +3,7 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
-#include "Modules/Physics/Joints/Joint.h"
 #include "Modules/Physics/PhysicsManager.h"
-#include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
@@ -21,7 +19,7 @@ struct ChangeSystems
     TransformChangeSystemHandle colliderPose = -1;
     TransformChangeSystemHandle bodyPosition = -1;
     TransformChangeSystemHandle bodyRotation = -1;
-    TransformChangeSystemHandle bodyScale = -1;
+    TransformChangeSystemHandle articulationScale = -1;
     TransformChangeSystemHandle bodyAnimation = -1;
     TransformHierarchySystemHandle colliderParent = -1;
     TransformHierarchySystemHandle bodyParent = -1;
@@ -85,7 +83,7 @@ uint64_t GetBodyMoves()
 
 void SyncBodies()
 {
-    const uint64_t systems = GetBodyMoves() | GetSystemBit(s_Systems.bodyScale);
+    const uint64_t systems = GetBodyMoves() | GetSystemBit(s_Systems.articulationScale);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
     for (const TransformChangeRecord& change : changes)
@@ -171,7 +169,7 @@ uint64_t GetPhysicsSystemMask()
 {
     return GetSystemBit(s_Systems.colliderScale) | GetSystemBit(s_Systems.colliderPose) |
            GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
-           GetSystemBit(s_Systems.bodyScale);
+           GetSystemBit(s_Systems.articulationScale);
 }
 
 // --- Who is watched ---
@@ -189,7 +187,6 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
     const TransformAccess transform = body.GetTransform().GetTransformAccess();
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyPosition, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyRotation, enabled);
-    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyScale, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyAnimation, enabled);
     SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.bodyParent, enabled);
 }
@@ -197,7 +194,7 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
 void SetArticulationNotifications(const ArticulationBody& body, bool enabled)
 {
     const TransformAccess transform = body.GetTransform().GetTransformAccess();
-    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyScale, enabled);
+    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.articulationScale, enabled);
     SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.articulationParent, enabled);
 }
 
@@ -209,7 +206,7 @@ void RegisterTransformSystems()
         changes.RegisterSystem("gColliderChangeHandle_TR", kInterestGlobalPosition | kInterestGlobalRotation);
     s_Systems.bodyPosition = changes.RegisterSystem("gBodyChangeHandleT", kInterestGlobalPosition);
     s_Systems.bodyRotation = changes.RegisterSystem("gBodyChangeHandleR", kInterestGlobalRotation);
-    s_Systems.bodyScale = changes.RegisterSystem("gBodyChangeHandleS", kInterestGlobalScale);
+    s_Systems.articulationScale = changes.RegisterSystem("gArticulationChangeHandle_S", kInterestGlobalScale);
     s_Systems.bodyAnimation = changes.RegisterSystem("gBodyPhysisAnimationHandle", kInterestAnimation);
 
     TransformHierarchyChangeDispatch& parents = TransformHierarchyChangeDispatch::Get();
@@ -226,7 +223,7 @@ void UnregisterTransformSystems()
     s_CollidersWithoutAsset.clear_dealloc();
     for (TransformChangeSystemHandle* handle :
          {&s_Systems.colliderScale, &s_Systems.colliderPose, &s_Systems.bodyPosition, &s_Systems.bodyRotation,
-          &s_Systems.bodyScale, &s_Systems.bodyAnimation})
+          &s_Systems.articulationScale, &s_Systems.bodyAnimation})
         TransformChangeDispatch::Get().UnregisterSystem(*handle);
     for (TransformHierarchySystemHandle* handle :
          {&s_Systems.colliderParent, &s_Systems.bodyParent, &s_Systems.articulationParent})

@@ -1,10 +1,7 @@
 #pragma once
 
-#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/Math/Vector3f.h"
-
-class Rigidbody;
 
 /// Pushes and turns the body of its game object in every fixed step.
 class ConstantForce final : public Behaviour

@@ -10,7 +10,6 @@ class Collider;
 class Joint;
 class MeshCollider;
 class PhysicsSceneRecord;
-struct InterpolationEntry;
 struct RaycastHit;
 struct RootMotionData;
 enum QueryTriggerInteraction : int32_t;
@@ -20,7 +19,6 @@ namespace physx
 {
 class PxRigidDynamic;
 class PxTransform;
-class PxVec3;
 class PxVehicleNoDrive;
 struct PxWheelQueryResult;
 } // namespace physx
@@ -131,10 +129,12 @@ public:
     /// Brings the transform to that pose, and nothing else. Systems of the mask don't hear of it.
     void ShowAt(const physx::PxTransform& pose, uint64_t excludedSystems);
     /// Called when a script has moved the transform: where it wants the body. While that is shown between two steps, a
-    /// script that moves it along one axis, as to keep it in a plane, leaves the others to the physics.
+    /// script that moves it along one axis, as to keep it in a plane, leaves the others to the physics. Or else a hero
+    /// would run half as fast at 144 frames a second.
     Vector3f TakePlaceOfTransform();
     /// Called before a step for a body that was shown on its way. Brings the transform back, unless a script has put it
-    /// elsewhere. Who is kinematic and follows it gets there in the step.
+    /// elsewhere: heroes turn whom a script turns in each frame, and swords stay in their hands. A kinematic body that
+    /// follows its transform gets there in the step, or else lifts would throw off their crates.
     void EndWay();
     physx::PxTransform GetPoseAfter(float seconds) const; ///< if nothing stops the actor
 
@@ -257,6 +257,8 @@ private:
     void UpdateSprungMasses();
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
+    /// Called when the body jumps, also a kinematic one with its transform. Shown on its way, it would hardly get on
+    /// when a script moves it from where it sees it.
     void RestartInterpolation();
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
     physx::PxTransform GetKinematicTarget() const;

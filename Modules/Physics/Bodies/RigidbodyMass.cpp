@@ -4,7 +4,6 @@
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
-#include "Modules/Physics/TransformSync.h"
 #include "Modules/Physics/VehiclesModuleInterface.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"

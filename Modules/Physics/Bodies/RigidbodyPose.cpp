@@ -290,7 +290,8 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     motion->applied = true;
     SyncTransformsIfAutomatic();
     const PxTransform pose = m_Actor->getGlobalPose();
-    // There may be several frames until the next step, and the transform doesn't show the turns of the last ones yet.
+    // There may be several frames until the next step, and the transform doesn't show the turns of the last ones yet:
+    // without them, a figure would turn slower the more frames there are.
     const auto turn = [&](const PxQuat& from)
     {
         const PxQuat seen = GetTransformPose(*this).q;
@@ -310,7 +311,7 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     velocity.y = weight * present.y + (1 - weight) * velocity.y;
     if (GetUseGravity() && CanBeWoken())
     {
-        // Gravity acts once in a step, however many frames there are until then.
+        // Gravity acts once in a step, however many frames there are until then: lifted in each, figures would rise.
         const Vector3f lift = GetPhysicsManager().GetSettings().gravity * (weight - 1);
         AddForce(lift - GetPendingForces().lift, kForce);
         GetPendingForces().lift = lift;

@@ -1,5 +1,4 @@
 #include "GameData/PhysicsComponents.h"
-#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/PhysX.h"
@@ -8,7 +7,6 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/RuntimeScene.h"
@@ -18,10 +16,7 @@
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
-#include <algorithm>
 #include <gtest/gtest.h>
-#include <random>
-#include <vector>
 
 struct PhysicsScenesTest : testing::Test, PhysicsSystem
 {

@@ -1,45 +1,18 @@
 #include "Modules/Physics/PhysicsSimulation.h"
-#include "GameData/PhysicsComponents.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
-#include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
-#include "Modules/Physics/Colliders/PhysicMaterial.h"
-#include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/MultithreadedJobDispatcher.h"
-#include "Modules/Physics/PhysX.h"
-#include "Modules/Physics/PhysicsManager.h"
-#include "Modules/Physics/PhysicsSceneRecord.h"
-#include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
-#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
-
-#include <functional>
-#include <span>
 
 struct PhysicsSimulationTest : testing::Test, PhysicsSystem
 {
     static float GetHeight(const Component& component) { return component.GetTransform().GetPosition().y; }
-    /// Whatever it meets.
-    static PhysicMaterial& MakeRubber(float bounciness, float friction)
-    {
-        auto& rubber = *MakeObject<PhysicMaterial>();
-        rubber.Reset();
-        rubber.AwakeFromLoad(kAwakeDefault);
-        rubber.SetBounciness(bounciness);
-        rubber.SetBounceCombine(PhysicMaterial::kMaximum);
-        rubber.SetStaticFriction(friction);
-        rubber.SetDynamicFriction(friction);
-        rubber.SetFrictionCombine(PhysicMaterial::kMinimum);
-        return rubber;
-    }
 };
 
 TEST_F(PhysicsSimulationTest, BoxesFallOnTheFloor)

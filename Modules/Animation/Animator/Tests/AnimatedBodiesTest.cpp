@@ -7,8 +7,6 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/PhysicsManager.h"
-#include "Modules/Physics/PhysicsSceneTable.h"
-#include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"

@@ -2,7 +2,6 @@
 
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
-#include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -10,8 +9,6 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GameCode/ObjectInstantiation.h"
-#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/IsFinite.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
@@ -33,22 +30,6 @@ struct RigidbodyTest : testing::Test, PhysicsSystem
         body.SetAngularDrag(0);
         body.SetMass(mass);
         return body;
-    }
-    /// Runs a frame with scripts in each of its steps, before and after the physics.
-    template <class Script, class LateScript>
-    static void RunFrame(Script fixedUpdate, LateScript afterStep)
-    {
-        TimeManager& time = GetTimeManager();
-        time.Update(0);
-        if (time.HasFixedStepThisFrame())
-            ResetInterpolationPoses(GetDefaultPhysicsScene());
-        while (time.StepFixedTime())
-        {
-            fixedUpdate();
-            Step();
-            afterStep();
-        }
-        InterpolateBodies(GetDefaultPhysicsScene());
     }
     static void ExpectNear(const Vector3f& a, const Vector3f& b)
     {
