@@ -223,8 +223,7 @@ void Rigidbody2D::GoAlong(const Pose2D& seen)
     for (Pose2D* pose : {&state.previous, &state.current})
         *pose = {pose->position + way, turn * pose->rotation};
     state.shown = seen;
-    m_Body->SetTransform(ToVector2(state.current.position), GetAngle2D(state.current.rotation));
-    CancelMoves();
+    m_Body->SetTransform(ToVector2(state.current.position), m_Body->GetAngle() + GetAngle2D(turn));
     RecalculateContacts();
     RebuildJoints();
 }
@@ -238,11 +237,15 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
     if (!IsFinite(ToVector2(pose.position)) || !std::isfinite(GetAngle2D(pose.rotation)))
         return; // there is no such place: the transform comes back
+    isAnimated = isAnimated && !m_Body->IsStatic();
+    if (hasMoved && !isAnimated)
+        state.targetPosition.reset();
+    if (hasTurned && !isAnimated)
+        state.targetAngle.reset();
     if (!isItself && (hasMoved || hasTurned) && IsInterpolatedNow(state))
         return GoAlong(pose);
     const bool isInterpolated = state.isPreviousValid && m_Interpolate == kInterpolate2D;
     const bool isElsewhere = hasMoved && (!isInterpolated || HasMoved(pose.position, state.shown.position));
-    isAnimated = isAnimated && !m_Body->IsStatic();
     if (hasMoved || hasTurned)
         state.shown = pose;
     if ((isElsewhere || hasTurned) && isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
@@ -266,10 +269,6 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         state.current = pose;
         ResetPoses();
     }
-    if (hasMoved)
-        state.targetPosition.reset();
-    if (hasTurned)
-        state.targetAngle.reset();
     if (hasMoved || hasTurned || hasScaled)
         RebuildJoints();
 }

@@ -88,6 +88,34 @@ TEST_F(Physics2DTest, WhoFacesLeftGoesOnFacingLeftWhileItIsTurned)
     }
 }
 
+/// Scripts sail the ship by its transform.
+TEST_F(Physics2DTest, WhatTurnsOnAShipTurnsAsFarAsAshore)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D, kExtrapolate2D})
+    {
+        Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
+        auto& turret = Add<Rigidbody2D>(MakeGameObject("Turret", {}));
+        auto& wheel = Add<Rigidbody2D>(MakeGameObject("Wheel", {}));
+        for (Rigidbody2D* body : {&turret, &wheel})
+        {
+            body->SetInterpolation(interpolation);
+            body->SetAngularDrag(0);
+            body->GetTransform().SetParent(&ship);
+        }
+        RunPhysicsFrame();
+        wheel.SetAngularVelocity(500);
+        for (int i = 1; i <= 50; ++i)
+        {
+            ship.SetPosition({float(i), 0, 0});
+            turret.MoveRotation(float(i));
+            RunPhysicsFrame();
+        }
+        EXPECT_NEAR(turret.GetRotation(), 50, 0.1F) << interpolation;
+        EXPECT_NEAR(wheel.GetRotation(), 500, 0.1F) << interpolation;
+    }
+}
+
 TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
 {
     auto& hammer = Add<Rigidbody2D>(MakeGameObject("Hammer", Vector3f::kZero));
