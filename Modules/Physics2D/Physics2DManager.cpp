@@ -1,7 +1,6 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
-#include "Modules/Physics2D/Effectors/ConstantForce2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Queries/ParticleQuery2D.h"
 #include "Modules/Physics2D/Queries/SceneQuery2D.h"
@@ -159,11 +158,6 @@ void Physics2DManager::SetGravityAll(const Vector2f& gravity)
 
 // --- Steps ---
 
-bool Physics2DManager::FollowsFixedSteps(uint32_t handle) const
-{
-    return handle == m_DefaultScene && GetSimulationMode() == kSimulate2DInFixedUpdate;
-}
-
 bool Physics2DManager::SimulateScript(uint32_t handle, float step)
 {
     if (handle == m_DefaultScene && GetSimulationMode() != kSimulate2DByScript)
@@ -208,8 +202,6 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     scene.isSimulating = true;
     scene.lastSimulationTime = GetTimeManager().GetCurTime(); // of the fixed clock within a fixed step
     scene.lastSimulationStep = step;
-    if (!FollowsFixedSteps(scene.GetHandle()) && step > 0)
-        PhysicsUpdateBehaviour2D::PrepareStep(scene);
     SetupMovementStates(scene, step);
     const Physics2DSettings* settings = GetPhysics2DSettings();
     constexpr int32_t kMostIterations = 1000; // more make nothing better, and a game would never get through them

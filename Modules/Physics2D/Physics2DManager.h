@@ -54,8 +54,6 @@ public:
     /// refused is logged.
     bool SimulateScript(uint32_t handle, float step);
     bool Simulate(PhysicsSceneWorld& scene, float step);
-    /// Whether each fixed step of the game is a step of this scene. Other scenes go by frames, or as scripts want.
-    bool FollowsFixedSteps(uint32_t handle) const;
     /// Has transforms show bodies on their way between two steps.
     void InterpolatePoses(PhysicsSceneWorld& scene);
 

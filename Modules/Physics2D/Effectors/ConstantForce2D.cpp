@@ -1,6 +1,5 @@
 #include "Modules/Physics2D/Effectors/ConstantForce2D.h"
 
-#include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -18,37 +17,15 @@ void PhysicsUpdateBehaviour2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(PhysicsUpdateBehaviour2D)
 
-static IntrusiveList<PhysicsUpdateBehaviour2D> s_Behaviours;
-
 void PhysicsUpdateBehaviour2D::AddToManager()
 {
-    s_Behaviours.PushBack(m_Node);
     constexpr int32_t kBeforeScripts = -1;
     GetFixedBehaviourManager().AddBehaviour(m_UpdateNode, kBeforeScripts);
 }
 
 void PhysicsUpdateBehaviour2D::RemoveFromManager()
 {
-    m_Node.Unlink();
     GetFixedBehaviourManager().RemoveBehaviour(m_UpdateNode);
-}
-
-void PhysicsUpdateBehaviour2D::FixedUpdate()
-{
-    const Physics2DManager& manager = *GetPhysics2DManager();
-    auto* body = GetGameObject().GetComponent<Rigidbody2D>();
-    if (body && manager.FollowsFixedSteps(manager.GetPhysicsSceneOfGameObject(GetGameObject())))
-        BeforeStep(*body);
-}
-
-void PhysicsUpdateBehaviour2D::PrepareStep(const PhysicsSceneWorld& scene)
-{
-    for (PhysicsUpdateBehaviour2D& behaviour : s_Behaviours)
-    {
-        auto* body = behaviour.GetGameObject().GetComponent<Rigidbody2D>();
-        if (body && GetPhysics2DManager()->GetPhysicsSceneForGameObject(behaviour.GetGameObject()) == &scene)
-            behaviour.BeforeStep(*body);
-    }
 }
 
 template <class TransferFunction>
@@ -70,9 +47,12 @@ void ConstantForceSettings2D::Limit()
         torque = 0;
 }
 
-void ConstantForce2D::BeforeStep(Rigidbody2D& body)
+void ConstantForce2D::FixedUpdate()
 {
-    body.AddForce(m_Settings.force, kForce2D);
-    body.AddRelativeForce(m_Settings.relativeForce, kForce2D);
-    body.AddTorque(m_Settings.torque * kDegreesToRadians, kForce2D);
+    auto* body = GetGameObject().GetComponent<Rigidbody2D>();
+    if (!body)
+        return;
+    body->AddForce(m_Settings.force, kForce2D);
+    body->AddRelativeForce(m_Settings.relativeForce, kForce2D);
+    body->AddTorque(m_Settings.torque * kDegreesToRadians, kForce2D);
 }

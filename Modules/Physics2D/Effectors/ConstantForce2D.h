@@ -1,15 +1,11 @@
 #pragma once
 
 #include "Modules/Physics2D/WithSettings2D.h"
-#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/BehaviourManager.h"
 #include "Runtime/Math/Vector2f.h"
 
-class PhysicsSceneWorld;
-class Rigidbody2D;
-
-/// Does something before each step of the 2D physics: with the fixed steps of the game, or by the clock of its scene.
+/// Does something in each fixed step of the game, before the 2D physics.
 class PhysicsUpdateBehaviour2D : public Behaviour
 {
     DECLARE_NATIVE_CLASS(PhysicsUpdateBehaviour2D, Behaviour, 246)
@@ -20,17 +16,9 @@ public:
 
     void AddToManager() override;
     void RemoveFromManager() override;
-    void FixedUpdate() final;
-
-    /// Called before a step of a physics scene that no fixed step of the game has made.
-    static void PrepareStep(const PhysicsSceneWorld& scene);
-
-protected:
-    virtual void BeforeStep(Rigidbody2D& body) = 0;
 
 private:
     BehaviourListNode m_UpdateNode{this};
-    ListNode<PhysicsUpdateBehaviour2D> m_Node{this};
 };
 
 struct ConstantForceSettings2D
@@ -42,7 +30,7 @@ struct ConstantForceSettings2D
     float torque = 0;                         ///< 180 make a torque of pi
 };
 
-/// Pushes its body in each step.
+/// Pushes its body in each fixed step.
 class ConstantForce2D final : public WithSettings2D<PhysicsUpdateBehaviour2D, ConstantForceSettings2D>
 {
     DECLARE_NATIVE_CLASS(ConstantForce2D, PhysicsUpdateBehaviour2D, 247)
@@ -51,6 +39,5 @@ class ConstantForce2D final : public WithSettings2D<PhysicsUpdateBehaviour2D, Co
 public:
     using WithSettings2D::WithSettings2D;
 
-protected:
-    void BeforeStep(Rigidbody2D& body) override;
+    void FixedUpdate() override;
 };

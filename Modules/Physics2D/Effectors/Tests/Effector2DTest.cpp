@@ -5,7 +5,6 @@
 #include "Modules/Physics2D/Effectors/ConstantForce2D.h"
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
 #include "Modules/Physics2D/Effectors/SurfaceEffector2D.h"
-#include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -257,11 +256,4 @@ TEST_F(Effector2DTest, ConstantForcesPushInEachFixedUpdate)
     }
     EXPECT_NEAR(rocket.GetVelocity().x, 1, 1e-3F);
     EXPECT_NEAR(rocket.GetVelocity().y, 2, 1e-3F);
-
-    // By another clock, it is the steps that count.
-    GetPhysics2DSettings()->SetSimulationMode(kSimulate2DByScript);
-    GetFixedBehaviourManager().Update();
-    Step(50);
-    EXPECT_NEAR(rocket.GetVelocity().x, 2, 1e-3F);
-    EXPECT_NEAR(rocket.GetVelocity().y, 4, 1e-3F);
 }
