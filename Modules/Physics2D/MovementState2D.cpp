@@ -69,17 +69,6 @@ bool IsInterpolatedNow(const MovementState2D& state)
            !owner.IsSleeping() && !(owner.GetBodyType() == kKinematicRigidbody && owner.GetParentBody());
 }
 
-/// As fast as the body is now.
-static Pose2D GetPoseAhead(const MovementState2D& state, float elapsed)
-{
-    const PhysicsBody2D& body = *state.owner.GetBody();
-    const float half = 0.5F * body.angularVelocity * elapsed;
-    Pose2D pose = state.current;
-    pose.position += Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * elapsed;
-    pose.rotation = Quaternionf(0, 0, std::sin(half), std::cos(half)) * pose.rotation;
-    return pose;
-}
-
 void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed)
 {
     ForEachState(scene,
@@ -87,10 +76,12 @@ void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed)
                  {
                      if (!IsInterpolatedNow(state))
                          return;
+                     const Vector2f& velocity = state.owner.GetBody()->linearVelocity;
                      if (state.owner.GetInterpolation() == kInterpolate2D)
                          state.shown = {state.previous.position * (1 - part) + state.current.position * part,
                                         Slerp(state.previous.rotation, state.current.rotation, part)};
                      else
-                         state.shown = GetPoseAhead(state, elapsed);
+                         state.shown = {state.current.position + Vector3f(velocity.x, velocity.y, 0) * elapsed,
+                                        state.current.rotation};
                  });
 }
