@@ -17,7 +17,6 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
-#include <utility>
 
 REGISTER_NATIVE_CLASS(Rigidbody2D, "Physics2D", {.initialize = &Rigidbody2D::InitializeClass})
 

@@ -218,7 +218,6 @@ private:
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();
-    bool IsFree() const { return m_Body && m_Body->IsDynamic() && m_Simulated; }
     bool CanFeelForce() const;
     bool CanMove(const char* operation) const;
 

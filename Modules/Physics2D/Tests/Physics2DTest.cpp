@@ -1,10 +1,8 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
-#include "Modules/Physics2D/Joints/HingeJoint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
-#include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -12,15 +10,12 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Player/PlayerSceneManager.h"
-#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <gtest/gtest.h>
 #include <limits>
 

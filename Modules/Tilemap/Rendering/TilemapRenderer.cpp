@@ -6,7 +6,6 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/IsFinite.h"
-#include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Shaders/Material.h"
@@ -15,7 +14,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 REGISTER_NATIVE_CLASS(TilemapRenderer, "Tilemap", {.initialize = &TilemapRenderer::InitializeClass})
 
@@ -185,7 +183,7 @@ void TilemapRenderer::TilemapChanged(int32_t changes)
 
 void TilemapRenderer::TileChanged(const TileChangeRecord& record)
 {
-    constexpr uint32_t kSizeChanges = kTileDataChanged | kTileDataChanged << 1 | kTileMatrixChanged;
+    constexpr uint32_t kSizeChanges = kTileDataChanged | kTileDataChanged << 1;
     if (record.changes & kSizeChanges)
         m_AreBoundsDirty = true;
     if (!m_AreChunksDirty)

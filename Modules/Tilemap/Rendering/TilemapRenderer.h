@@ -2,12 +2,10 @@
 
 #include "Modules/Tilemap/Rendering/TilemapChunk.h"
 #include "Modules/Tilemap/TilemapMessages.h"
-#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Math/Plane.h"
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
-class RendererScene;
 class SpriteAtlas;
 struct CullingViewInfo;
 struct RenderNodeQueuePrepareContext;

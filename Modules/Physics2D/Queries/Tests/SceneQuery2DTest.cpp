@@ -3,7 +3,6 @@
 #include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Colliders/EdgeCollider2D.h"
-#include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Queries/ColliderDistance2D.h"

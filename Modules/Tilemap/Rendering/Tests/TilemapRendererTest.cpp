@@ -2,11 +2,9 @@
 
 #include "Modules/Tilemap/Tilemap.h"
 #include "Runtime/BaseClasses/FindAllObjects.h"
-#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
