@@ -316,7 +316,8 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
         return;
     const float angle = GetAngle2D(motion->targetRotation);
-    // The last move may still wait for its step, and the transform doesn't show it yet.
+    // The last move may still wait for its step, and the transform doesn't show it yet. Figures would turn and walk the
+    // slower, the more frames there are.
     const auto turn = [&]
     {
         const float from = m_MovementState.targetAngle.value_or(m_Body->GetAngle());

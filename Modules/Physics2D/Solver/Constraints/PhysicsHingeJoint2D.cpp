@@ -43,7 +43,7 @@ void PhysicsHingeJoint2D::SetLimits(float lower, float upper)
 
 void PhysicsHingeJoint2D::UpdateLimitState()
 {
-    constexpr float kRounding = 1e-4F; // in radians: what rests at a limit has reached it
+    constexpr float kRounding = 1e-4F; // in radians: doors that rest at a limit would seem not to have reached it
     if (!m_EnableLimit || GetInertiaSum() <= 0)
     {
         m_LowerImpulse = m_UpperImpulse = 0;
