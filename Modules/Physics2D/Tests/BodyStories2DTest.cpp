@@ -351,8 +351,9 @@ constexpr Happening kHappenings[] = {
              return;
          if (!m.body)
              System::Add<Rigidbody2D>(m.object);
-         else if (!m.object.GetComponent<CompositeCollider2D>() && !m.joint)
-             DestroyObjectImmediate(m.body);
+         else if (!m.object.GetComponent<CompositeCollider2D>() && !m.joint &&
+                  !(m.body->GetBody() && m.body->GetBody()->joints))
+             DestroyObjectImmediate(m.body); // joints would hang from the world afterwards
      }},
 
     {Happening::kBody, "has its body placed", [](Moment& m) { m.body->SetPosition(m.Place()); }},
@@ -560,7 +561,7 @@ Poses GetPoses(const Level& level)
 {
     Poses poses;
     for (const Rigidbody2D* body : level.FindAll<Rigidbody2D>())
-        if (body->GetPosition().y > -20 && !IsBelowFalling(*body))
+        if (body->GetSimulated() && body->GetPosition().y > -20 && !IsBelowFalling(*body))
             poses[body->GetName()] = {body->GetPosition().x, body->GetPosition().y, body->GetRotation()};
     return poses;
 }
@@ -660,11 +661,11 @@ std::string FindWhoHangs(const Story& story)
         std::any_of(story.begin(), story.end(), [](uint32_t step) { return Line(step).happening->name == kSleeps; });
     if (isAnyPutToSleep || !ComeToRest(level))
         return "";
+    constexpr float kLastStep = 0.005F; // isn't shown of who falls asleep in it
     const Poses rest = GetPoses(level);
     for (const Rigidbody2D* body : level.FindAll<Rigidbody2D>())
         if (const Vector3f seen = body->GetTransform().GetPosition();
-            body->GetSimulated() && rest.contains(body->GetName()) &&
-            Magnitude(Vector2f(seen.x, seen.y) - body->GetPosition()) > 1e-3F)
+            rest.contains(body->GetName()) && Magnitude(Vector2f(seen.x, seen.y) - body->GetPosition()) > kLastStep)
             return core::Format("%s is at %g, %g, but seen at %g, %g", body->GetName(), body->GetPosition().x,
                                 body->GetPosition().y, seen.x, seen.y)
                 .c_str();

@@ -406,14 +406,15 @@ struct Playground
         {
         case 0:
             story.Tell("%s is off or on: %d", name, value);
-            return child.SetActive(value != 0);
+            child.SetActive(value != 0);
+            return RebuildJoints();
         case 1:
             story.Tell("%s has a body or none", name);
             if (!body)
                 Physics2DSystem::Add<Rigidbody2D>(child);
             else if (!joint && !child.GetComponent<CompositeCollider2D>())
                 DestroyObjectImmediate(body);
-            return;
+            return RebuildJoints();
         case 2:
             story.Tell("%s changes its layer: %d", name, value);
             return child.SetLayer(uint32_t(value));
@@ -440,11 +441,12 @@ struct Playground
         case 10:
             return Set(story, body, kBodySettings);
         case 11:
-            if (body && story.Toss())
+            if (body && story.Toss() && body->GetSimulated())
             {
                 story.Tell("%s has its body placed: %d", name, value);
                 body->SetPosition(ToVector(value));
-                body->SetRotation(float(value) * 30);
+                if (transform.GetParent() == root->GetTransform()) // others may be in one that is scaled unevenly
+                    body->SetRotation(float(value) * 30);
                 return Physics2DSystem::Step(); // then the transform is there, too
             }
             story.Tell("%s is placed: %d", name, value);
@@ -458,11 +460,14 @@ struct Playground
         {
             constexpr Vector3f kScales[] = {{1, 1, 1}, {2.5F, 2.5F, 1}, {-1, 1, 1}, {1.5F, 0.5F, 1}, {0, 0, 0}};
             const Vector3f& scale = story.Pick(kScales);
+            if (scale.x == 0 && transform.GetChildCount() > 0)
+                return; // bodies go where the transforms in it can't
             story.Tell("%s is scaled: %g %g", name, scale.x, scale.y);
             return transform.SetLocalScale(scale);
         }
         case 14:
-            if (GameObject& parent = value ? Pick(story) : *root; !parent.GetTransform()->IsChildOf(transform))
+            if (GameObject& parent = value ? Pick(story) : *root;
+                !parent.GetTransform()->IsChildOf(transform) && parent.GetTransform()->GetLocalScale().x != 0)
             {
                 story.Tell("%s goes to %s", name, parent.GetName());
                 transform.SetParent(parent.GetTransform(), Transform::SetParentOption(1 + story.Pick(2)));
@@ -472,6 +477,14 @@ struct Playground
             story.Tell("a step passes");
             return Physics2DSystem::Step();
         }
+    }
+
+    /// Joints that have lost a body are free until somebody builds them again. Copies have new ones.
+    void RebuildJoints() const
+    {
+        for (const GameObject* child : children)
+            if (auto* joint = child->GetComponent<Joint2D>())
+                joint->Rebuild();
     }
 
     void AddCollider(ToldStory& story, GameObject& child)
