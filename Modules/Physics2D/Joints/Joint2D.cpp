@@ -109,14 +109,13 @@ Rigidbody2D* Joint2D::GetAttachedRigidbody() const
     return GetGameObjectPtr() ? GetGameObject().GetComponent<Rigidbody2D>() : nullptr;
 }
 
-/// The ground, if the joint has no other body. Null when that is switched off or destroyed: what has come free stays
-/// free, whatever the joint is rebuilt for.
+/// The ground, if there is none, or none any more. Null when the body is switched off.
 PhysicsBody2D* Joint2D::FindConnectedBody() const
 {
-    if (m_ConnectedRigidBody.IsNull())
-        return &m_PhysicsScene->GetGroundBody();
     Rigidbody2D* connected = m_ConnectedRigidBody;
-    if (!connected || !connected->GetGameObjectPtr() || !connected->GetGameObject().IsActive())
+    if (!connected)
+        return &m_PhysicsScene->GetGroundBody();
+    if (!connected->GetGameObjectPtr() || !connected->GetGameObject().IsActive())
         return nullptr;
     connected->EnsurePhysicsBody();
     return connected->GetBody();

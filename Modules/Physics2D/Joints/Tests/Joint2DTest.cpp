@@ -167,8 +167,6 @@ TEST_F(Joint2DTest, JointsLastAsLongAsBothBodies)
     EXPECT_FALSE(hinge.GetHinge());
     hinge.SetEnabled(false);
     hinge.SetEnabled(true);
-    EXPECT_FALSE(hinge.GetHinge()) << "what has come free stays free";
-    hinge.SetConnectedBody({});
     EXPECT_TRUE(hinge.GetHinge()); // to the world
     Step();
     EXPECT_EQ(log.GetText(), "");
