@@ -41,6 +41,16 @@ void PhysicsHingeJoint2D::SetLimits(float lower, float upper)
         m_LowerImpulse = m_UpperImpulse = 0;
 }
 
+/// A motor and a limit push harder against each other in each step. Both stop here: the body would fall asleep before a
+/// strong motor has undone that, and turn round, and doors would never close again.
+void PhysicsHingeJoint2D::SetMotorSpeed(float speed)
+{
+    if (!Change(m_MotorSpeed, speed))
+        return;
+    m_MotorImpulse = GetAxialImpulse();
+    m_LowerImpulse = m_UpperImpulse = 0;
+}
+
 void PhysicsHingeJoint2D::UpdateLimitState()
 {
     constexpr float kRounding = 1e-4F; // in radians: doors that rest at a limit would seem not to have reached it

@@ -29,7 +29,7 @@ struct PhysicsHingeJoint2D final : PhysicsJoint2D
     SolverLimitState2D GetLimitState() const { return m_LimitState; }
 
     void SetUseMotor(bool use) { Change(m_EnableMotor, use); }
-    void SetMotorSpeed(float speed) { Change(m_MotorSpeed, speed); }
+    void SetMotorSpeed(float speed);
     void SetMaxMotorTorque(float torque) { Change(m_MaxMotorTorque, torque); }
     void SetUseLimits(bool use);
     void SetLimits(float lower, float upper);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 PhysicsSliderJoint2D::PhysicsSliderJoint2D(const SliderJointDef2D& definition)
     : PhysicsJoint2D(definition, definition.localAnchorA, definition.localAnchorB)
@@ -30,6 +31,13 @@ void PhysicsSliderJoint2D::SetLimits(float lower, float upper)
     const bool isLowerNew = Change(m_LowerTranslation, lower);
     if (Change(m_UpperTranslation, upper) || isLowerNew)
         m_Impulse.z = 0;
+}
+
+/// As for hinges: the motor and the limit stop pushing against each other.
+void PhysicsSliderJoint2D::SetMotorSpeed(float speed)
+{
+    if (Change(m_MotorSpeed, speed))
+        m_MotorImpulse += std::exchange(m_Impulse.z, 0.0F);
 }
 
 Vector2f PhysicsSliderJoint2D::GetReactionForce(float inverseDt) const

@@ -30,7 +30,7 @@ struct PhysicsSliderJoint2D final : PhysicsJoint2D
     SolverLimitState2D GetLimitState() const { return m_LimitState; }
 
     void SetUseMotor(bool use) { Change(m_EnableMotor, use); }
-    void SetMotorSpeed(float speed) { Change(m_MotorSpeed, speed); }
+    void SetMotorSpeed(float speed);
     void SetMaxMotorForce(float force) { Change(m_MaxMotorForce, force); }
     void SetUseLimits(bool use);
     void SetLimits(float lower, float upper);

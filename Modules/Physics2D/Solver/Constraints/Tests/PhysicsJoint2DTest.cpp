@@ -71,6 +71,33 @@ TEST_F(PhysicsJoint2DTest, HingeHoldsWithinLimitsAndTurnsByItsMotor)
     EXPECT_TRUE(body->IsAwake());
 }
 
+/// Doors and lifts wait there until a script wants them back. Their motors are strong.
+TEST_F(PhysicsJoint2DTest, MotorsTurnRoundAtTheirLimits)
+{
+    const auto swing = [&](auto& joint, const auto& getPlace)
+    {
+        joint.SetLimits(-0.8F, 0.8F);
+        joint.SetUseLimits(true);
+        joint.SetUseMotor(true);
+        for (const float speed : {1.0F, -1.0F, 3.0F, -10.0F})
+        {
+            const float before = getPlace();
+            joint.SetMotorSpeed(speed);
+            Step(10);
+            EXPECT_GT(std::abs(getPlace() - before), 0.1F) << speed;
+            Step(200);
+        }
+    };
+    PhysicsHingeJoint2D* hinge = Join<PhysicsHingeJoint2D>(HingeJointDef2D(), Vector2f(0, 0));
+    hinge->SetMaxMotorTorque(10000);
+    swing(*hinge, [&] { return hinge->GetJointAngle(); });
+    SliderJointDef2D definition;
+    definition.localAnchorA = Vector2f(20, 0);
+    PhysicsSliderJoint2D* slider = Join<PhysicsSliderJoint2D>(definition, Vector2f(20, 0));
+    slider->SetMaxMotorForce(10000);
+    swing(*slider, [&] { return slider->GetJointTranslation(); });
+}
+
 TEST_F(PhysicsJoint2DTest, SliderMovesAlongItsAxis)
 {
     SliderJointDef2D definition;
