@@ -195,13 +195,8 @@ void Cloth::SetList(dynamic_array<T>& list, std::span<const T> values)
 
 void Cloth::SetCoefficients(std::span<const ClothConstrainCoefficients> coefficients)
 {
-    // Which particles are fixed is built in. A cape that a script loosens frame by frame hangs on.
-    const auto isFixed = [](const auto& list, size_t i) { return i < list.size() && list[i].maxDistance <= 0; };
-    bool areOthersFixed = false;
-    for (size_t i = 0; i < std::max(m_Coefficients.size(), coefficients.size()); ++i)
-        areOthersFixed |= isFixed(coefficients, i) != isFixed(m_Coefficients, i);
     if (m_Simulated)
-        m_Simulated->SettingsChanged(areOthersFixed); // first: its jobs read them
+        m_Simulated->SettingsChanged(true); // first: its jobs read them
     SetList(m_Coefficients, coefficients);
 }
 

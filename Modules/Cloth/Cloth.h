@@ -75,8 +75,7 @@ public:
     SimulatedCloth* GetSimulated() const { return m_Simulated; }
     /// Takes the cloth out of the simulation until the component awakes again.
     void LeaveSimulation();
-    /// Goes from the pose of the bones to the simulation, or back, in so many seconds. A call on the way goes on from
-    /// where the cloth is.
+    /// Goes from the pose of the bones to the simulation, or back, in so many seconds. Each call begins anew.
     void SetEnabledFading(bool enabled, float interpolationTime);
     /// Finds the mesh as it is stored, not as it hangs. On a hit, `hit` tells everything but the collider.
     bool Raycast(const Ray& ray, float maxDistance, RaycastHit& hit) const;
@@ -99,7 +98,8 @@ public:
     // --- Lists, by particle. Indices of particles that don't exist do nothing. ---
 
     const dynamic_array<ClothConstrainCoefficients>& GetCoefficients() const { return m_Coefficients; }
-    /// Sets the coefficients of the particles, in their order. Particles behind the last one are free.
+    /// Sets the coefficients of the particles, in their order. Particles behind the last one are free. The cloth is
+    /// made anew, as its bones have it: so it also gets their size, when that has changed.
     void SetCoefficients(std::span<const ClothConstrainCoefficients> coefficients);
     /// Returns the particles that collide with each other and with other cloths. An empty list stands for all.
     const dynamic_array<uint32_t>& GetSelfAndInterCollisionIndices() const { return m_SelfAndInterCollisionIndices; }

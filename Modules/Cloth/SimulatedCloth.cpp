@@ -106,11 +106,7 @@ void SimulatedCloth::StopFading()
 void SimulatedCloth::Fade(bool enabled, float duration)
 {
     GetClothManager()->WaitForJobs();
-    const float target = enabled ? 1.0F : 0.0F;
-    if (!m_Fade.isActive && m_Fade.weight == target && m_Fade.target == target)
-        return; // scripts may say it again in each frame
-    const float weight = m_Fade.isActive ? m_Fade.weight : 1 - target;
-    m_Fade = {.isActive = true, .weight = weight, .target = target, .duration = duration};
+    m_Fade = {.isActive = true, .weight = enabled ? 0.0F : 1.0F, .target = enabled ? 1.0F : 0.0F, .duration = duration};
 }
 
 void SimulatedCloth::AdvanceTime(float time)

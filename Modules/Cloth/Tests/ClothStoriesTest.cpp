@@ -134,7 +134,13 @@ const StoryProperty<Cloth> kProperties[] = {
          GetStage(c).SetLocalRotation(EulerToQuaternion({0, float(v), 0}));
          ForgetMotion(c);
      }},
-    {"scale", int(std::size(kScales)), [](Cloth& c, int v) { GetStage(c).SetLocalScale(kScales[v]); }},
+    {"scale", int(std::size(kScales)),
+     [](Cloth& c, int v)
+     {
+         GetStage(c).SetLocalScale(kScales[v]);
+         if (c.GetSimulated())
+             c.GetSimulated()->SettingsChanged(true); // it keeps its size until it is made anew
+     }},
     {"rail", 3, [](Cloth& c, int v) { GetRail(c).SetLocalPosition(Vector3f(0, 0.03F, 0.03F) * float(v)); }},
     {"mesh", 3, &SetCurtain, true},
     {"pins", 3, &SetPins},

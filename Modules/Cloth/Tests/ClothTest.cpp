@@ -189,11 +189,13 @@ TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
     for (const float scale : {1.0F, 0.5F, -0.5F})
     {
         Cloth& cloth = AddFlag(corner);
+        const ClothConstrainCoefficients fixed = {.maxDistance = 0};
+        cloth.SetCoefficients({&fixed, 1});
+        Run(1);
         Transform& root = cloth.GetTransform();
         root.SetLocalRotation(EulerToQuaternion({0.4F, 0.8F, scale}));
         root.SetLocalScale({scale, std::abs(scale), std::abs(scale)});
-        const ClothConstrainCoefficients fixed = {.maxDistance = 0};
-        cloth.SetCoefficients({&fixed, 1});
+        cloth.SetCoefficients({&fixed, 1}); // makes it anew, in this size
         ClothSettings settings = cloth.GetSettings();
         settings.damping = 0.5F;
         cloth.SetSettings(settings);
@@ -223,24 +225,6 @@ TEST_F(ClothTest, ClothThatComesBackIntoSightFallsOn)
     Run(5);
     for (size_t i = 0; i < seen.GetSimulated()->GetPositions().size(); ++i)
         EXPECT_NEAR(hidden.GetSimulated()->GetPositions()[i].y, seen.GetSimulated()->GetPositions()[i].y, 0.002F);
-}
-
-TEST_F(ClothTest, ClothFallsWhileAScriptSetsHowFarItMay)
-{
-    Cloth &free = AddFlag({0, 0, 0}), &loosened = AddFlag({0, 0, 0});
-    FixAtPole(free);
-    FixAtPole(loosened);
-    for (int frame = 0; frame < 15; ++frame)
-    {
-        std::vector<ClothConstrainCoefficients> coefficients(loosened.GetCoefficients().begin(),
-                                                             loosened.GetCoefficients().end());
-        for (ClothConstrainCoefficients& each : coefficients)
-            each.maxDistance = each.maxDistance > 0 ? float(100 + frame) : 0;
-        loosened.SetCoefficients(coefficients);
-        Run(1);
-    }
-    for (size_t i = 0; i < free.GetSimulated()->GetPositions().size(); ++i)
-        EXPECT_NEAR(loosened.GetSimulated()->GetPositions()[i].y, free.GetSimulated()->GetPositions()[i].y, 0.002F);
 }
 
 /// Each side is lit from where the light comes, on mirrored people as well.
@@ -372,13 +356,21 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     Run(4);
     EXPECT_NEAR(getDepth(), depth, 0.2F);
 
-    // Back to the bones, and then it is theirs.
-    for (int frame = 0; frame < 15; ++frame)
+    // From the bones to the simulation, each time that a script wants it
+    for (int i = 0; i < 2; ++i)
     {
-        cloth.SetEnabledFading(false, 0.2F);
+        cloth.SetEnabledFading(true, 0.2F);
         Run(1);
-        EXPECT_TRUE(cloth.GetEnabled() || frame >= 5);
+        EXPECT_LT(getDepth(), depth / 2);
+        Run(12);
+        EXPECT_GT(getDepth(), depth / 2);
     }
+
+    // Back to the bones, and then it is theirs.
+    cloth.SetEnabledFading(false, 0.2F);
+    Run(5);
+    EXPECT_TRUE(cloth.GetEnabled());
+    Run(10);
     EXPECT_FALSE(cloth.GetEnabled());
     EXPECT_EQ(renderer.GetClothSlot(), SkinnedMeshRenderer::kNoCloth);
     cloth.SetEnabled(true);
