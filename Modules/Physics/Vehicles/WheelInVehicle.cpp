@@ -126,7 +126,7 @@ void WheelCollider::GrowVehicle(Rigidbody& body)
     const PxVec3 velocity = actor.getLinearVelocity(), angularVelocity = actor.getAngularVelocity();
     vehicle->setup(GetPhysicsSDK(), &actor, wheels);
     vehicle->setToRestState();
-    if (!body.GetIsKinematic()) // the body goes on as before
+    if (!body.GetIsKinematic()) // or a car would stop dead when it gets a wheel
     {
         actor.setLinearVelocity(velocity);
         actor.setAngularVelocity(angularVelocity);
@@ -136,9 +136,6 @@ void WheelCollider::GrowVehicle(Rigidbody& body)
         motion.setWheelRotationSpeed(i, old->mWheelsDynData.getWheelRotationSpeed(i));
         motion.setWheelRotationAngle(i, old->mWheelsDynData.getWheelRotationAngle(i));
         motion.setTireForceShaderData(i, old->mWheelsDynData.getTireForceShaderData(i));
-        vehicle->setDriveTorque(i, old->getDriveTorque(i));
-        vehicle->setBrakeTorque(i, old->getBrakeTorque(i));
-        vehicle->setSteerAngle(i, old->getSteerAngle(i));
     }
     motion.setTireForceShaderData(oldCount, &m_Friction);
     motion.setTireForceShaderFunction(&ComputeTireForce);

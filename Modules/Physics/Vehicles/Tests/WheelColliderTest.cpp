@@ -137,18 +137,11 @@ TEST_F(WheelColliderTest, WheelsComeAndGo)
     EXPECT_EQ(car.body->m_Vehicle->mWheelsSimData.getNbWheels(), 4u);
     EXPECT_EQ(spare.GetMotorTorque(), 0);
     car.wheels[0]->SetSuspensionExpansionLimited(true);
-    car.wheels[0]->SetMotorTorque(50);
     car.wheels[0]->SetBrakeTorque(20);
-    car.wheels[0]->SetSteerAngle(10);
     car.wheels[1]->SetEnabled(true);
     EXPECT_EQ(car.body->m_Vehicle->mWheelsSimData.getNbWheels(), 5u);
     EXPECT_NEAR(car.wheels[0]->GetRotationSpeed(), 360, 0.01F);
-    EXPECT_EQ(car.wheels[0]->GetMotorTorque(), 50);
-    EXPECT_EQ(car.wheels[0]->GetBrakeTorque(), 20);
-    EXPECT_NEAR(car.wheels[0]->GetSteerAngle(), 10, 0.01F);
-    car.wheels[0]->SetMotorTorque(0);
-    car.wheels[0]->SetBrakeTorque(0);
-    car.wheels[0]->SetSteerAngle(0);
+    EXPECT_EQ(car.wheels[0]->GetBrakeTorque(), 0); // scripts set it again
     EXPECT_TRUE(car.wheels[1]->GetSuspensionExpansionLimited());
     EXPECT_EQ(car.body->GetVelocity(), Vector3f(0, 0, 5));
     Step();
