@@ -61,6 +61,7 @@ public:
     /// Takes the cloth along to another place. It feels nothing of the way, nor of how fast the frame moves right after
     /// it.
     void TeleportFrame(const Vector3f& position, const Quaternionf& rotation);
+
     // --- Its particles ---
 
     uint32_t GetParticleCount() const { return m_ParticleCount; }
@@ -156,7 +157,7 @@ private:
     Frame m_To;
     Frame m_Frame;
     Vector3f m_FrameVelocity = Vector3f::kZero;
-    Quaternionf m_FrameTurn = Quaternionf::kIdentity; // how far the frame turned in the last part
+    Quaternionf m_FrameTurn = Quaternionf::kIdentity; // how far the frame turned in the last step
     int m_TimesUntilSpeedIsKnown = 0; // simulations that are still to come before it, after a jump of the frame
 
     float m_Step = 0;           // the length of the present one, in seconds

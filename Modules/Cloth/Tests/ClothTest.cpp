@@ -105,15 +105,6 @@ struct ClothTest : testing::Test, RenderingSystem, TestScripts
     {
         return *cloth.GetGameObject().GetComponent<SkinnedMeshRenderer>();
     }
-    static void TieTo(SkinnedMeshRenderer& renderer, Transform& bone)
-    {
-        Mesh& mesh = *renderer.GetMesh();
-        const std::vector<BoneWeights4> weights(mesh.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
-        mesh.SetBoneWeights4(weights.data(), weights.size());
-        mesh.SetBindposes(&Matrix4x4f::identity, 1);
-        renderer.SetBones({PPtr<Transform>(&bone)});
-    }
-
     static void Run(int frames, bool haveFixedSteps = true)
     {
         for (int i = 0; i < frames; ++i)

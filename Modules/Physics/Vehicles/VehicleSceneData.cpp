@@ -147,7 +147,7 @@ void VehicleSceneData::ForgetGround(const Collider& collider)
             PxWheelQueryResult& wheel = m_Results[vehicle].wheelQueryResults[i];
             if (!wheel.tireContactShape || ::GetCollider(*wheel.tireContactShape) != &collider)
                 continue;
-            WakeActor(m_Vehicles[vehicle]->getRigidDynamicActor());
+            WakeActor(m_Vehicles[vehicle]->getRigidDynamicActor()); // or a parked car would hang in the air
             wheel.tireContactShape = nullptr;
             wheel.tireContactActor = nullptr;
             wheel.isInAir = true;

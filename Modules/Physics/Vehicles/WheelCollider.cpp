@@ -1,8 +1,7 @@
 #include "Modules/Physics/Vehicles/WheelCollider.h"
 
 #include "Modules/Physics/Bodies/Rigidbody.h"
-#include "Modules/Physics/PhysicsManager.h"
-#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
