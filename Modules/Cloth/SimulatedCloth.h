@@ -120,8 +120,8 @@ private:
 
     // These belong to the present frame.
     SkinMeshInfo* m_Skin = nullptr;
-    Vector3f m_RootPosition;
-    Quaternionf m_RootRotation;
+    Vector3f m_RootPosition = Vector3f::kZero;
+    Quaternionf m_RootRotation = Quaternionf::kIdentity;
     Vector3f m_RootScale;
     Vector3f m_EndPosition; // where the root was when the last fixed step ended
     Quaternionf m_EndRotation;
