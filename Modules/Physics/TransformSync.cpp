@@ -141,7 +141,7 @@ void SyncTransforms()
 bool HasMovedSinceSync(const Transform& transform)
 {
     const auto [hierarchy, index] = transform.GetTransformAccess();
-    return hierarchy->changedMask[index] & GetBodyMoves();
+    return hierarchy->changedMask[index] & (GetBodyMoves() | GetSystemBit(s_Systems.colliderPose));
 }
 
 void RequestColliderSync(const GameObject& gameObject)

@@ -14,7 +14,7 @@ class Transform;
 void SyncTransforms();
 /// Does the same before each look at the physics, if the settings ask for it.
 void SyncTransformsIfAutomatic();
-/// Whether the next SyncTransforms takes its body along.
+/// Whether the next SyncTransforms takes its body or colliders along.
 bool HasMovedSinceSync(const Transform& transform);
 /// Makes the next SyncTransforms call PoseChanged for the game object's colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);

@@ -222,6 +222,11 @@ static PxExtendedVec3 ToExtended(const Vector3f& v)
     return PxExtendedVec3(v.x, v.y, v.z);
 }
 
+static Vector3f GetPlace(const PxController& controller)
+{
+    return FromPx(toVec3(controller.getPosition()));
+}
+
 /// Whether two points are farther apart than rounding could explain.
 static bool AreApart(const Vector3f& a, const Vector3f& b)
 {
@@ -258,7 +263,6 @@ void CharacterController::Create(const Component*)
         static_cast<PxCapsuleController*>(m_PhysicsScene->GetControllerManager()->createController(description));
     if (!m_Controller)
         return;
-    m_LocalPosition = GetTransform().GetLocalPosition();
     PxRigidDynamic& actor = *m_Controller->getActor();
     // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
     actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
@@ -332,7 +336,7 @@ void CharacterController::ScaleChanged()
 void CharacterController::PoseChanged(bool)
 {
     const Vector3f center = GetWorldCenter();
-    if (!m_Controller || !IsPlace(center) || !AreApart(center, FromPx(toVec3(m_Controller->getPosition()))))
+    if (!m_Controller || !IsPlace(center) || !AreApart(center, GetPlace(*m_Controller)))
         return;
     SyncBatchQueries();
     m_Controller->setPosition(ToExtended(center));
@@ -341,7 +345,10 @@ void CharacterController::PoseChanged(bool)
 
 void CharacterController::GoWhereItWasPut()
 {
-    if (GetTransform().GetLocalPosition() != m_LocalPosition)
+    if (!m_Controller || !HasMovedSinceSync(GetTransform()))
+        return;
+    const float width = 2 * GetScaledCapsule().radius; // scripts that show it between steps move it less
+    if (Magnitude(GetWorldCenter() - GetPlace(*m_Controller)) > width)
         PoseChanged(false);
 }
 
@@ -384,7 +391,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     }
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
-    const Vector3f before = FromPx(toVec3(m_Controller->getPosition()));
+    const Vector3f before = GetPlace(*m_Controller);
     m_Controller->invalidateCache();
 
     const PxFilterData words = m_Shape->getQueryFilterData();
@@ -411,13 +418,12 @@ uint32_t CharacterController::Move(const Vector3f& motion)
 
     // If a script has moved the character meanwhile, its place counts.
     const bool wasMoved = transform.GetPosition() != transformBefore && IsPlace(transform.GetPosition());
-    const Vector3f after = wasMoved ? GetWorldCenter() : FromPx(toVec3(m_Controller->getPosition()));
+    const Vector3f after = wasMoved ? GetWorldCenter() : GetPlace(*m_Controller);
     m_Velocity = (after - before) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     if (!IsPlace(transform.GetPosition()))
         transform.SetPosition(after); // no way leads back from nowhere
     if (!wasMoved)
         transform.SetPositionWithLocalOffset(after, m_Center);
-    m_LocalPosition = transform.GetLocalPosition();
     return flags;
 }
 
@@ -442,8 +448,7 @@ void CharacterController::HandleRootMotion(RootMotionData* motion)
     m_VerticalSpeed += GetPhysicsManager().GetSettings().gravity.y * delta;
     Vector3f distance = motion->deltaPosition;
     distance.y = (1 - weight) * distance.y + m_VerticalSpeed * delta * weight;
-    if (m_Controller)
-        GoWhereItWasPut();
+    GoWhereItWasPut(); // or it would be back at once: scripts that leave the walking to an animation sync nothing
     Transform& transform = GetTransform();
     const Quaternionf rotation = transform.GetRotation();
     Move(distance);

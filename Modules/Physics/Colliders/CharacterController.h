@@ -46,7 +46,8 @@ public:
     bool ReattachIfBodyChanged() override { return false; } ///< it never is a part of a body
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
-    /// A script may have put the character elsewhere after its last move. Called in frames without a step, too.
+    /// Goes where a script has put its transform. Called in frames without a step, too, where nobody syncs transforms:
+    /// else every second respawn would be lost at 144 frames a second.
     void GoWhereItWasPut();
 
     static void InitializeClass();
@@ -105,8 +106,7 @@ private:
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // the speed of the last SimpleMove that ended on the ground
     uint32_t m_CollisionFlags = 0;
-    double m_LastMoveTime = 0;                  // 0: never
-    Vector3f m_LocalPosition = Vector3f::kZero; // of the transform, after the last move or since it is on
+    double m_LastMoveTime = 0; // 0: never
     bool m_DetectCollisions = true;
     bool m_EnableOverlapRecovery = true;
 };

@@ -531,3 +531,23 @@ TEST_F(CharacterControllerTest, RespawnsAtAnyFrameRate)
         EXPECT_NEAR(GetPosition().z, i, 0.01F);
     }
 }
+
+/// What the physics moves takes nobody along, at any frame rate: a rider's capsule would sweep the road.
+TEST_F(CharacterControllerTest, StaysBehindWhenThePhysicsMovesItsParent)
+{
+    for (const float frame : {0.02F, 0.005F})
+    {
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        auto& bike = Add<Rigidbody>(MakeGameObject("Bike", {0, 1, 0}));
+        bike.SetUseGravity(false);
+        bike.SetVelocity({10, 0, 0});
+        controller.GetTransform().SetParent(&bike.GetTransform());
+        for (int i = 0; i < 50; ++i)
+            RunPhysicsFrame();
+        EXPECT_GT(GetPosition().x, 2);
+        controller.Move({0, -0.1F, 0});
+        EXPECT_NEAR(GetPosition().x, 0, 0.01F) << frame;
+        controller.GetTransform().SetParent(nullptr);
+        DestroyObjectImmediate(&bike.GetGameObject());
+    }
+}
