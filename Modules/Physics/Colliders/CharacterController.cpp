@@ -123,15 +123,29 @@ CharacterController& GetComponent(const PxController& controller)
     return *static_cast<CharacterController*>(static_cast<Object*>(controller.getUserData()));
 }
 
-/// Chooses the other characters that are in its way.
+/// Chooses the other characters that are in its way. PhysX asks about each in the scene at each move: in a crowd, most
+/// are too far away to matter.
 class ControllerFilter final : public PxControllerFilterCallback
 {
 public:
+    ControllerFilter(const PxCapsuleController& controller, const Vector3f& motion) : m_Place(controller.getPosition())
+    {
+        constexpr float kSizesAround = 5; // it may climb a step, or get out of what it overlaps
+        m_Reach = kSizesAround * (controller.getHeight() + 2 * controller.getRadius()) + 2 * Magnitude(motion);
+    }
+
     bool filter(const PxController& a, const PxController& b) override
     {
-        return MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
+        const PxVec3 way = b.getPosition() - m_Place;
+        const float reach = m_Reach + static_cast<const PxCapsuleController&>(b).getRadius();
+        return way.x * way.x + way.z * way.z <= reach * reach && // lifts carry them up and down by any height
+               MayTouch(GetComponent(a).GetShape()->getQueryFilterData(),
                         GetComponent(b).GetShape()->getQueryFilterData());
     }
+
+private:
+    const PxExtendedVec3 m_Place;
+    float m_Reach;
 };
 
 struct Hit
@@ -403,7 +417,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const float minMoveDistance = m_MinMoveDistance * std::min(GetTimeManager().GetDeltaTime() * 50, 1.0F);
     // Gravity alone may still be too short a move. It is made all the same, to know whether the character stands.
     const bool isGravity = motion.x == 0 && motion.z == 0 && motion.y < 0;
-    ControllerFilter controllerFilter;
+    ControllerFilter controllerFilter(*m_Controller, motion);
     PxControllerFilters filters(&words, &obstacleFilter, &controllerFilter);
     filters.mFilterFlags = PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
     const uint32_t flags = m_Controller->move(ToPx(motion), isGravity ? 0 : minMoveDistance, elapsed, filters);
