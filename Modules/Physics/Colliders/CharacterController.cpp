@@ -250,7 +250,9 @@ static bool AreApart(const Vector3f& a, const Vector3f& b)
 
 void CharacterController::Create(const Component*)
 {
-    PrepareCreate();
+    if (m_Controller)
+        m_PhysicsScene->triggers.EndPairs(*this); // it leaves its triggers, and enters them anew
+    ReleaseController();
     m_PhysicsScene = GetPhysicsSDK() ? GetPhysicsSceneForGameObject(GetGameObject()) : nullptr;
     if (!m_PhysicsScene)
         return;
@@ -320,9 +322,14 @@ void CharacterController::Cleanup()
     if (m_PhysicsScene)
         m_PhysicsScene->triggers.RemoveCollider(*this);
     m_PhysicsScene = nullptr;
+    ReleaseController();
+}
+
+void CharacterController::ReleaseController()
+{
+    SyncBatchQueries();
     if (!m_Controller)
         return;
-    SyncBatchQueries();
     TellVehicles();
     m_Controller->release();
     m_Controller = nullptr;

@@ -88,6 +88,7 @@ private:
         float height; // of the cylinder alone
     };
     ScaledCapsule GetScaledCapsule() const;
+    void ReleaseController();
     void ApplyCapsule();
     bool LogWhatIsWrong() const;
     bool ReportHits();

@@ -417,3 +417,25 @@ TEST_F(TriggerStoriesTest, NobodyEntersAnewWhenAScriptRepeatsASetting)
         EXPECT_EQ(VisitorBook::s_Fault, "");
     }
 }
+
+/// Many scripts for jumping do this in each frame.
+TEST_F(TriggerStoriesTest, CharactersLeaveBeforeTheyEnterAnewWithTheirSlopeLimit)
+{
+    VisitorBook::Begin();
+    GameObject &zone = MakeGameObject("zone", Vector3f::kZero), &man = MakeGameObject("man", Vector3f::kZero);
+    Add<VisitorBook>(zone);
+    Add<VisitorBook>(man);
+    Add<BoxCollider>(zone).SetIsTrigger(true);
+    auto& hero = Add<CharacterController>(man);
+    for (int i = 0; i < 3; ++i)
+    {
+        hero.SetSlopeLimit(45);
+        VisitorBook::Step();
+        EXPECT_TRUE(VisitorBook::s_Visits.contains({"man", "zone"}));
+    }
+    man.GetTransform()->SetPosition({9, 0, 0});
+    hero.SetSlopeLimit(45);
+    VisitorBook::Step();
+    EXPECT_TRUE(VisitorBook::s_Visits.empty());
+    EXPECT_EQ(VisitorBook::s_Fault, "");
+}
