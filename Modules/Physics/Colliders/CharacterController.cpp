@@ -360,8 +360,11 @@ void CharacterController::PoseChanged(bool)
     if (!m_Controller || !IsPlace(center) || !AreApart(center, GetPlace(*m_Controller)))
         return;
     SyncBatchQueries();
+    // Far out in turned groups, the last move ended only nearly there: who falls there falls on.
+    const float rounding = 1e-6F * (Magnitude(center) + Magnitude(GetTransform().GetLocalPosition()));
+    if (Magnitude(center - GetPlace(*m_Controller)) > rounding)
+        m_VerticalSpeed = 0;
     m_Controller->setPosition(ToExtended(center));
-    m_VerticalSpeed = 0;
 }
 
 void CharacterController::GoWhereItWasPut()

@@ -117,6 +117,21 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
     EXPECT_NEAR(GetPosition().z, 0, 0.01F);
 }
 
+/// Far out there, places are rounded.
+TEST_F(CharacterControllerTest, FallsInTurnedGroups)
+{
+    Transform &hero = controller.GetTransform(), &group = *MakeGameObject("Group", {}).GetTransform();
+    group.SetRotation(EulerToQuaternion({0.05F, 0.6F, 0.1F}));
+    hero.SetPosition({1000, 60, 0.1F});
+    hero.SetParent(&group);
+    for (int i = 0; i < 50; ++i)
+    {
+        RunPhysicsFrame();
+        controller.SimpleMove(Vector3f::kZero);
+    }
+    EXPECT_NEAR(GetPosition().y, 60 - 4.9F, 0.3F);
+}
+
 /// A group follows those who are in it, or turns round. The land stays where it is.
 TEST_F(CharacterControllerTest, WalksOnLandWhateverItsGroupDoes)
 {
