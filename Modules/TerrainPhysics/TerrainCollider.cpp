@@ -150,12 +150,7 @@ void TerrainCollider::PoseChanged(bool force)
         UpdateTrees(*data, false);
 }
 
-/// Called when the heights have changed.
-void TerrainCollider::HeightFieldChanged(const RectInt&)
-{
-    RefreshHeightField();
-}
-
+/// PhysX looks at the samples again when it gets them anew.
 void TerrainCollider::RefreshHeightField()
 {
     PxHeightFieldGeometry geometry;

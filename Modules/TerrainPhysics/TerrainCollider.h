@@ -35,9 +35,6 @@ public:
     /// terrain's holes.
     bool Raycast(const Ray& ray, bool includesHoles, float distance, RaycastHit& hit) const;
 
-    /// Makes PhysX look at the height field again, whose samples have changed.
-    void RefreshHeightField();
-
 private:
     struct TreeShape;
     struct TreePart
@@ -47,7 +44,7 @@ private:
     };
 
     void HeightFieldReplaced(bool isGone) override;
-    void HeightFieldChanged(const RectInt& samples) override;
+    void RefreshHeightField() override;
     void TreesChanged() override;
     void OnTerrainChanged(int32_t flags);
 

@@ -27,8 +27,8 @@ class HeightmapUser
 {
 public:
     virtual void HeightFieldReplaced(bool isGone) = 0; ///< there is another one, or none. The user has left the list
-    virtual void HeightFieldChanged(const RectInt& samples) = 0; ///< the samples in the rectangle have changed
-    virtual void TreesChanged() = 0;                             ///< the trees that stand on the terrain have changed
+    virtual void RefreshHeightField() = 0;             ///< its samples have changed
+    virtual void TreesChanged() = 0;                   ///< the trees that stand on the terrain have changed
 
 protected:
     ~HeightmapUser() = default;

@@ -104,5 +104,5 @@ void Heightmap::UpdatePhysicsRegion(const RectInt& samples)
     SyncBatchQueries();
     m_PhysicsHeightField->modifySamples(firstZ, firstX, Describe(changed.data(), endX - firstX, endZ - firstZ), false);
     for (HeightmapUser& user : m_Users)
-        user.HeightFieldChanged({firstX, firstZ, endX - firstX, endZ - firstZ});
+        user.RefreshHeightField();
 }

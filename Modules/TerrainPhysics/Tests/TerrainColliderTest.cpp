@@ -157,6 +157,23 @@ TEST_F(TerrainColliderTest, IsMetByWhatIsAsWideAsTheWorld)
     EXPECT_NEAR(hit.distance, 5, 0.1F);
 }
 
+TEST_F(TerrainColliderTest, TheGroundSinksAndRises)
+{
+    TerrainData& data = Load(MakeSlope());
+    AddCollider(data);
+    data.CheckConsistency(); // for its patches
+    for (const float height : {0.25F, 1.0F})
+    {
+        const std::vector<float> heights(size_t(kResolution) * kResolution, height);
+        data.GetHeightmap().SetHeights({0, 0, kResolution, kResolution}, heights.data(), false);
+        GameObject& ball = MakeGameObject("Ball", {8, 8 * height + 0.6F, 8});
+        Add<SphereCollider>(ball);
+        Add<Rigidbody>(ball);
+        Step(100);
+        EXPECT_NEAR(ball.GetTransform()->GetPosition().y, 8 * height + 0.5F, 0.01F);
+    }
+}
+
 /// New objects have such a place: the origin, where the ground begins.
 TEST_F(TerrainColliderTest, BallsComeOutOfTheBorder)
 {
