@@ -651,7 +651,7 @@ void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
     add(dynamic_object_cast<ArticulationBody>(GetBodyOf(actor)));
 }
 
-/// Called when the collider may meet others than before. Bodies that sleep on it may fall through now.
+/// Called when the collider may meet others than before. Its body may fall through what it sleeps on.
 void Collider::PairsChanged()
 {
     WakeBody();
