@@ -67,7 +67,6 @@ void PhysicsSceneRecord::CreatePxScene(const PhysicsSettings& settings)
     if (!GetPhysicsSDK())
         return;
     m_Scene = GetPhysicsSDK()->createScene(DescribeScene(settings));
-    m_Scene->userData = this;
     if (settings.broadphaseType == kBroadphaseRegions)
         RebuildBroadphaseRegions(settings.worldBounds, settings.worldSubdivisions);
     m_Scene->setFrictionType(PxFrictionType::Enum(settings.frictionType));
