@@ -164,7 +164,8 @@ struct Rigidbody : Component
         CallEngine<"QuarnEngine.Rigidbody::set_collisionDetectionMode">(this, mode);
     }
 
-    // A body that has come to rest sleeps, until something touches or changes it.
+    // A body that has come to rest sleeps, until something touches or changes it. Wake it yourself when a script digs away
+    // or lowers the terrain below it.
     void Sleep() { CallEngine<"QuarnEngine.Rigidbody::Sleep">(this); }
     bool IsSleeping() { return CallEngine<"QuarnEngine.Rigidbody::IsSleeping", bool>(this); }
     void WakeUp() { CallEngine<"QuarnEngine.Rigidbody::WakeUp">(this); }
