@@ -201,6 +201,30 @@ TEST_F(SceneQueryTest, SpheresMeetTheEdgesOfMeshes)
     }
 }
 
+/// They have no depth at all.
+TEST_F(SceneQueryTest, CratesLearnWhichWayFlatThingsFace)
+{
+    Add<BoxCollider>(MakeGameObject("Poster", {100, 0, 0})).SetSize({2, 2, 0});
+    for (int i = 0; i < 1000; ++i)
+    {
+        const Vector3f start = NormalizeSafe(Point(1)) * 4, direction = NormalizeSafe(Point(0.7F) - start);
+        const QueryShape crate = QueryShape::Box(start + Vector3f(100, 0, 0), {0.5F, 0.5F, 0.5F}, Rotation());
+        RaycastHit hit = {};
+        ASSERT_TRUE(SceneQuery::Cast(scene, crate, direction, 8, {}, hit));
+        ASSERT_LT(Dot(hit.normal, direction), 0);
+    }
+}
+
+/// Scripts write new Quaternion(0, 90, 0, 0), too.
+TEST_F(SceneQueryTest, CratesAreCastWithRotationsOfAnyLength)
+{
+    Add<BoxCollider>(MakeGameObject("Floor", {100, 0, 0})).SetSize({10, 1, 10});
+    const QueryShape turned = QueryShape::Box({100, 2, 0}, {0.5F, 0.5F, 0.5F}, Quaternionf(0, 90, 0, 0));
+    RaycastHit hit;
+    ASSERT_TRUE(SceneQuery::Cast(scene, turned, {0, -1, 0}, 5, {}, hit));
+    EXPECT_NEAR(hit.distance, 1, 0.01F);
+}
+
 TEST_F(SceneQueryTest, ShapesFindWhatTheyTouch)
 {
     std::vector<OverlapSphereCommand> spheres;
