@@ -4,9 +4,6 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Jobs/JobBlocks.h"
 
-#include <algorithm>
-#include <utility>
-
 namespace
 {
 int32_t GetID(const void* userData)
@@ -26,15 +23,6 @@ const PxRigidBody* GetBody(const PxContactPairHeader& header, int side)
 Vector3f GetVelocity(const PxRigidBody* body)
 {
     return body ? FromPx(body->getLinearVelocity()) : Vector3f::kZero;
-}
-
-/// An order of contacts that only depends on the colliders. The order of PhysX depends on what has been in the scene
-/// before.
-auto GetOrder(const ContactPairHeader& header)
-{
-    const ContactPair pair = header.pairCount > 0 ? header.pairs[0] : ContactPair();
-    return std::pair(std::minmax({header.bodyID, header.otherBodyID}),
-                     std::minmax({pair.colliderID, pair.otherColliderID}));
 }
 } // namespace
 
@@ -58,8 +46,6 @@ void ContactBuffers::Store(const PxContactPairHeader* headers, uint32_t count)
                         for (size_t i = first; i < end; ++i)
                             StoreHeader(headers[i], uint32_t(i));
                     });
-    std::sort(m_Headers.begin(), m_Headers.end(),
-              [](const ContactPairHeader& a, const ContactPairHeader& b) { return GetOrder(a) < GetOrder(b); });
 }
 
 /// Makes room for the contacts of a step. Nothing moves afterwards, since the records hold addresses.

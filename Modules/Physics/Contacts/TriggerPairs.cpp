@@ -41,19 +41,13 @@ void TriggerPairs::AddEvent(const PxTriggerPair& event)
 {
     if (event.flags & (PxTriggerPairFlag::eREMOVED_SHAPE_TRIGGER | PxTriggerPairFlag::eREMOVED_SHAPE_OTHER))
         return; // the collider has told so itself
-    const PxShape *triggerShape = event.triggerShape, *otherShape = event.otherShape;
-    Collider *trigger = GetCollider(*triggerShape), *other = GetCollider(*otherShape);
-    if (!trigger || !other)
-        return;
-    // Which of two triggers PhysX names first hangs on what has been in the scene before.
-    if (otherShape->getFlags() & PxShapeFlag::eTRIGGER_SHAPE && other->GetInstanceID() < trigger->GetInstanceID())
-    {
-        std::swap(trigger, other);
-        std::swap(triggerShape, otherShape);
-    }
-    m_Events.push_back({.pair = {trigger->GetInstanceID(), other->GetInstanceID(), triggerShape, otherShape},
-                        .colliders = {trigger, other},
-                        .isFound = event.status == PxPairFlag::eNOTIFY_TOUCH_FOUND});
+    Collider* trigger = GetCollider(*event.triggerShape);
+    Collider* other = GetCollider(*event.otherShape);
+    if (trigger && other)
+        m_Events.push_back(
+            {.pair = {trigger->GetInstanceID(), other->GetInstanceID(), event.triggerShape, event.otherShape},
+             .colliders = {trigger, other},
+             .isFound = event.status == PxPairFlag::eNOTIFY_TOUCH_FOUND});
 }
 
 void TriggerPairs::Report()
