@@ -8,12 +8,13 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <gtest/gtest.h>
 #include <span>
 
-struct ContactBuffersTest : testing::Test, PhysicsSystem
+struct ContactBuffersTest : testing::Test, JobThreads, PhysicsSystem
 {
     static const dynamic_array<ContactPairHeader>& StepAndGetHeaders()
     {
@@ -83,4 +84,23 @@ TEST_F(ContactBuffersTest, TellsAllAboutTheContactsOfAStep)
     EXPECT_EQ(headers[0].relativeVelocity, Vector3f::kZero);
     EXPECT_EQ(headers[0].pairs->colliderID + headers[0].pairs->otherColliderID, floor.GetInstanceID());
     EXPECT_TRUE(StepAndGetHeaders().empty());
+}
+
+/// Several threads share such a heap.
+TEST_F(ContactBuffersTest, TheGroundBearsAllCratesWithAnyKindOfFriction)
+{
+    GetPhysicsSceneRecord(GetDefaultPhysicsScene())->GetPxScene()->setFrictionType(PxFrictionType::eONE_DIRECTIONAL);
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5F, 0})).SetSize({100, 1, 100});
+    for (int i = 0; i < 400; ++i)
+    {
+        auto& crate = Add<Rigidbody>(MakeGameObject("Crate", {float(i % 20) * 2, 0.5F, float(i / 20) * 2}));
+        Add<BoxCollider>(crate.GetGameObject()).SetProvidesContacts(true);
+        crate.SetSleepThreshold(0);
+        crate.SetSolverVelocityIterations(4);
+    }
+    Step(50);
+    const dynamic_array<ContactPairHeader>& headers = StepAndGetHeaders();
+    ASSERT_EQ(headers.size(), 400u);
+    for (const ContactPairHeader& header : headers)
+        ASSERT_NEAR(std::abs(header.pairs->impulseSum.y), 9.81F * 0.02F, 0.01F);
 }
