@@ -467,6 +467,7 @@ struct Physics2D
         CallEngine<"QuarnEngine.Physics2D::set_simulationMode">(mode);
     }
     static void Simulate(float step) { PhysicsScene2D().Simulate(step); }
+    /// Lets queries find colliders where scripts have moved them since the last step. In a pause there are no steps.
     static void SyncTransforms() { CallEngine<"QuarnEngine.Physics2D::SyncTransforms">(); }
     /// Sets whether all messages share one Collision2D object, which saves the collector some work.
     static void SetReuseCollisionCallbacks(bool reuse)

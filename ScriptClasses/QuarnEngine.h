@@ -226,6 +226,7 @@ struct Transform : Component
     }
 
     Transform* GetParent();
+    /// The game object goes into its parent's scene, and stays there when it leaves the parent.
     void SetParent(Transform* parent, bool keepWorldPosition = true);
     Transform* GetRoot();
     int32_t GetChildCount();

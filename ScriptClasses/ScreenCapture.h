@@ -10,7 +10,8 @@ struct ScreenCapture
 {
     static constexpr int32_t kLeftEye = 1; ///< one eye of a head-mounted display
 
-    /// Writes a PNG file of this frame, so many times as large as the screen.
+    /// Writes a PNG file of this frame, so many times as large as the screen. A relative path begins in the bundle's
+    /// `Resources/Data`, where players may not write: see Application::GetPersistentDataPath.
     static void CaptureScreenshot(const std::string& path, int32_t superSize = 1)
     {
         CallEngine<"QuarnEngine.ScreenCapture::CaptureScreenshot">(path, superSize, kLeftEye);

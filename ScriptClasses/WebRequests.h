@@ -208,6 +208,9 @@ struct QuarnWebRequestAsyncOperation : AsyncOperation
 ///     co_yield request->Send();
 ///     if (request->GetResult() == QuarnWebRequest::kSuccess)
 ///         Debug::Log(request->GetDownloadHandler()->GetText());
+///
+/// Without TLS, games speak with their own machine alone. With others they do if the program that writes the data sets
+/// `data.Manager("PlayerSettings")["insecureHttpOption"] = 2`.
 #define CALL "QuarnEngine.Networking.QuarnWebRequest::"
 struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Release">
 {

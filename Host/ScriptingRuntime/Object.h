@@ -226,6 +226,7 @@ namespace System
 template <class T>
 struct Array : TrenoxArray
 {
+    /// All elements are 0, whatever `T` begins with.
     static Array* New(uintptr_t length)
     {
         return static_cast<Array*>(Scripting::NewArray(Scripting::ClassOf<Array>(), length));
