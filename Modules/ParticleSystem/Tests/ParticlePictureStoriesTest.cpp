@@ -256,9 +256,11 @@ struct ParticlePictureStoriesTest : testing::Test, RenderingSystem
         if (std::string fault = FindPipelineDifference(seen, window); !fault.empty())
             return fault;
         ForEach(
-            [](ParticleSystem&, ParticleSystemRenderer& renderer)
+            [](ParticleSystem& system, ParticleSystemRenderer& renderer)
             {
-                if (renderer.GetSettings().minParticleSize == 0) // else bounds don't know how large each view has them
+                // Bounds don't know how large each view has them, and are a point where the effect's size is 0.
+                if (renderer.GetSettings().minParticleSize == 0 &&
+                    system.GetTransform().GetLocalScale() != Vector3f::kZero)
                     renderer.SetLocalBounds({Vector3f::kZero, Vector3f::kOne * 1000});
             });
         if (!isSame())
