@@ -56,7 +56,7 @@ public:
     void SetForceCullMode(CullMode mode) override;
     void SetWireframe(bool enable) override;
     bool GetWireframe() override { return m_Context.state.isWireframe; }
-    void SetSRGBWrite(bool enable) override { m_Context.state.writesSRGB = enable; }
+    void SetSRGBWrite(bool enable) override;
     bool GetSRGBWrite() override { return m_Context.state.writesSRGB; }
     void SetOddNegativeScale(bool flag) override;
     void SetGlobalDepthBias(float bias, float slopeBias) override;

@@ -131,7 +131,8 @@ Gpu::Ref<Gpu::Texture> QuarnDisplaySurfaceMTL::CreateTarget(Gpu::PixelFormat for
     descriptor.width = m_Width;
     descriptor.height = m_Height;
     descriptor.sampleCount = sampleCount;
-    descriptor.usage = Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget;
+    descriptor.usage =
+        Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget | Gpu::kTextureUsagePixelFormatView;
     if (sampleCount >= 2)
         descriptor.type = Gpu::TextureType::Type2DMultisample;
     if (sampleCount >= 2 || format == Gpu::PixelFormat::Depth32Float_Stencil8)
@@ -155,7 +156,8 @@ void QuarnDisplaySurfaceMTL::ConfigureLayer()
     descriptor.pixelFormat = layer.pixelFormat;
     descriptor.width = uint32_t(m_Params.drawableSize.width);
     descriptor.height = uint32_t(m_Params.drawableSize.height);
-    descriptor.usage = Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget;
+    descriptor.usage =
+        Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget | Gpu::kTextureUsagePixelFormatView;
     for (Proxy* proxy : {&m_Drawn, &m_Finished})
     {
         proxy->texture = NewWindowTexture(descriptor, "DrawableProxy");

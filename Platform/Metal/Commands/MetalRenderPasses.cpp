@@ -48,10 +48,18 @@ void MetalContext::ResetViewportToSurface(const RenderTargetSetup& setup, const 
 
 // --- What pipelines need to know ---
 
-AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup)
+/// What has applied the window's curve by itself, as OnGUI, draws without it.
+static Gpu::PixelFormat GetDrawnFormat(const RenderSurfaceMetal* surface, bool writesSRGB)
 {
-    const auto getFormat = [](const RenderSurfaceBase* surface)
-    { return uint16_t(GetSurfaceMetalPixelFormat(GetMetal(surface))); };
+    const Gpu::PixelFormat format = GetSurfaceMetalPixelFormat(surface);
+    const bool hasCurve = format == Gpu::PixelFormat::BGRA8Unorm_sRGB;
+    return hasCurve && surface->isBackBuffer && !writesSRGB ? Gpu::PixelFormat::BGRA8Unorm : format;
+}
+
+AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup, bool writesSRGB)
+{
+    const auto getFormat = [writesSRGB](const RenderSurfaceBase* surface)
+    { return uint16_t(GetDrawnFormat(GetMetal(surface), writesSRGB)); };
 
     AttachmentFormatKey key;
     key.colorCount = uint8_t(setup.colorCount);
@@ -70,7 +78,8 @@ AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup)
 void MetalContext::UpdateAttachmentFormatKey()
 {
     AttachmentFormatRegistry& formats = GetMainMetalDevice()->GetDrawCaches().attachmentFormats;
-    state.attachmentFormats = int16_t(formats.RegisterAttachmentFormat(BuildAttachmentFormatKey(state.targets)));
+    state.attachmentFormats =
+        int16_t(formats.RegisterAttachmentFormat(BuildAttachmentFormatKey(state.targets, state.writesSRGB)));
 }
 
 // --- The descriptor ---
@@ -206,6 +215,10 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
         PickUpDrawableTexture(*surface);
         Gpu::ColorAttachment& target = pass.colorAttachments[i];
         SetTextures(target, *surface, surface->texture, surface->resolveTexture);
+        if (const auto format = GetDrawnFormat(surface, state.writesSRGB);
+            format != GetSurfaceMetalPixelFormat(surface))
+            for (Gpu::Ref<Gpu::Texture>* texture : {&target.texture, &target.resolveTexture})
+                *texture = *texture ? (*texture)->NewTextureView(format) : nullptr;
         if (!target.texture)
             continue;
         layerCount = std::max(layerCount, SetPlace(target, *surface, targets));
