@@ -282,7 +282,7 @@ UploadSurfaceMapping GfxDeviceMetal::MapUploadSurface(uint32_t id)
     if (found == m_UploadSurfaces.end())
         return {};
     UploadSurface& surface = found->second;
-    if (GetCompletedFrame() < surface.lastUse) // the GPU may still have to read what is in there
+    if (GetCompletedFrame() <= surface.lastUse) // the GPU may still have to read what is in there
     {
         const Gpu::Ref<Gpu::Buffer> buffer =
             NewMetalBuffer(nullptr, surface.buffer->GetLength(), Gpu::kStorageModeShared);
