@@ -248,6 +248,7 @@ struct StateMachineBehaviour : ScriptableObject
 /// All animators share one object of a behaviour with this attribute.
 struct SharedBetweenAnimatorsAttribute : System::Attribute
 {
+    using ForClasses = void;
 };
 
 struct AnimationClipPlayable : PlayableHandle
