@@ -334,13 +334,17 @@ TEST(LayoutTest, EqualPartsThatFillALineStayThere)
 TEST(LayoutStoriesTest, AnyStylesCanBeLaidOut)
 {
     TellStories({.count = 3000, .length = 25},
-                [](ToldStory& story)
+                [](ToldStory& story) -> std::string
                 {
                     Panel panel(story.Toss() ? 1.25F : 0);
                     while (story.NextStep())
                         panel.Change(story);
                     panel.LayOut(panel.elements[0]->node);
-                    return std::string();
+                    for (const std::array<float, 4>& place : Panel::GetPlaces(panel.elements[0]->node))
+                        for (const float value : place)
+                            if (!std::isfinite(value))
+                                return "an element has no place";
+                    return "";
                 });
 }
 } // namespace
