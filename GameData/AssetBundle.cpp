@@ -51,13 +51,13 @@ void AssetBundle::AddAsset(std::string path, ObjectRef asset, const std::vector<
     entry["second"] = AssetInfo("second", int32_t(first), int32_t(required.size() + 1), asset);
 }
 
-/// Adds the objects of the same file to which the field refers, unless they are there already.
+/// Adds the objects to which the field refers, unless they are there already.
 static void AddTargets(const Field& field, std::vector<ObjectRef>& objects)
 {
     if (field.type.starts_with("PPtr<"))
     {
         const ObjectRef target = {int32_t(field.children[0].bits), int64_t(field.children[1].bits)};
-        if (target.file == 0 && target.pathID != 0 && !std::ranges::count(objects, target))
+        if (target.pathID != 0 && !std::ranges::count(objects, target))
             objects.push_back(target);
         return;
     }
@@ -78,8 +78,9 @@ static void RequireTargets(SerializedFile& assets)
             continue;
         std::vector<ObjectRef> required = {{0, int64_t(info["asset"]["m_PathID"].bits)}};
         for (size_t k = 0; k < required.size(); ++k)
-            for (const Field& field : assets[required[k]].fields)
-                AddTargets(field, required);
+            if (required[k].file == 0) // other bundles tell by themselves what their assets need
+                for (const Field& field : assets[required[k]].fields)
+                    AddTargets(field, required);
         info["preloadIndex"] = preloadTable.Size();
         info["preloadSize"] = required.size();
         for (const ObjectRef& object : required)

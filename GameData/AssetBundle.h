@@ -26,7 +26,7 @@ struct AssetBundle
     StoredObject& Contents() { return assets[{0, 1}]; }
 
     /// Adds an entry to the table of contents. What it requires is loaded with it: if nothing is named, all that it
-    /// refers to in the bundle, directly or not.
+    /// refers to, directly or not. Other bundles on the way must be among "m_Dependencies" of the contents.
     void AddAsset(std::string path, ObjectRef asset, const std::vector<ObjectRef>& required = {});
 
     /// The name that other files use for the file of assets, for SerializedFile::AddExternal.

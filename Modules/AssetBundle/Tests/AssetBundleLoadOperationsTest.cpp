@@ -186,19 +186,26 @@ TEST_F(AssetBundleLoadOperationsTest, FilesStayClosedWhenOthersReadThemUntilTheE
     }
 }
 
-TEST_F(AssetBundleLoadOperationsTest, AssetsKeepWhatTheyNeedWhenTheirBundleGoes)
+TEST_F(AssetBundleLoadOperationsTest, AssetsKeepWhatTheyNeedWhenTheirBundlesGo)
 {
-    GameData::AssetBundle lanterns("lanterns");
+    GameData::AssetBundle shapes("shapes"), lanterns("lanterns");
+    const GameData::ObjectRef cube = shapes.assets.Add(GameData::Mesh(GameData::CubeMesh()));
+    shapes.AddAsset("assets/cube.asset", cube);
+    const int32_t shapesFile = lanterns.assets.AddExternal(shapes.SerializedPath());
+    lanterns.Contents()["m_Dependencies"].Append() = "shapes";
     const GameData::GameObjectRef lantern = GameData::AddGameObject(lanterns.assets, "Lantern");
     const GameData::GameObjectRef glass = GameData::AddGameObject(lanterns.assets, "Glass", {.parent = lantern});
     GameData::AddComponent(lanterns.assets, glass,
                            GameData::MeshFilter(lanterns.assets.Add(GameData::Mesh(GameData::CubeMesh()))));
+    GameData::AddComponent(lanterns.assets, lantern, GameData::MeshFilter({shapesFile, cube.pathID}));
     lanterns.AddAsset("assets/lantern.prefab", lantern);
+    AssetBundle* other = LoadMemory(shapes.ToArchive().Bytes());
     AssetBundle* bundle = LoadMemory(lanterns.ToArchive().Bytes());
     LoadAssets(*bundle, bundle->GetPathRange("assets/lantern.prefab"), GetCoreScriptingClasses().GameObject,
                kFirstAsset);
-    UnloadAssetBundle(*bundle, kKeepLoadedObjects);
-    EXPECT_EQ(Object::CountObjectsOfType(Mesh::GetClassType()), 1u);
+    for (AssetBundle* each : {bundle, other})
+        UnloadAssetBundle(*each, kKeepLoadedObjects);
+    EXPECT_EQ(Object::CountObjectsOfType(Mesh::GetClassType()), 2u);
 }
 
 TEST_F(AssetBundleLoadOperationsTest, ScenesOfOneNameTakeEachOthersPlace)
