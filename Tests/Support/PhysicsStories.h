@@ -43,7 +43,7 @@ private:
 /// When a change makes a difference after all. Bits.
 enum PhysicsExceptions : uint32_t
 {
-    kChangedByWaking = 1,  ///< the change puts something to sleep on its way
+    kChangedByWaking = 1,  ///< the change puts something to sleep on its way, or sleepers don't notice it
     kChangedByCloning = 2, ///< clones don't know of the change
     kChangedByMotion = 4,  ///< the change takes hold of things where they are: it waits until they rest
     kChangedByPauses = 8   ///< what was off, or is a clone, counts anew from where it is

@@ -137,12 +137,15 @@ const PhysicsChange kChanges[] = {
     {"looks out for what it might tunnel through, or not",
      Change<Rigidbody>([](Rigidbody& b, V v)
                        { b.SetCollisionDetectionMode(CollisionDetectionMode(int((v.x + 1) * 1.99F))); })},
-    {"is a body, or none", &AddOrRemoveBody},
+    {"is a body, or none", &AddOrRemoveBody, kChangedByWaking},
 
-    {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2F); })},
+    {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2F); }),
+     kChangedByWaking},
     {"has another centre", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetCenter(v * 0.2F); })},
-    {"is a trigger, or not", Change<BoxCollider>([](BoxCollider& c, V) { c.SetIsTrigger(!c.GetIsTrigger()); })},
-    {"has no collider, or has", Change<BoxCollider>([](BoxCollider& c, V) { c.SetEnabled(!c.GetEnabled()); })},
+    {"is a trigger, or not", Change<BoxCollider>([](BoxCollider& c, V) { c.SetIsTrigger(!c.GetIsTrigger()); }),
+     kChangedByWaking},
+    {"has no collider, or has", Change<BoxCollider>([](BoxCollider& c, V) { c.SetEnabled(!c.GetEnabled()); }),
+     kChangedByWaking},
     {"excludes layers, or not",
      Change<BoxCollider>([](BoxCollider& c, V) { c.SetExcludeLayers(c.GetExcludeLayers() ^ 1); })},
 };
