@@ -189,8 +189,8 @@ void ArticulationBody::UpdateJoint(bool wakeUp)
         WakeUp();
 }
 
-/// Changes a setting that decides in how many ways the joint can move. PhysX would close all joints of the articulation
-/// then.
+/// Changes a setting that decides in how many ways the joint can move. In a scene, PhysX would close all joints of the
+/// articulation then, and a hinge that becomes a ball joint would come to no number.
 template <class T>
 void ArticulationBody::SetFreedom(T& setting, T value)
 {
@@ -199,8 +199,6 @@ void ArticulationBody::SetFreedom(T& setting, T value)
     SyncBatchQueries();
     const bool wasInScene = m_Link && LeaveScene();
     Store(setting, value);
-    if constexpr (std::is_same_v<T, ArticulationJointType>)
-        m_LastPosition = {}; // metres are no angles
     UpdateJoint(false);
     if (wasInScene)
         AddToScene();
@@ -208,6 +206,8 @@ void ArticulationBody::SetFreedom(T& setting, T value)
 
 void ArticulationBody::SetJointType(ArticulationJointType type)
 {
+    if ((type == kPrismaticArticulation) != (m_Joint.type == kPrismaticArticulation))
+        SetJointState(kJointPositions, {}); // metres are no angles
     SetFreedom(m_Joint.type, type);
 }
 

@@ -219,14 +219,20 @@ TEST_F(ArticulationTest, JointsStayOpen)
     }
 }
 
-/// A ladder that is pushed out by a metre doesn't turn by a radian.
-TEST_F(ArticulationTest, JointsThatGetAnotherTypeAreClosed)
+/// A ladder that is pushed out by a metre doesn't turn by a radian. Knees stay bent.
+TEST_F(ArticulationTest, JointsOfAnotherTypeTakeOverAngles)
 {
-    ArticulationBody& ladder = MakeBody({1, 0, 0}, &MakeImmovableRoot(), kPrismaticArticulation);
-    ladder.SetJointState(kJointPositions, {{1}, 1});
-    ladder.SetJointType(kRevoluteArticulation);
-    Step();
-    EXPECT_LT(AngularDistance(ladder.GetTransform().GetRotation(), Quaternionf::kIdentity), 0.01F);
+    for (const auto before : {kPrismaticArticulation, kSphericalArticulation})
+    {
+        ArticulationBody& body = MakeBody({1, 0, 0}, &MakeImmovableRoot(), before);
+        body.SetLock(&S::swingY, kDofLocked);
+        body.SetLock(&S::swingZ, kDofLocked);
+        body.SetJointState(kJointPositions, {{1}, 1});
+        body.SetJointType(kRevoluteArticulation);
+        Step();
+        const float angle = before == kPrismaticArticulation ? 0 : 1;
+        EXPECT_NEAR(AngularDistance(body.GetTransform().GetRotation(), Quaternionf::kIdentity), angle, 0.01F);
+    }
 }
 
 /// The ways that a joint can go depend on its type, its locks and its drives.
