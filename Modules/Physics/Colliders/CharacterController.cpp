@@ -241,13 +241,6 @@ static Vector3f GetPlace(const PxController& controller)
     return FromPx(toVec3(controller.getPosition()));
 }
 
-/// Whether two points are farther apart than rounding could explain.
-static bool AreApart(const Vector3f& a, const Vector3f& b)
-{
-    const auto areApart = [](float x, float y) { return !(std::abs(x - y) <= std::max(1e-5F, std::abs(x) * 1e-6F)); };
-    return areApart(a.x, b.x) || areApart(a.y, b.y) || areApart(a.z, b.z);
-}
-
 void CharacterController::Create(const Component*)
 {
     if (m_Controller)
@@ -357,21 +350,23 @@ void CharacterController::ScaleChanged()
 void CharacterController::PoseChanged(bool)
 {
     const Vector3f center = GetWorldCenter();
-    if (!m_Controller || !IsPlace(center) || !AreApart(center, GetPlace(*m_Controller)))
+    if (!m_Controller || !IsPlace(center))
+        return;
+    // Far out in turned groups, the last move ended only nearly there: who falls there falls on.
+    const float rounding = 1e-5F + 1e-6F * (Magnitude(center) + Magnitude(GetTransform().GetLocalPosition()));
+    if (Magnitude(center - GetPlace(*m_Controller)) <= rounding)
         return;
     SyncBatchQueries();
-    // Far out in turned groups, the last move ended only nearly there: who falls there falls on.
-    const float rounding = 1e-6F * (Magnitude(center) + Magnitude(GetTransform().GetLocalPosition()));
-    if (Magnitude(center - GetPlace(*m_Controller)) > rounding)
-        m_VerticalSpeed = 0;
     m_Controller->setPosition(ToExtended(center));
+    m_VerticalSpeed = 0;
 }
 
 void CharacterController::GoWhereItWasPut()
 {
     if (!m_Controller || !HasMovedSinceSync(GetTransform()))
         return;
-    const float width = 2 * GetScaledCapsule().radius; // scripts that show it between steps move it less
+    // Scripts that show it or its platform between steps move it less. It walks on from where its last step ended.
+    const float width = 2 * GetScaledCapsule().radius;
     if (Magnitude(GetWorldCenter() - GetPlace(*m_Controller)) > width)
         PoseChanged(false);
 }

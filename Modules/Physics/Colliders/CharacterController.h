@@ -46,8 +46,8 @@ public:
     bool ReattachIfBodyChanged() override { return false; } ///< it never is a part of a body
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
-    /// Goes where a script has put its transform. Called in frames without a step, too, where nobody syncs transforms:
-    /// else every second respawn would be lost at 144 frames a second.
+    /// Goes where a script has put its transform, if that is farther away than it is wide. Called in frames without a
+    /// step, too, where nobody syncs transforms: else every second respawn would be lost at 144 frames a second.
     void GoWhereItWasPut();
 
     static void InitializeClass();
