@@ -45,7 +45,7 @@ public:
     void Stop();
     void Fade(bool enabled, float duration);
     void StopFading();
-    /// Called when settings have changed. With `rebuild`, the set of fixed particles has changed, too.
+    /// Called when settings have changed. With `rebuild`, the cloth is made anew, as its bones have it.
     void SettingsChanged(bool rebuild);
     /// Called when the root has been put elsewhere, and the cloth is not to feel it.
     void ClearTransformMotion();
@@ -128,5 +128,5 @@ private:
     float m_MeshSize; // half of the mesh's diagonal
     StrideIterator<Vector3f> m_VertexPositions;
     StrideIterator<Vector3f> m_VertexNormals; // null if the mesh has none
-    AABB m_LocalBounds;
+    AABB m_LocalBounds = {Vector3f::kZero, Vector3f::kZero};
 };

@@ -122,15 +122,8 @@ void WheelCollider::GrowVehicle(Rigidbody& body)
     }
     SetupWheel(oldCount);
 
-    PxRigidDynamic& actor = *body.GetActor();
-    const PxVec3 velocity = actor.getLinearVelocity(), angularVelocity = actor.getAngularVelocity();
-    vehicle->setup(GetPhysicsSDK(), &actor, wheels);
-    vehicle->setToRestState();
-    if (!body.GetIsKinematic()) // or a car would stop dead when it gets a wheel
-    {
-        actor.setLinearVelocity(velocity);
-        actor.setAngularVelocity(angularVelocity);
-    }
+    // A new vehicle is at rest. Its setToRestState would stop the body, too.
+    vehicle->setup(GetPhysicsSDK(), body.GetActor(), wheels);
     for (uint32_t i = 0; i < oldCount; ++i)
     {
         motion.setWheelRotationSpeed(i, old->mWheelsDynData.getWheelRotationSpeed(i));

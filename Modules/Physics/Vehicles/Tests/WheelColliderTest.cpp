@@ -316,9 +316,9 @@ TEST(TireModelTest, ForcesFollowTheCurvesWithinAnEllipse)
     expect(0.2F, 1, 2 * 62.5F, 0); // ice
 }
 
-TEST_F(WheelColliderTest, ParkedCarsStayWhereTheyAre)
+TEST_F(WheelColliderTest, ParkedCarsStayUntilTheirGroundIsGone)
 {
-    MakeFloor();
+    BoxCollider& floor = MakeFloor();
     const Car car = MakeCar();
     Step(150);
     const float height = car.body->GetPosition().y;
@@ -331,4 +331,9 @@ TEST_F(WheelColliderTest, ParkedCarsStayWhereTheyAre)
     car.body->WakeUp();
     Step(5);
     EXPECT_NEAR(car.body->GetPosition().y, height, 0.01F);
+
+    car.body->Sleep();
+    DestroyObjectImmediate(&floor.GetGameObject());
+    Step(50);
+    EXPECT_LT(car.body->GetPosition().y, height - 1);
 }
