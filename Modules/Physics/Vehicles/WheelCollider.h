@@ -34,8 +34,8 @@ struct WheelHit : WheelContact
 ///     if (WheelHit hit; wheel.GetGroundHit(hit)) ...
 ///
 /// It has no shape. All wheels of a body make up one vehicle in PhysX, which the body holds, with a place for each of
-/// them. Torques, angles and speeds live in the vehicle alone: for a wheel without a body they are 0. Set the torques
-/// and steering angles of all wheels again when the body has got one more.
+/// them. Torques, angles and speeds live in the vehicle alone: for a wheel without a body they are 0. A body that gets
+/// one wheel more stops: set its velocity, and the torques and steering angles of all wheels, again.
 ///
 /// Without torque, a car stays where it is parked, also on a slope and when something pulls it. Trailers and aeroplanes
 /// roll with a motor torque next to nothing, like 0.001. Suspensions that are far too stiff for a light body shake it

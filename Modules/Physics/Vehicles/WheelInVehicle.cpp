@@ -122,8 +122,8 @@ void WheelCollider::GrowVehicle(Rigidbody& body)
     }
     SetupWheel(oldCount);
 
-    // A new vehicle is at rest. Its setToRestState would stop the body, too.
     vehicle->setup(GetPhysicsSDK(), body.GetActor(), wheels);
+    vehicle->setToRestState(); // stops the body, too
     for (uint32_t i = 0; i < oldCount; ++i)
     {
         motion.setWheelRotationSpeed(i, old->mWheelsDynData.getWheelRotationSpeed(i));

@@ -133,9 +133,9 @@ TEST_F(WheelColliderTest, WheelsComeAndGo)
     car.wheels[1]->SetEnabled(true);
     EXPECT_EQ(car.body->m_Vehicle->mWheelsSimData.getNbWheels(), 5u);
     EXPECT_NEAR(car.wheels[0]->GetRotationSpeed(), 360, 0.01F);
-    EXPECT_EQ(car.wheels[0]->GetBrakeTorque(), 0); // scripts set it again
+    EXPECT_EQ(car.wheels[0]->GetBrakeTorque(), 0); // scripts set it again, and the velocity
+    EXPECT_EQ(car.body->GetVelocity(), Vector3f::kZero);
     EXPECT_TRUE(car.wheels[1]->GetSuspensionExpansionLimited());
-    EXPECT_EQ(car.body->GetVelocity(), Vector3f(0, 0, 5));
     Step();
     EXPECT_TRUE(car.wheels[1]->IsGrounded());
 
