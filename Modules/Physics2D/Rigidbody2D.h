@@ -214,7 +214,8 @@ private:
     void FinishMoves();
     void ResetPoses();
     void TakePoseOfTransform(); ///< puts the body where its transform is
-    void GoAlong(const Pose2D& seen);
+    void MoveTo(const Pose2D& pose, bool hasMoved, bool hasTurned);
+    void GoAlong(const Pose2D& seen, bool hasTurned, bool isAnimated);
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();

@@ -214,8 +214,17 @@ void Rigidbody2D::FinishMoves()
 
 // --- From and to the transform ---
 
+/// Has the body follow an animation. It pushes what is in its way.
+void Rigidbody2D::MoveTo(const Pose2D& pose, bool hasMoved, bool hasTurned)
+{
+    if (hasMoved)
+        MovePosition(ToVector2(pose.position));
+    if (hasTurned)
+        MoveToAngle(GetAngle2D(pose.rotation));
+}
+
 /// A parent has moved. The way that is still to be shown comes along: without it, who walks on a ship would be slower.
-void Rigidbody2D::GoAlong(const Pose2D& seen)
+void Rigidbody2D::GoAlong(const Pose2D& seen, bool hasTurned, bool isAnimated)
 {
     MovementState2D& state = m_MovementState;
     const Vector3f way = seen.position - state.shown.position;
@@ -223,9 +232,12 @@ void Rigidbody2D::GoAlong(const Pose2D& seen)
     for (Pose2D* pose : {&state.previous, &state.current})
         *pose = {pose->position + way, turn * pose->rotation};
     state.shown = seen;
+    if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
+        return MoveTo(state.current, true, hasTurned);
     m_Body->SetTransform(ToVector2(state.current.position), m_Body->GetAngle() + GetAngle2D(turn));
     RecalculateContacts();
-    RebuildJoints();
+    if (!isAnimated)
+        RebuildJoints();
 }
 
 void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated, bool isItself)
@@ -243,18 +255,14 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     if (hasTurned && !isAnimated)
         state.targetAngle.reset();
     if (!isItself && (hasMoved || hasTurned) && IsInterpolatedNow(state))
-        return GoAlong(pose);
+        return GoAlong(pose, hasTurned, isAnimated);
     const bool isInterpolated = state.isPreviousValid && m_Interpolate == kInterpolate2D;
     const bool isElsewhere = hasMoved && (!isInterpolated || HasMoved(pose.position, state.shown.position));
     if (hasMoved || hasTurned)
         state.shown = pose;
     if ((isElsewhere || hasTurned) && isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
     {
-        // It pushes what is in its way.
-        if (isElsewhere)
-            MovePosition(ToVector2(pose.position));
-        if (hasTurned)
-            MoveToAngle(GetAngle2D(pose.rotation));
+        MoveTo(pose, isElsewhere, hasTurned);
     }
     else if (isElsewhere || hasTurned)
     {

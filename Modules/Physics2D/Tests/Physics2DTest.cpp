@@ -1,6 +1,7 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
+#include "Modules/Physics2D/Joints/HingeJoint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
@@ -12,6 +13,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Tests/Support/Physics2DSystem.h"
 
 #include <algorithm>
@@ -108,6 +110,49 @@ TEST_F(Physics2DTest, WhatTurnsOnAShipTurnsAsFarAsAshore)
         }
         EXPECT_NEAR(turret.GetRotation(), 50, 0.1F) << interpolation;
         EXPECT_NEAR(wheel.GetRotation(), 500, 0.1F) << interpolation;
+    }
+}
+
+/// The animation moves only the crane. Its platform is a body, which carries a crate, and a lamp on a chain.
+TEST_F(Physics2DTest, WhatHangsOnAnAnimatedCraneCarriesOthers)
+{
+    const uint64_t animation = TransformChangeDispatch::Get().GetSystemMaskForInterests(kInterestAnimation);
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    for (const RigidbodyInterpolation2D interpolation : {kDontInterpolate2D, kInterpolate2D, kExtrapolate2D})
+    {
+        GameObject& crane = MakeGameObject("Crane", {});
+        const auto hang = [&](float y) -> Rigidbody2D&
+        {
+            auto& body = Add<Rigidbody2D>(MakeGameObject("Part", {0, y, 0}));
+            body.GetTransform().SetParent(crane.GetTransform());
+            body.SetInterpolation(interpolation);
+            return body;
+        };
+        Rigidbody2D& platform = hang(0);
+        platform.SetBodyType(kKinematicRigidbody);
+        Add<BoxCollider2D>(platform.GetGameObject()).SetSize({4, 1});
+        Rigidbody2D* lamp = &platform;
+        for (const float y : {-1.0F, -2.0F, -3.0F})
+        {
+            Rigidbody2D& link = hang(y);
+            Add<HingeJoint2D>(link.GetGameObject()).SetConnectedBody(lamp);
+            lamp = &link;
+        }
+        GameObject& crate = MakeGameObject("Crate", {0, 1.01F, 0});
+        Add<BoxCollider2D>(crate);
+        Add<Rigidbody2D>(crate);
+        for (int i = 0; i < 1000; ++i)
+        {
+            const TransformAccess access = crane.GetTransform()->GetTransformAccess();
+            access.SetPosition({2 * std::sin(0.02F * float(i)), 0, 0}, {.addedSystems = animation});
+            TransformChangeDispatch::Get().QueueHierarchy(*access.hierarchy);
+            RunPhysicsFrame();
+        }
+        const Vector2f place = platform.GetPosition();
+        EXPECT_NEAR(crate.GetTransform()->GetPosition().x, place.x, 1) << interpolation; // it slides a little
+        EXPECT_NEAR(Magnitude(lamp->GetPosition() - place), 3, 0.1F) << interpolation;
+        DestroyObjectImmediate(&crane);
+        DestroyObjectImmediate(&crate);
     }
 }
 
