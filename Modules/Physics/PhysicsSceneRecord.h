@@ -59,7 +59,6 @@ public:
     /// Adds a body, or moves it when it is there already, but in another depth.
     void AddBody(Rigidbody& body);
     void RemoveBody(Rigidbody& body); ///< harmless when it isn't there
-    const dynamic_array<Rigidbody*>& GetBodies(int32_t depth) const { return m_Bodies[depth]; }
     template <class Function>
     void ForEachBody(Function function) const
     {

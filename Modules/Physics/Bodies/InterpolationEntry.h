@@ -14,8 +14,8 @@ struct InterpolationEntry
     // Where the last step began
     Vector3f position = Vector3f::kZero;
     Quaternionf rotation = Quaternionf::kIdentity;
-    /// Where the physics has last brought the transform, or found that of a kinematic body. NaN along axes along which
-    /// a script has moved another one since.
+    /// Where the physics has last brought the transform: NaN along axes along which a script has moved it since. For a
+    /// kinematic body, which follows its transform: where that was last found.
     Vector3f shownPosition = {NAN, NAN, NAN};
     bool isRestarted = true; ///< whether the body has jumped since: it isn't shown on its way then
 };

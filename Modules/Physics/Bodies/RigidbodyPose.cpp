@@ -207,7 +207,7 @@ Vector3f Rigidbody::TakePlaceOfTransform()
     if (m_IsKinematic)
         return shown = place;
     const Vector3f actor = FromPx(m_Actor->getGlobalPose().p);
-    const float rounding = 1e-6F * (1 + Magnitude(place)); // by parents that are turned
+    const float rounding = 1e-6F * (100 + Magnitude(place)); // by parents that are turned and far away
     for (int axis = 0; axis < 3; ++axis)
         if (std::abs(place[axis] - shown[axis]) <= rounding)
             place[axis] = actor[axis];

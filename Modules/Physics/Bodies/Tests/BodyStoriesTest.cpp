@@ -137,7 +137,7 @@ const PhysicsChange kChanges[] = {
     {"looks out for what it might tunnel through, or not",
      Change<Rigidbody>([](Rigidbody& b, V v)
                        { b.SetCollisionDetectionMode(CollisionDetectionMode(int((v.x + 1) * 1.99F))); })},
-    {"is a body, or none", &AddOrRemoveBody, kChangedByWaking},
+    {"is a body, or none", &AddOrRemoveBody, kChangedByWaking | kChangedByMotion},
 
     {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2F); }),
      kChangedByWaking},

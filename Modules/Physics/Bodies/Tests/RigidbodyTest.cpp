@@ -543,7 +543,7 @@ TEST_F(RigidbodyTest, SailorsAreWhereTheyAreSeenWhenAShipThatAScriptHasMovedLose
 /// Heroes who are shown between two steps look where the mouse is, and stay in a plane. They get on as fast.
 TEST_F(RigidbodyTest, ScriptsCorrectTransformsInEachFrame)
 {
-    Transform& level = *MakeGameObject("Level", {3.7F, 0, 12.1F}).GetTransform();
+    Transform& level = *MakeGameObject("Level", {37, 0, 121}).GetTransform();
     level.SetRotation(EulerToQuaternion({0, 0.7F, 0})); // it rounds the places of those below
     for (const int frameRate : {50, 144})
     {
