@@ -19,7 +19,6 @@ struct ChangeSystems
     TransformChangeSystemHandle colliderPose = -1;
     TransformChangeSystemHandle bodyPosition = -1;
     TransformChangeSystemHandle bodyRotation = -1;
-    TransformChangeSystemHandle articulationScale = -1;
     TransformChangeSystemHandle bodyAnimation = -1;
     TransformHierarchySystemHandle colliderParent = -1;
     TransformHierarchySystemHandle bodyParent = -1;
@@ -83,18 +82,14 @@ uint64_t GetBodyMoves()
 
 void SyncBodies()
 {
-    const uint64_t systems = GetBodyMoves() | GetSystemBit(s_Systems.articulationScale);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
-    TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
+    TransformChangeDispatch::Get().GetChangedTransformsWithMasks(GetBodyMoves(), changes);
     for (const TransformChangeRecord& change : changes)
     {
         const Transform& transform = GetTransform({change.hierarchy, change.index});
         auto* body = transform.GetGameObject().GetComponent<Rigidbody>();
         if (!body)
-        {
-            ForEachComponent<ArticulationBody>(transform.GetGameObject(), [](ArticulationBody& b) { b.BodyScaled(); });
             continue;
-        }
         const bool hasMoved = change.changedSystems & GetSystemBit(s_Systems.bodyPosition);
         const bool hasTurned = change.changedSystems & GetSystemBit(s_Systems.bodyRotation);
         // What an animation moves pushes others out of its way.
@@ -168,8 +163,7 @@ void SyncTransformsIfAutomatic()
 uint64_t GetPhysicsSystemMask()
 {
     return GetSystemBit(s_Systems.colliderScale) | GetSystemBit(s_Systems.colliderPose) |
-           GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation) |
-           GetSystemBit(s_Systems.articulationScale);
+           GetSystemBit(s_Systems.bodyPosition) | GetSystemBit(s_Systems.bodyRotation);
 }
 
 // --- Who is watched ---
@@ -194,7 +188,6 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
 void SetArticulationNotifications(const ArticulationBody& body, bool enabled)
 {
     const TransformAccess transform = body.GetTransform().GetTransformAccess();
-    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.articulationScale, enabled);
     SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.articulationParent, enabled);
 }
 
@@ -206,7 +199,6 @@ void RegisterTransformSystems()
         changes.RegisterSystem("gColliderChangeHandle_TR", kInterestGlobalPosition | kInterestGlobalRotation);
     s_Systems.bodyPosition = changes.RegisterSystem("gBodyChangeHandleT", kInterestGlobalPosition);
     s_Systems.bodyRotation = changes.RegisterSystem("gBodyChangeHandleR", kInterestGlobalRotation);
-    s_Systems.articulationScale = changes.RegisterSystem("gArticulationChangeHandle_S", kInterestGlobalScale);
     s_Systems.bodyAnimation = changes.RegisterSystem("gBodyPhysisAnimationHandle", kInterestAnimation);
 
     TransformHierarchyChangeDispatch& parents = TransformHierarchyChangeDispatch::Get();
@@ -223,7 +215,7 @@ void UnregisterTransformSystems()
     s_CollidersWithoutAsset.clear_dealloc();
     for (TransformChangeSystemHandle* handle :
          {&s_Systems.colliderScale, &s_Systems.colliderPose, &s_Systems.bodyPosition, &s_Systems.bodyRotation,
-          &s_Systems.articulationScale, &s_Systems.bodyAnimation})
+          &s_Systems.bodyAnimation})
         TransformChangeDispatch::Get().UnregisterSystem(*handle);
     for (TransformHierarchySystemHandle* handle :
          {&s_Systems.colliderParent, &s_Systems.bodyParent, &s_Systems.articulationParent})

@@ -28,7 +28,7 @@ uint64_t GetPhysicsSystemMask();
 /// Sets whether transforms are watched: those of game objects with an active collider, and those of active bodies.
 void SetColliderNotifications(const GameObject& gameObject, bool enabled);
 void SetBodyNotifications(const Rigidbody& body, bool enabled);
-void SetArticulationNotifications(const ArticulationBody& body, bool enabled); ///< their parents and sizes
+void SetArticulationNotifications(const ArticulationBody& body, bool enabled); ///< their parents
 
 void RegisterTransformSystems();
 void UnregisterTransformSystems();

@@ -69,7 +69,6 @@ public:
 
     PxArticulationLink* GetLink() const { return m_Link; } ///< null while there is none
     void HierarchyChanged();                               ///< the transform, or one above it, has another parent
-    void BodyScaled();                                     ///< the transform has another size
     /// Called after a step. Brings the transform to where the link is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
     bool IsRoot() const { return !FindParentBody(); }
@@ -237,7 +236,6 @@ private:
     PxArticulationJointReducedCoordinate* GetInboundJoint() const;
     void UpdateJoint(bool wakeUp);
     void UpdateJointFrames();
-    void ApplyJointFrames();
     template <class T>
     void SetAnchor(T& anchor, const T& value);
     template <class T>

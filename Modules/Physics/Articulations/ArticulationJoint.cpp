@@ -12,25 +12,15 @@
 
 void ArticulationBody::UpdateJointFrames()
 {
-    if (m_MatchAnchors && GetInboundJoint())
-    {
-        const Transform& transform = GetTransform();
-        const Transform& parent = GetParentInPhysX()->GetTransform();
-        m_ParentAnchorPosition = parent.InverseTransformPoint(transform.TransformPoint(m_AnchorPosition));
-        m_ParentAnchorRotation = Conjugate(parent.GetRotation()) * transform.GetRotation() * m_AnchorRotation;
-    }
-    ApplyJointFrames();
-    if (m_MatchAnchors)
-        SetJointState(kJointPositions, {}); // or an arm that is bent would leap as far again
-}
-
-void ArticulationBody::ApplyJointFrames()
-{
     PxArticulationJointReducedCoordinate* joint = GetInboundJoint();
     if (!joint)
         return;
-    const Transform& transform = GetTransform();
-    const Transform& parent = GetParentInPhysX()->GetTransform();
+    const Transform &transform = GetTransform(), &parent = GetParentInPhysX()->GetTransform();
+    if (m_MatchAnchors)
+    {
+        m_ParentAnchorPosition = parent.InverseTransformPoint(transform.TransformPoint(m_AnchorPosition));
+        m_ParentAnchorRotation = Conjugate(parent.GetRotation()) * transform.GetRotation() * m_AnchorRotation;
+    }
     const auto makeFrame = [](const Transform& space, const Vector3f& position, const Quaternionf& rotation)
     {
         const Vector3f way = space.TransformVector(position); // a mere scale would know no skew
@@ -38,20 +28,13 @@ void ArticulationBody::ApplyJointFrames()
     };
     const PxTransform frame = makeFrame(transform, m_AnchorPosition, m_AnchorRotation);
     const PxTransform parentFrame = makeFrame(parent, m_ParentAnchorPosition, m_ParentAnchorRotation);
-    if (!frame.isValid() || !parentFrame.isValid())
-        return;
-    joint->setChildPose(frame);
-    joint->setParentPose(parentFrame);
-}
-
-/// Anchors lie farther apart on larger bodies, and so do the joints: else the arms of a robot that grows would sink
-/// into each other.
-void ArticulationBody::BodyScaled()
-{
-    if (!GetInboundJoint())
-        return;
-    ApplyJointFrames();
-    WakeUp();
+    if (frame.isValid() && parentFrame.isValid())
+    {
+        joint->setChildPose(frame);
+        joint->setParentPose(parentFrame);
+    }
+    if (m_MatchAnchors)
+        SetJointState(kJointPositions, {}); // or an arm that is bent would leap as far again
 }
 
 namespace

@@ -426,27 +426,6 @@ TEST_F(ArticulationTest, CrookedArmsStayWhereTheyAre)
     }
 }
 
-/// A robot that is larger than its prefab, or grows, has longer arms.
-TEST_F(ArticulationTest, ArmsGrowWithTheirRobot)
-{
-    for (const int stepsBefore : {0, 20})
-    {
-        SCOPED_TRACE(stepsBefore);
-        ArticulationBody &root = MakeImmovableRoot(), &arm = MakeBody({2, 0, 0}, &root);
-        ArticulationBody& hand = MakeBody({3, 0, 0}, &arm);
-        for (ArticulationBody* body : {&arm, &hand})
-            body->SetAnchorPosition({-0.5F, 0, 0});
-        Step(stepsBefore);
-        root.GetTransform().SetLocalScale({2, 2, 2});
-        arm.GetTransform().SetLocalScale({1.5F, 1, 1});
-        const Vector3f place = hand.GetTransform().GetPosition();
-        Step(20);
-        ExpectNear(arm.GetTransform().GetPosition(), {4.5F, 0, 0}); // grown away from its joint
-        ExpectNear(hand.GetTransform().GetPosition(), place + Vector3f(0.5F, 0, 0));
-        root.GetGameObject().Deactivate();
-    }
-}
-
 TEST_F(ArticulationTest, ListsHoldAllJoints)
 {
     CapturedLog log;
