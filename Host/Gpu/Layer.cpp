@@ -121,7 +121,7 @@ Ref<Drawable> Layer::NextDrawable()
     descriptor.pixelFormat = pixelFormat;
     descriptor.width = uint32_t(drawableSize.width);
     descriptor.height = uint32_t(drawableSize.height);
-    descriptor.usage = kTextureUsageRenderTarget | kTextureUsagePixelFormatView;
+    descriptor.usage = kTextureUsageRenderTarget;
     if (!isFramebufferOnly)
         descriptor.usage |= kTextureUsageShaderRead;
     descriptor.resourceOptions = kStorageModePrivate;

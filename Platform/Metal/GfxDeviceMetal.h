@@ -56,7 +56,8 @@ public:
     void SetForceCullMode(CullMode mode) override;
     void SetWireframe(bool enable) override;
     bool GetWireframe() override { return m_Context.state.isWireframe; }
-    void SetSRGBWrite(bool enable) override;
+    /// Only for those who ask: whether colours are drawn with the curve of sRGB, their target's format says alone.
+    void SetSRGBWrite(bool enable) override { m_Context.state.writesSRGB = enable; }
     bool GetSRGBWrite() override { return m_Context.state.writesSRGB; }
     void SetOddNegativeScale(bool flag) override;
     void SetGlobalDepthBias(float bias, float slopeBias) override;

@@ -131,8 +131,7 @@ Gpu::Ref<Gpu::Texture> QuarnDisplaySurfaceMTL::CreateTarget(Gpu::PixelFormat for
     descriptor.width = m_Width;
     descriptor.height = m_Height;
     descriptor.sampleCount = sampleCount;
-    descriptor.usage =
-        Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget | Gpu::kTextureUsagePixelFormatView;
+    descriptor.usage = Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget;
     if (sampleCount >= 2)
         descriptor.type = Gpu::TextureType::Type2DMultisample;
     if (sampleCount >= 2 || format == Gpu::PixelFormat::Depth32Float_Stencil8)
@@ -156,8 +155,7 @@ void QuarnDisplaySurfaceMTL::ConfigureLayer()
     descriptor.pixelFormat = layer.pixelFormat;
     descriptor.width = uint32_t(m_Params.drawableSize.width);
     descriptor.height = uint32_t(m_Params.drawableSize.height);
-    descriptor.usage =
-        Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget | Gpu::kTextureUsagePixelFormatView;
+    descriptor.usage = Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget;
     for (Proxy* proxy : {&m_Drawn, &m_Finished})
     {
         proxy->texture = NewWindowTexture(descriptor, "DrawableProxy");

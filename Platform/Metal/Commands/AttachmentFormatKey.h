@@ -18,4 +18,4 @@ struct AttachmentFormatKey
     uint8_t colorCount = 0;
 };
 
-AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup, bool writesSRGB = true);
+AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup);

@@ -138,18 +138,6 @@ void GfxDeviceMetalBase::ApplyScissorToEncoder()
 
 // --- Targets ---
 
-void GfxDeviceMetalBase::SetSRGBWrite(bool enable)
-{
-    MetalContext::State& state = m_Context.state;
-    const RenderSurfaceBase* const color = state.targets.color[0];
-    const bool changesPass = enable != state.writesSRGB && color && color->isBackBuffer && !IsWorkerDevice();
-    if (changesPass)
-        EndRenderEncoding();
-    state.writesSRGB = enable;
-    if (changesPass)
-        m_Context.UpdateAttachmentFormatKey();
-}
-
 RenderSurfaceHandle GfxDeviceMetalBase::GetActiveRenderColorSurface(uint32_t index)
 {
     const RenderTargetSetup& targets = m_Context.state.targets;

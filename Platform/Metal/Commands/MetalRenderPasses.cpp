@@ -48,18 +48,10 @@ void MetalContext::ResetViewportToSurface(const RenderTargetSetup& setup, const 
 
 // --- What pipelines need to know ---
 
-/// What has applied the window's curve by itself, as OnGUI, draws without it.
-static Gpu::PixelFormat GetDrawnFormat(const RenderSurfaceMetal* surface, bool writesSRGB)
+AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup)
 {
-    const Gpu::PixelFormat format = GetSurfaceMetalPixelFormat(surface);
-    const bool hasCurve = format == Gpu::PixelFormat::BGRA8Unorm_sRGB;
-    return hasCurve && surface->isBackBuffer && !writesSRGB ? Gpu::PixelFormat::BGRA8Unorm : format;
-}
-
-AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup, bool writesSRGB)
-{
-    const auto getFormat = [writesSRGB](const RenderSurfaceBase* surface)
-    { return uint16_t(GetDrawnFormat(GetMetal(surface), writesSRGB)); };
+    const auto getFormat = [](const RenderSurfaceBase* surface)
+    { return uint16_t(GetSurfaceMetalPixelFormat(GetMetal(surface))); };
 
     AttachmentFormatKey key;
     key.colorCount = uint8_t(setup.colorCount);
@@ -78,8 +70,7 @@ AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup, boo
 void MetalContext::UpdateAttachmentFormatKey()
 {
     AttachmentFormatRegistry& formats = GetMainMetalDevice()->GetDrawCaches().attachmentFormats;
-    state.attachmentFormats =
-        int16_t(formats.RegisterAttachmentFormat(BuildAttachmentFormatKey(state.targets, state.writesSRGB)));
+    state.attachmentFormats = int16_t(formats.RegisterAttachmentFormat(BuildAttachmentFormatKey(state.targets)));
 }
 
 // --- The descriptor ---
@@ -215,10 +206,6 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
         PickUpDrawableTexture(*surface);
         Gpu::ColorAttachment& target = pass.colorAttachments[i];
         SetTextures(target, *surface, surface->texture, surface->resolveTexture);
-        if (const auto format = GetDrawnFormat(surface, state.writesSRGB);
-            format != GetSurfaceMetalPixelFormat(surface))
-            for (Gpu::Ref<Gpu::Texture>* texture : {&target.texture, &target.resolveTexture})
-                *texture = *texture ? (*texture)->NewTextureView(format) : nullptr;
         if (!target.texture)
             continue;
         layerCount = std::max(layerCount, SetPlace(target, *surface, targets));

@@ -113,22 +113,6 @@ TEST_F(DisplaySurfaceTest, ShowsEachFrame)
     }
 }
 
-TEST_F(DisplaySurfaceTest, AppliesItsCurveOnlyForThoseWhoWantIt)
-{
-    for (const uint32_t samples : {1, 4})
-    {
-        const MetalView view({64, 32});
-        view.helper.surface->RecreateSurface({.sampleCount = samples, .drawableSize = {64, 32}, .isSRGB = true});
-        MetalView::DrawFrame({}); // stays in the dark
-        for (const bool wantsCurve : {true, false})
-        {
-            metal.device.SetSRGBWrite(wantsCurve);
-            MetalView::DrawFrame({0.5F, 0.5F, 0.5F, 1});
-            EXPECT_EQ(view.GetShown().pixels[0] & 0xFF, wantsCurve ? 188U : 128U) << samples;
-        }
-    }
-}
-
 TEST_F(DisplaySurfaceTest, BeginsEachFrameAnew)
 {
     const MetalView view({64, 32});
