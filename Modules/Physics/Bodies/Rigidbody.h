@@ -10,6 +10,7 @@ class Collider;
 class Joint;
 class MeshCollider;
 class PhysicsSceneRecord;
+struct InterpolationEntry;
 struct RaycastHit;
 struct RootMotionData;
 enum QueryTriggerInteraction : int32_t;
@@ -255,6 +256,7 @@ private:
     void FreezeMotion(); ///< the part of ApplyConstraints that moves nothing
     void KeepTensor();
     void UpdateSprungMasses();
+    InterpolationEntry* GetInterpolationEntry() const; ///< null unless the body is shown between two steps
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     /// Called when the body jumps, also a kinematic one with its transform. Shown on its way, it would hardly get on

@@ -194,16 +194,17 @@ void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 void Rigidbody::ShowAt(const PxTransform& pose, uint64_t excludedSystems)
 {
     GetTransform().SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
-    if (m_InterpolationIndex != -1)
-        m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex].shownPosition = GetTransform().GetPosition();
+    if (InterpolationEntry* entry = GetInterpolationEntry())
+        entry->shownPosition = GetTransform().GetPosition();
 }
 
 Vector3f Rigidbody::TakePlaceOfTransform()
 {
     Vector3f place = GetTransform().GetPosition();
-    if (m_InterpolationIndex == -1)
+    InterpolationEntry* entry = GetInterpolationEntry();
+    if (!entry)
         return place;
-    Vector3f& shown = m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex].shownPosition;
+    Vector3f& shown = entry->shownPosition;
     if (m_IsKinematic)
         return shown = place;
     const Vector3f actor = FromPx(m_Actor->getGlobalPose().p);
@@ -230,7 +231,7 @@ void Rigidbody::EndWay()
     PxTransform pose = leads ? GetKinematicTarget() : m_Actor->getGlobalPose();
     if (HasMovedSinceSync(GetTransform()))
     {
-        if (GetTransform().GetPosition() != m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex].shownPosition)
+        if (GetTransform().GetPosition() != GetInterpolationEntry()->shownPosition)
             return;
         pose.q = ToPx(GetTransform().GetRotation()); // it was only turned
     }
@@ -247,6 +248,11 @@ PxTransform Rigidbody::GetPoseAfter(float seconds) const
         pose.q = (PxQuat(angle, ToPx(turn / angle)) * pose.q).getNormalized();
     pose.p += ToPx(GetVelocity() * seconds);
     return pose;
+}
+
+InterpolationEntry* Rigidbody::GetInterpolationEntry() const
+{
+    return m_InterpolationIndex != -1 ? &m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex] : nullptr;
 }
 
 void Rigidbody::UpdateInterpolationRegistration()
@@ -277,8 +283,8 @@ void Rigidbody::RemoveInterpolationEntry()
 
 void Rigidbody::RestartInterpolation()
 {
-    if (m_InterpolationIndex != -1)
-        m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex].isRestarted = true;
+    if (InterpolationEntry* entry = GetInterpolationEntry())
+        entry->isRestarted = true;
 }
 
 // --- Animations ---
