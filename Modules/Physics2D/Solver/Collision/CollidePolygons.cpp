@@ -117,6 +117,17 @@ void Collide(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transfo
     const Vector2f tangent = ToDirection(r2 - r1);
     const Vector2f normal = RightNormal(tangent);
     const float frontOffset = Dot(normal, r1);
+    // Corners may pass each other: boxes on a floor would be caught by the side of its next piece. Those that overlap
+    // don't pass, wherever their edges end.
+    const auto isPastEnd = [&](const Vector2f& outwards, const Vector2f& end)
+    {
+        const Vector2f way1 = incident[0].v - end, way2 = incident[1].v - end;
+        const Vector2f& nearest = Dot(outwards, way1) < Dot(outwards, way2) ? way1 : way2;
+        return Dot(outwards, nearest) > 0 && SqrMagnitude(nearest) > totalRadius * totalRadius;
+    };
+    const bool isApart = std::max(separationA.distance, separationB.distance) > 0;
+    if (!isRounded && isApart && (isPastEnd(-tangent, r1) || isPastEnd(tangent, r2)))
+        return;
     const float sideMargin = isRounded ? 0 : totalRadius;
 
     ClipVertex2D clipped[2] = {incident[0], incident[1]};

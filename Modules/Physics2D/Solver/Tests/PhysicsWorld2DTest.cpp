@@ -36,6 +36,34 @@ TEST_F(PhysicsWorld2DTest, PileComesToRest)
     }
 }
 
+TEST_F(PhysicsWorld2DTest, BoxesGlideFromTileToTile)
+{
+    PhysicsBody2D* ground = world.CreateBody({});
+    for (int i = 0; i < 40; ++i)
+    {
+        const PolygonShape2D tile = MakeBox(0.5F, 0.5F, Vector2f(float(i), -0.5F));
+        ground->CreateFixture({.shape = &tile, .friction = 0});
+    }
+    PhysicsBody2D* hero = AddBody(MakeBox(0.4F, 0.8F), Vector2f(1, 1));
+    hero->SetFixedRotation(true);
+    Step(20);
+    hero->linearVelocity = Vector2f(1.03F, 0);
+    Step(1500);
+    EXPECT_EQ(hero->linearVelocity.x, 1.03F) << "at " << hero->transform.position.x;
+}
+
+/// A crate was put a little too deep, and its corner lies just before a bend.
+TEST_F(PhysicsWorld2DTest, BoxesDontFallThroughBends)
+{
+    PhysicsBody2D* crate = AddBody(MakeBox(0.5F, 0.5F), Vector2f(-0.51F, 0.47F));
+    const Vector2f outline[] = {{-20, -5}, {20, -5}, {20, 0}, {0, 0}, {-20, -0.2F}};
+    PolygonShape2D ground;
+    ground.Set(outline, 5);
+    AddBody(ground, Vector2f::kZero, PhysicsBodyType2D::kStatic);
+    Step(50);
+    EXPECT_NEAR(crate->transform.position.y, 0.5F, 0.02F);
+}
+
 namespace
 {
 /// Notes what a world tells, and may do things meanwhile.
