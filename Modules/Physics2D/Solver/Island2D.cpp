@@ -115,7 +115,10 @@ void Island2D::SolveVelocities()
     if (m_Data.step.warmStarting)
         m_ContactSolver.WarmStart(m_Data);
     for (int32_t i = 0; i < m_JointCount; ++i)
+        m_Joints[i]->TellTension(m_Data);
+    for (int32_t i = 0; i < m_JointCount; ++i)
     {
+        m_Joints[i]->LimitTurnsUnderTension(m_Data);
         m_Joints[i]->InitializeVelocityConstraints(m_Data);
         m_Joints[i]->solvedDt = m_Data.step.dt;
     }

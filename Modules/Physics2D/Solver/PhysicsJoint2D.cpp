@@ -13,6 +13,7 @@
 #include "Modules/Physics2D/Solver/Constraints/PhysicsWheelJoint2D.h"
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 
+#include <algorithm>
 #include <numbers>
 
 /// Calls `function` with null pointers to the joint class of the type and to its definition.
@@ -111,6 +112,27 @@ void PhysicsJoint2D::PrepareIsland()
     localCenterB = bodyB.sweep.localCenter;
     linearFactorsA = bodyA.linearFactors;
     linearFactorsB = bodyB.linearFactors;
+}
+
+void PhysicsJoint2D::TellTension(const SolverData2D& data) const
+{
+    if (GetReactionTorque(1) != 0)
+        return;
+    // In the last step, as force * dt * dt. Half of it will do, even for links that are pulled at both ends.
+    const Vector2f pull = 0.5F * data.step.dt * GetReactionForce(1);
+    const auto tell = [&](int32_t body, const Vector2f& ownPull, const Vector2f& lever)
+    {
+        SolverPosition2D& position = data.positions[body];
+        position.leastInertia = std::max(position.leastInertia, Dot(ownPull, position.rotation.Apply(lever)));
+    };
+    tell(islandIndexA, -pull, localAnchorA - localCenterA);
+    tell(islandIndexB, pull, localAnchorB - localCenterB);
+}
+
+void PhysicsJoint2D::LimitTurnsUnderTension(const SolverData2D& data)
+{
+    iA = std::min(iA, 1 / data.positions[islandIndexA].leastInertia);
+    iB = std::min(iB, 1 / data.positions[islandIndexB].leastInertia);
 }
 
 PhysicsJoint2D::Velocities::Velocities(const PhysicsJoint2D& ownJoint, const SolverData2D& ownData)

@@ -84,6 +84,12 @@ struct PhysicsJoint2D
 
     /// Reads the bodies, for the island that is going to be solved.
     void PrepareIsland();
+    /// Tells the bodies how hard they are pulled. Without that, a light link of a loaded chain would swing over, and
+    /// further in each step: it has to turn as one with more inertia. It does so for all its joints, since some would
+    /// be stronger than others otherwise. Contacts don't know of it: joints that press, or turn their bodies by motors,
+    /// limits or as sliders do, tell nothing, or machines would throw themselves about when they are stuck.
+    void TellTension(const SolverData2D& data) const;
+    void LimitTurnsUnderTension(const SolverData2D& data);
 
     const JointType2D type;
     const bool collideConnected;

@@ -47,6 +47,7 @@ struct SolverPosition2D
     float a;
     Rotation2D rotation; ///< of the angle
     bool isRough = false;
+    float leastInertia = 0; ///< for joints: see PhysicsJoint2D::TellTension
 };
 
 struct alignas(16) SolverVelocity2D

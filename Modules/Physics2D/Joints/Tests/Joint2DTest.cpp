@@ -1,3 +1,4 @@
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
 #include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
@@ -14,6 +15,7 @@
 
 #include <gtest/gtest.h>
 #include <limits>
+#include <vector>
 
 struct Joint2DTest : testing::Test, Physics2DSystem
 {
@@ -30,6 +32,50 @@ struct Joint2DTest : testing::Test, Physics2DSystem
         return joint;
     }
 };
+
+TEST_F(Joint2DTest, ChainsOfLightLinksCarryLoads)
+{
+    constexpr float kLink = 0.25F;
+    constexpr int kLinks = 10;
+    std::vector<Rigidbody2D*> bodies;
+    for (int i = 0; i <= kLinks; ++i)
+    {
+        Rigidbody2D& body = MakeBody({kLink * (float(i) + 0.5F), 0, 0});
+        Add<BoxCollider2D>(body.GetGameObject()).SetSize({kLink, 0.05F});
+        body.SetMass(i < kLinks ? 1 : 30);
+        auto& hinge = Join<HingeJoint2D>(body, i > 0 ? bodies.back() : nullptr);
+        hinge.SetAnchor({-kLink / 2, 0});
+        bodies.push_back(&body);
+    }
+    Step(400);
+    EXPECT_NEAR(Magnitude(bodies[kLinks]->GetPosition()), kLink * (kLinks + 0.5F), 0.5F);
+}
+
+/// Nothing from outside turns this one.
+TEST_F(Joint2DTest, MachinesDontSpinByTheirOwnMotors)
+{
+    std::vector<Rigidbody2D*> parts;
+    for (int i = 0; i < 4; ++i)
+    {
+        Rigidbody2D& part = MakeBody({float(i), 0, 0});
+        Add<BoxCollider2D>(part.GetGameObject()).SetSize({0.9F, 0.5F});
+        part.SetGravityScale(0);
+        if (i > 0)
+        {
+            auto& slider = Join<SliderJoint2D>(part, parts.back());
+            slider.SetAnchor({-0.5F, 0});
+            slider.SetSettings({.autoConfigureAngle = false,
+                                .angle = 30,
+                                .useMotor = true,
+                                .motor = {.m_MotorSpeed = i % 2 ? 1.0F : -1.0F},
+                                .useLimits = true,
+                                .limits = {-1, 1}});
+        }
+        parts.push_back(&part);
+    }
+    Step(200);
+    EXPECT_NEAR(parts[0]->GetRotation(), 0, 20);
+}
 
 /// However often it is built anew, and however far the bodies have turned meanwhile.
 TEST_F(Joint2DTest, HingesKeepTheirAngle)
