@@ -107,7 +107,7 @@ private:
         TransformChangeSystemHandle bodyRotation = -1;
         TransformChangeSystemHandle bodyScale = -1;
         TransformChangeSystemHandle bodyAnimation = -1;
-        TransformChangeSystemHandle bodyItself = -1; ///< also moved or turned, but not with a parent
+        TransformChangeSystemHandle bodyItself = -1; ///< also moved, but not with a parent
         TransformChangeSystemHandle collider = -1;
         TransformHierarchySystemHandle bodyParent = -1;
         TransformHierarchySystemHandle colliderParent = -1;

@@ -1,13 +1,10 @@
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
-#include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
-#include "Modules/Physics2D/PhysicsSceneWorld.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/Angles.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -115,8 +112,7 @@ void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
 {
     Place(m_Body->transform.position, angle);
     m_MovementState.targetAngle.reset();
-    m_MovementState.current.rotation = rotation;
-    ResetPoses();
+    m_MovementState.previous.rotation = m_MovementState.current.rotation = rotation; // who aims is still on his way
 }
 
 void Rigidbody2D::SetRotation(float degrees)
@@ -231,10 +227,12 @@ void Rigidbody2D::GoAlong(const Pose2D& seen, bool hasTurned, bool isAnimated)
     const Quaternionf turn = seen.rotation * Conjugate(state.shown.rotation);
     for (Pose2D* pose : {&state.previous, &state.current})
         *pose = {pose->position + way, turn * pose->rotation};
+    // Who faces left turns the other way to the solver. He would swing back otherwise.
+    const float angle = std::remainder(GetAngle2D(seen.rotation) - GetAngle2D(state.shown.rotation), kFullTurn);
     state.shown = seen;
     if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
         return MoveTo(state.current, true, hasTurned);
-    m_Body->SetTransform(ToVector2(state.current.position), m_Body->GetAngle() + GetAngle2D(turn));
+    m_Body->SetTransform(ToVector2(state.current.position), m_Body->GetAngle() + angle);
     RecalculateContacts();
     if (!isAnimated)
         RebuildJoints();
@@ -249,22 +247,23 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     GetTransform().GetPositionAndRotation(pose.position, pose.rotation);
     if (!IsFinite(ToVector2(pose.position)) || !std::isfinite(GetAngle2D(pose.rotation)))
         return; // there is no such place: the transform comes back
+    // Scripts may only change its depth. It goes on from where it is, which isn't where it is seen.
+    if (isItself && state.isPreviousValid)
+        hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
     isAnimated = isAnimated && !m_Body->IsStatic();
     if (hasMoved && !isAnimated)
         state.targetPosition.reset();
     if (hasTurned && !isAnimated)
         state.targetAngle.reset();
-    if (!isItself && (hasMoved || hasTurned) && IsInterpolatedNow(state))
+    if (!isItself && hasMoved && IsInterpolatedNow(state))
         return GoAlong(pose, hasTurned, isAnimated);
-    const bool isInterpolated = state.isPreviousValid && m_Interpolate == kInterpolate2D;
-    const bool isElsewhere = hasMoved && (!isInterpolated || HasMoved(pose.position, state.shown.position));
     if (hasMoved || hasTurned)
         state.shown = pose;
-    if ((isElsewhere || hasTurned) && isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
+    if ((hasMoved || hasTurned) && isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
     {
-        MoveTo(pose, isElsewhere, hasTurned);
+        MoveTo(pose, hasMoved, hasTurned);
     }
-    else if (isElsewhere || hasTurned)
+    else if (hasMoved || hasTurned)
     {
         m_Body->SetTransform(hasMoved ? ToVector2(pose.position) : m_Body->transform.position,
                              hasTurned ? GetAngle2D(pose.rotation) : m_Body->GetAngle());
@@ -272,10 +271,14 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     }
     if (isAnimated)
         return;
-    if (isElsewhere || hasTurned)
+    if (hasMoved)
     {
         state.current = pose;
         ResetPoses();
+    }
+    else if (hasTurned)
+    {
+        state.previous.rotation = state.current.rotation = pose.rotation;
     }
     if (hasMoved || hasTurned || hasScaled)
         RebuildJoints();

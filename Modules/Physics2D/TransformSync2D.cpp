@@ -145,8 +145,8 @@ void Physics2DManager::RegisterTransformSystems()
         changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_R", kInterestGlobalRotation);
     m_Systems.bodyScale = changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_S", kInterestGlobalScale);
     m_Systems.bodyAnimation = changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_Anim", kInterestAnimation);
-    m_Systems.bodyItself = changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_Local",
-                                                  kInterestLocalPosition | kInterestLocalRotation);
+    m_Systems.bodyItself =
+        changes.RegisterSystem("m_RigidbodyTransformChangeSystemHandle_Local", kInterestLocalPosition);
     m_Systems.collider = changes.RegisterSystem("m_ColliderTransformChangeSystemHandle_TRS", kInterestGlobalTRS);
 
     TransformHierarchyChangeDispatch& parents = TransformHierarchyChangeDispatch::Get();

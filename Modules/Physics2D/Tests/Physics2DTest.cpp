@@ -156,6 +156,59 @@ TEST_F(Physics2DTest, WhatHangsOnAnAnimatedCraneCarriesOthers)
     }
 }
 
+/// Scripts turn a hero, sort him by depth, and sail his ship.
+TEST_F(Physics2DTest, WhoAimsIsSeenToRunEvenly)
+{
+    constexpr float kFrame = 0.007F;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    for (const RigidbodyInterpolation2D interpolation : {kInterpolate2D, kExtrapolate2D})
+        for (const bool isAtSea : {true, false})
+            for (const bool isTurnedByTransform : {true, false})
+            {
+                Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
+                Rigidbody2D& runner = MakeRunner();
+                runner.SetInterpolation(interpolation);
+                Transform& transform = runner.GetTransform();
+                transform.SetParent(&ship);
+                float last = 0;
+                for (int i = 0; i < 60; ++i)
+                {
+                    RunPhysicsFrame();
+                    const float x = transform.GetPosition().x;
+                    if (i > 10)
+                    {
+                        EXPECT_NEAR(x - last, 20 * kFrame, 0.001F) << "frame " << i;
+                    }
+                    last = x;
+                    if (isAtSea)
+                        ship.SetPosition({0, float(i), 0});
+                    else
+                        transform.SetPosition({x, 0, 0.01F * float(i)});
+                    if (isTurnedByTransform)
+                        transform.SetRotation(EulerToQuaternion({0, 0, 0.01F * float(i)}));
+                    else
+                        runner.SetRotation(float(i));
+                }
+            }
+}
+
+/// One script sails the ship, another has the hero aim.
+TEST_F(Physics2DTest, WhoFacesLeftAtSeaGoesOnAimingThere)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.007F);
+    Transform& ship = *MakeGameObject("Ship", {}).GetTransform();
+    Rigidbody2D& hero = MakeRunner();
+    hero.GetTransform().SetParent(&ship);
+    for (int i = 0; i < 30; ++i)
+    {
+        ship.SetPosition({0, float(i), 0});
+        if (i % 10 == 0)
+            hero.GetTransform().SetRotation(EulerToQuaternion({0, kPi, 0.1F * float(i)}));
+        RunPhysicsFrame();
+    }
+    EXPECT_NEAR(hero.GetTransform().TransformDirection(Vector3f::kXAxis).y, std::sin(2.0F), 0.001F);
+}
+
 TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
 {
     auto& hammer = Add<Rigidbody2D>(MakeGameObject("Hammer", Vector3f::kZero));
