@@ -370,6 +370,7 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     m_KinematicFollowsTransform = isKinematic;
     if (HasArticulationAbove(GetTransform())) // whose part its colliders become, or were
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
+    UpdateJoints();
     WakeUp();
 }
 

@@ -152,6 +152,7 @@ public:
     /// Puts the body to sleep until something that is awake touches it.
     void Sleep();
     void WakeUp();
+    bool CanBeWoken() const { return m_Actor && m_InScene && !m_IsKinematic; }
 
     // --- Forces: only bodies that are in a scene and not kinematic feel them ---
 
@@ -245,7 +246,6 @@ private:
 
     /// The actor, with its mass where it belongs. Null without one.
     physx::PxRigidDynamic* GetWeighedActor() const;
-    bool CanBeWoken() const { return m_Actor && m_InScene && !m_IsKinematic; }
     bool CanFeelForce(const Vector3f& force, const Vector3f& position = Vector3f::kZero) const;
     PendingForces& GetPendingForces();
     const PendingForces* FindPendingForces(float step) const;
@@ -256,6 +256,7 @@ private:
     void FreezeMotion(); ///< the part of ApplyConstraints that moves nothing
     void KeepTensor();
     void UpdateSprungMasses();
+    void UpdateJoints();
     InterpolationEntry* GetInterpolationEntry() const; ///< null unless the body is shown between two steps
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();

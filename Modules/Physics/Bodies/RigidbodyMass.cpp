@@ -1,6 +1,7 @@
 #include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/Joints/Joint.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -289,9 +290,20 @@ void Rigidbody::SetConstraints(int32_t constraints)
     if (m_Constraints & ~constraints)
         WakeUp();
     Store(*this, m_Constraints, constraints);
-    if (m_Actor)
-        ApplyMassFrame(); // frozen axes have lost their inertia
+    if (!m_Actor)
+        return;
+    ApplyMassFrame(); // frozen axes have lost their inertia
     UpdateMassProperties();
+    UpdateJoints();
+}
+
+/// Called when the axes have changed about which it can turn.
+void Rigidbody::UpdateJoints()
+{
+    for (Joint& joint : GetGameObject().GetComponents<Joint>())
+        joint.ApplyPreprocessing();
+    for (Joint& joint : m_ConnectedJoints)
+        joint.ApplyPreprocessing();
 }
 
 void Rigidbody::SetFreezeRotation(bool freeze)

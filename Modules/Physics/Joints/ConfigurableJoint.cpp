@@ -138,6 +138,13 @@ void ConfigurableJoint::ApplySettings()
     ApplyJointProjection(*joint, m_Settings.projectionMode == kJointProjectionOn, m_Settings.projectionDistance,
                          m_Settings.projectionAngle);
     ApplyTargets();
+    ApplyPreprocessing(); // it may have locked a turn
+}
+
+bool ConfigurableJoint::LocksTurns() const
+{
+    const Settings& s = m_Settings;
+    return s.angularXMotion == kMotionLocked || s.angularYMotion == kMotionLocked || s.angularZMotion == kMotionLocked;
 }
 
 void ConfigurableJoint::ApplyMotionsAndLimits(PxD6Joint& joint) const

@@ -127,6 +127,7 @@ private:
     void ApplyTargets();
     WorldFrame CalculateWorldFrame() const override;
     bool AreBodiesSwapped() const override { return m_SwapBodies; }
+    bool LocksTurns() const override;
 
     Settings m_Settings;
     bool m_ConfiguredInWorldSpace = false;

@@ -16,4 +16,5 @@ public:
 private:
     PxJoint* CreatePhysXJoint(const Actors& actors) override;
     void ApplySettings() override {}
+    bool LocksTurns() const override { return true; }
 };

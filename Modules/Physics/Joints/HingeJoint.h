@@ -50,6 +50,7 @@ private:
 
     PxJoint* CreatePhysXJoint(const Actors& actors) override;
     void ApplySettings() override;
+    bool LocksTurns() const override { return true; }
     void ApplyLimits();
     void ApplyMotor();
     void ApplySpring();

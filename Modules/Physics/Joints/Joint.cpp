@@ -132,7 +132,7 @@ void Joint::ApplyCommonSettings()
     m_Joint->setConstraintFlag(PxConstraintFlag::eVISUALIZATION, true);
     m_Joint->setConstraintFlag(PxConstraintFlag::eDRIVE_LIMITS_ARE_FORCES, true);
     ApplyBreakForce();
-    SetEnablePreprocessing(m_EnablePreprocessing);
+    ApplyPreprocessing();
     SetEnableCollision(m_EnableCollision);
     ApplyMassScales();
 }
@@ -443,11 +443,23 @@ void Joint::SetEnableCollision(bool enable)
 void Joint::SetEnablePreprocessing(bool enable)
 {
     Store(m_EnablePreprocessing, enable);
-    if (PxJoint* joint = GetUsableJoint())
-    {
-        joint->setConstraintFlag(PxConstraintFlag::eDISABLE_PREPROCESSING, !enable);
-        joint->getConstraint()->setMinResponseThreshold(enable ? 0 : 1e-8F);
-    }
+    ApplyPreprocessing();
+}
+
+/// With it, PhysX would fling bodies far away whose turns are locked, when neither can turn about all axes. All others
+/// need it.
+void Joint::ApplyPreprocessing()
+{
+    PxJoint* joint = GetUsableJoint();
+    if (!joint)
+        return;
+    const auto getFreeAxes = [](const Rigidbody* body)
+    { return body && body->CanBeWoken() ? ~body->GetConstraints() & kFreezeRotation : 0; };
+    const int own = getFreeAxes(GetGameObject().GetComponent<Rigidbody>()), connected = getFreeAxes(m_ConnectedBody);
+    const bool isFlung = LocksTurns() && own != kFreezeRotation && connected != kFreezeRotation && (own | connected);
+    const bool enable = m_EnablePreprocessing && !isFlung;
+    joint->setConstraintFlag(PxConstraintFlag::eDISABLE_PREPROCESSING, !enable);
+    joint->getConstraint()->setMinResponseThreshold(enable ? 0 : 1e-8F);
 }
 
 static bool IsScaleRefused(const Joint& joint, float scale)

@@ -77,6 +77,7 @@ public:
     void SetEnableCollision(bool enable);
     bool GetEnablePreprocessing() const { return m_EnablePreprocessing; }
     void SetEnablePreprocessing(bool enable);
+    void ApplyPreprocessing(); ///< called, too, when one of its bodies has been frozen or freed
     /// The larger it is, the more the own body gives way to the joint: it scales the inverse of the mass that the joint
     /// sees.
     float GetMassScale() const { return m_MassScale; }
@@ -109,6 +110,7 @@ protected:
     /// Finds the joint's frame in the world. The base class finds a normal that suits the axis.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
+    virtual bool LocksTurns() const { return false; } ///< about one axis at least
 
     /// Makes a frame of the joint's axis and a normal, which is made to fit the axis. Both turn with the transform,
     /// unless they should not.

@@ -66,6 +66,78 @@ TEST_F(JointTest, HingesSwingAndTellTheirAngle)
     EXPECT_LT(lowest, -0.99F);
 }
 
+/// Scripts often freeze what must not tip over.
+TEST_F(JointTest, HoldsWhatIsFrozen)
+{
+    for (const bool isFrozenFirst : {true, false})
+        for (const int frozen : {int(kFreezeRotationX), int(kFreezeRotationZ), kFreezeRotationX | kFreezeRotationZ})
+        {
+            Rigidbody &door = MakeBody(), &shelf = MakeBody({10, 0, 0}), &panel = MakeBody({20, 0, 0});
+            if (isFrozenFirst)
+                door.SetConstraints(frozen);
+            Add<HingeJoint>(door.GetGameObject()).SetAxis(Vector3f::kYAxis);
+            Add<FixedJoint>(shelf.GetGameObject());
+            auto& lock = Add<ConfigurableJoint>(panel.GetGameObject());
+            for (Rigidbody* body : {&door, &shelf, &panel})
+            {
+                body->SetConstraints(frozen);
+                body->GetGameObject().GetComponent<Joint>()->SetAnchor({-1, 0.5F, -0.3F});
+                body->SetUseGravity(true);
+                body->SetVelocity({0, 0, 1});
+            }
+            using S = ConfigurableJointSettings;
+            for (const auto motion :
+                 {&S::xMotion, &S::yMotion, &S::zMotion, &S::angularXMotion, &S::angularYMotion, &S::angularZMotion})
+                lock.SetMotion(motion, kMotionLocked);
+            Step(50);
+            EXPECT_NEAR(AngularDistance(door.GetRotation(), Quaternionf::kIdentity), 0.8F, 0.1F) << "it opens";
+            EXPECT_NEAR(door.GetPosition().y, 0, 0.01F);
+            ExpectNear(shelf.GetPosition(), {10, 0, 0}, 0.01F);
+            ExpectNear(panel.GetPosition(), {20, 0, 0}, 0.01F);
+            for (Rigidbody* body : {&door, &shelf, &panel})
+                DestroyObjectImmediate(&body->GetGameObject());
+        }
+}
+
+/// In games that are played from the side, all ragdolls are frozen about two axes.
+TEST_F(JointTest, LimbsDontComeOffInAPlane)
+{
+    auto& joint = MakeJoint<CharacterJoint>();
+    joint.SetAnchor({-1, 0, 0});
+    GetBody(joint).SetConstraints(kFreezeRotationX | kFreezeRotationY);
+    GetBody(joint).SetUseGravity(true);
+    for (int i = 0; i < 50; ++i)
+    {
+        Step();
+        ExpectNear(joint.GetTransform().TransformPoint({-1, 0, 0}), {-1, 0, 0}, 0.01F);
+    }
+}
+
+/// Also once the light one is kinematic, and no longer gives way.
+TEST_F(JointTest, LightThingsHoldHeavyOnesThatAreFrozen)
+{
+    for (const int frozen : {int(kFreezeRotationX), int(kFreezeRotationY), kFreezeRotationX | kFreezeRotationY})
+    {
+        Rigidbody &hook = MakeBody({0, 1, 0}), &load = MakeBody();
+        Add<FixedJoint>(hook.GetGameObject());
+        load.SetMass(10);
+        load.SetUseGravity(true);
+        load.SetConstraints(frozen);
+        auto& joint = Add<FixedJoint>(load.GetGameObject());
+        joint.SetAnchor({-1, 0.5F, -0.3F});
+        joint.SetConnectedBody(&hook);
+        Step(50);
+        ExpectNear(load.GetPosition(), Vector3f::kZero, 0.02F);
+        hook.SetIsKinematic(true);
+        load.SetVelocity({0, 0, 1});
+        load.SetAngularVelocity({1, 1, 1});
+        Step(50);
+        ExpectNear(load.GetPosition(), Vector3f::kZero, 0.02F);
+        for (Rigidbody* body : {&hook, &load})
+            DestroyObjectImmediate(&body->GetGameObject());
+    }
+}
+
 /// Whatever moves the hinge, and in whatever order it is told so.
 TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
 {
