@@ -354,9 +354,17 @@ void CharacterController::PoseChanged(bool)
         return;
     // Far out in turned groups, the last move ended only nearly there: who falls there falls on.
     const float rounding = 1e-5F + 1e-6F * (Magnitude(center) + Magnitude(GetTransform().GetLocalPosition()));
-    if (Magnitude(center - GetPlace(*m_Controller)) <= rounding)
+    const float way = Magnitude(center - GetPlace(*m_Controller));
+    if (way <= rounding)
         return;
     SyncBatchQueries();
+    if (way > GetWidth())
+    {
+        // It isn't on its way there: whatever touches it would be knocked away with the speed of the jump.
+        PxTransform pose = m_Controller->getActor()->getGlobalPose();
+        pose.p = ToPx(center);
+        m_Controller->getActor()->setGlobalPose(pose);
+    }
     m_Controller->setPosition(ToExtended(center));
     m_VerticalSpeed = 0;
 }
@@ -366,8 +374,7 @@ void CharacterController::GoWhereItWasPut()
     if (!m_Controller || !HasMovedSinceSync(GetTransform()))
         return;
     // Scripts that show it or its platform between steps move it less. It walks on from where its last step ended.
-    const float width = 2 * GetScaledCapsule().radius;
-    if (Magnitude(GetWorldCenter() - GetPlace(*m_Controller)) > width)
+    if (Magnitude(GetWorldCenter() - GetPlace(*m_Controller)) > GetWidth())
         PoseChanged(false);
 }
 

@@ -88,6 +88,7 @@ private:
         float height; // of the cylinder alone
     };
     ScaledCapsule GetScaledCapsule() const;
+    float GetWidth() const { return 2 * GetScaledCapsule().radius; }
     void ReleaseController();
     void ApplyCapsule();
     bool LogWhatIsWrong() const;

@@ -547,6 +547,19 @@ TEST_F(CharacterControllerTest, RespawnsAtAnyFrameRate)
     }
 }
 
+/// A boulder has rolled against it, and its checkpoint lies behind that.
+TEST_F(CharacterControllerTest, RespawnsWithoutABlow)
+{
+    auto& boulder = Add<Rigidbody>(MakeGameObject("Boulder", {-3, 1, 0}));
+    Add<SphereCollider>(boulder.GetGameObject());
+    boulder.SetVelocity({5, 0, 0});
+    while (boulder.GetVelocity().x > 2)
+        Step();
+    controller.GetTransform().SetPosition({-20, 1.08F, 0});
+    Step(5);
+    EXPECT_LT(Magnitude(boulder.GetVelocity()), 2);
+}
+
 /// What the physics moves takes nobody along, at any frame rate: a rider's capsule would sweep the road.
 TEST_F(CharacterControllerTest, StaysBehindWhenThePhysicsMovesItsParent)
 {
