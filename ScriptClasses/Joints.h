@@ -88,7 +88,7 @@ struct JointSpring
     float targetPosition = 0;
 };
 
-/// A door, a wheel or a pendulum. Angles are in degrees, and count from where it was made.
+/// A door, a wheel or a pendulum. Angles are in degrees, and count from where it was made, or last switched on.
 struct HingeJoint : Joint
 {
     HingeJoint() {}
@@ -104,7 +104,8 @@ struct HingeJoint : Joint
         CallEngine<"QuarnEngine.HingeJoint::set_limits_Injected">(this, limits);
         CallEngine<"QuarnEngine.HingeJoint::set_useLimits">(this, true);
     }
-    /// Sets a spring, which acts while there is no motor.
+    /// Sets a spring, which acts while there is no motor. A door that it turns slowly may fall asleep half open: call
+    /// Rigidbody::WakeUp in FixedUpdate until it is shut.
     void SetSpring(const JointSpring& spring)
     {
         CallEngine<"QuarnEngine.HingeJoint::set_spring_Injected">(this, spring);

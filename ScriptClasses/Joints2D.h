@@ -15,6 +15,8 @@ enum class JointBreakAction2D : int32_t
 
 /// Ties the Rigidbody2D on its game object to another one, or to the world. Scripts beside it hear when it breaks:
 /// `void OnJointBreak2D(Joint2D* joint)`.
+///
+/// When the other body is switched off, it lets go, until it is itself switched off and on again.
 struct Joint2D : Behaviour
 {
     Joint2D() {}

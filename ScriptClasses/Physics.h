@@ -307,6 +307,9 @@ enum CollisionFlags : int32_t
 /// into: `void OnControllerColliderHit(ControllerColliderHit* hit)`.
 ///
 /// It moves from where the physics has it: after its transform has been set, call Physics::SyncTransforms.
+///
+/// A platform takes it along as its child, if a script moves the platform's transform. If a Rigidbody moves it, add the
+/// platform's way yourself, in a Move of its own before that of the steps.
 struct CharacterController : Collider
 {
     CharacterController() {}
@@ -365,7 +368,8 @@ enum class PhysicMaterialCombine : int32_t
     kMaximum,
 };
 
-/// Says how colliders slide and bounce.
+/// Says how colliders slide and bounce. Boxes may slide only half as far as their friction says, and topple when
+/// they are pushed, unless the project's PhysicsManager has "m_ImprovedPatchFriction".
 struct PhysicMaterial : Object
 {
     PhysicMaterial() {}

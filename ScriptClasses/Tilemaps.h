@@ -337,6 +337,9 @@ struct TilemapRenderer : Renderer
 };
 
 /// What collides of the Tilemap beside it. Changes of the map count at the end of the frame.
+///
+/// Balls and capsules hop a little where tiles meet. With a CompositeCollider2D beside it, and SetUsedByComposite,
+/// there are no such seams.
 struct TilemapCollider2D : Collider2D
 {
     TilemapCollider2D() {}
