@@ -1,9 +1,5 @@
 #pragma once
 
-#include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GameCode/ObjectInstantiation.h"
-
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -79,26 +75,6 @@ private:
     std::string m_Text;
     std::vector<float> m_Numbers;
 };
-
-/// How a copy of the game object differs from it, if that is to be asked, or it from itself after a pause. `describe`
-/// tells what a solver has of it.
-template <class Describe>
-std::string FindTraceOfPast(GameObject& root, bool asksCopy, const Describe& describe)
-{
-    const StateDescription present = describe(root);
-    if (asksCopy)
-    {
-        auto* copy = CloneObject(root);
-        const std::string difference = present.FindDifference(describe(*copy));
-        DestroyObjectImmediate(copy);
-        if (!difference.empty())
-            return "a copy: " + difference;
-    }
-    root.SetActive(false);
-    root.SetActive(true);
-    const std::string difference = present.FindDifference(describe(root));
-    return difference.empty() ? "" : "after a pause: " + difference;
-}
 
 /// Whom each of many rays has met, by their names.
 using RayMeetings = std::vector<std::set<std::string>>;

@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Float4.h"
-#include "Runtime/Math/Vector3f.h"
 
 /// The deformations that a link between two particles of a cloth resists.
 enum ClothLinkKind : uint32_t

@@ -7,7 +7,6 @@
 #include "Runtime/Modules/ModuleMessages.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace
 {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Modules/Physics2D/Joints/Joint2D.h"
-#include "Runtime/Serialize/TransferFlags.h"
 
 /// A joint that holds a point of its own body at a point of the other one. Points are those of the game objects, before
 /// their scale; without another body, the other point lies in the world.

@@ -28,9 +28,10 @@ struct JointBodies2D
 
 /// Ties the Rigidbody2D on its game object to another one, or to the world.
 ///
-/// While it is enabled, and both bodies are there, it has a joint in the solver. The classes derived from it build
-/// that, with the settings of now. Some changes reach it; for others it is rebuilt. What a joint can find out by
-/// itself, as its length, it finds out each time. Main thread only, not while a scene is stepped.
+/// While it is enabled, and both bodies are there, it has a joint in the solver. But once the other body has been
+/// switched off, nothing is held any more, until the component is switched off and on, or connected again. The classes
+/// derived from it build that joint, with the settings of now. Some changes reach it; for others it is rebuilt. What a
+/// joint can find out by itself, as its length, it finds out each time. Main thread only, not while a scene is stepped.
 class Joint2D : public Behaviour
 {
     DECLARE_NATIVE_CLASS(Joint2D, Behaviour, 230)
