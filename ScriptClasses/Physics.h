@@ -164,8 +164,8 @@ struct Rigidbody : Component
         CallEngine<"QuarnEngine.Rigidbody::set_collisionDetectionMode">(this, mode);
     }
 
-    // A body that has come to rest sleeps, until something touches or changes it. Wake it yourself when a script
-    // changes what it lies on: digs the terrain, makes it slippery, or turns off the collider of a kinematic trapdoor.
+    // A body that has come to rest sleeps, until something touches or changes it. Wake it yourself when a script digs
+    // the terrain that it lies on, or makes its ground slippery.
     void Sleep() { CallEngine<"QuarnEngine.Rigidbody::Sleep">(this); }
     bool IsSleeping() { return CallEngine<"QuarnEngine.Rigidbody::IsSleeping", bool>(this); }
     void WakeUp() { CallEngine<"QuarnEngine.Rigidbody::WakeUp">(this); }

@@ -68,9 +68,9 @@ Quaternionf Rigidbody::GetRotation() const
 PxTransform Rigidbody::GetKinematicTarget() const
 {
     PxTransform target;
-    if (m_Actor->getKinematicTarget(target))
+    if (m_Actor->getKinematicTarget(target) && !PoseMatches(target, m_Actor->getGlobalPose()))
         return target;
-    SyncTransformsIfAutomatic();
+    SyncTransformsIfAutomatic(); // it stands, or only a collider has changed: its transform may lead elsewhere
     return m_Actor->getKinematicTarget(target) ? target : m_Actor->getGlobalPose();
 }
 

@@ -405,11 +405,17 @@ PxShapeFlags Collider::ChooseShapeFlags(PxGeometryType::Enum type, const PxRigid
     return flags;
 }
 
-/// The one that it is a part of. Others learn of it when they are awake.
+/// The one that it is a part of. Others learn of it when they are awake, or sleep on it.
 void Collider::WakeBody()
 {
     TellVehicles(); // their ground is another one now
-    WakeActor(GetActor());
+    PxRigidActor* actor = GetActor();
+    WakeActor(actor);
+    const bool isSolid = actor && actor->getScene() && m_Shape->getFlags() & PxShapeFlag::eSIMULATION_SHAPE;
+    auto* body = isSolid ? actor->is<PxRigidDynamic>() : nullptr;
+    if (PxTransform target;
+        body && body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC && !body->getKinematicTarget(target))
+        body->setKinematicTarget(body->getGlobalPose()); // it stays, but PhysX looks again who is held by it
 }
 
 static bool IsSame(const PxMeshScale& a, const PxMeshScale& b)
@@ -701,6 +707,7 @@ void Collider::SetIsTrigger(bool isTrigger)
     if (flags == m_Shape->getFlags())
         return;
     m_PhysicsScene->triggers.EndPairs(*this);
+    WakeBody(); // while it is still solid
     m_Shape->setFlags(flags);
     WakeBody();
     UpdateBodyMassProperties();

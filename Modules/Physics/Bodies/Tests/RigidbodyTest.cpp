@@ -395,6 +395,27 @@ TEST_F(RigidbodyTest, LimitsOfSpeedBelowZeroLetNothingMove)
     ExpectNear(ball.GetAngularVelocity(), Vector3f::kZero);
 }
 
+TEST_F(RigidbodyTest, SleepersFallThroughPlatformsThatNoLongerHoldThem)
+{
+    GameObject& platform = MakeGameObject("Platform", {0, -0.5F, 0});
+    auto& collider = Add<BoxCollider>(platform);
+    Add<Rigidbody>(platform).SetIsKinematic(true);
+    GameObject& crate = MakeGameObject("Crate", {0, 0.5F, 0});
+    Add<BoxCollider>(crate);
+    auto& body = Add<Rigidbody>(crate);
+    auto& trigger = Add<BoxCollider>(platform);
+    trigger.SetIsTrigger(true);
+    for (int i = 0; i < 100; ++i)
+    {
+        trigger.SetSize({1, 3 + float(i % 2), 1}); // holds nobody, and wakes nobody
+        Step();
+    }
+    ASSERT_TRUE(body.IsSleeping());
+    collider.SetIsTrigger(true);
+    Step(20);
+    EXPECT_LT(body.GetPosition().y, 0);
+}
+
 TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
 {
     Add<BoxCollider>(MakeGameObject("Trapdoor", {0, -0.5F, 0})).SetSize({10, 1, 10});
@@ -600,6 +621,25 @@ TEST_F(RigidbodyTest, KinematicBodiesGetOnWhileTheirTransformsTurn)
     }
     RunPhysicsFrame();
     EXPECT_NEAR(guard.GetTransform().GetPosition().x, 1, 0.05F);
+}
+
+/// Somebody swings his arm, looks out for the hero with a ray, turns to him and walks.
+TEST_F(RigidbodyTest, KinematicBodiesGetOnWhileTheirCollidersMove)
+{
+    GetPhysicsManager().SetAutoSyncTransforms(true, false);
+    Rigidbody& guard = MakeBody();
+    guard.SetIsKinematic(true);
+    Transform& arm = Add<BoxCollider>(MakeGameObject("Arm", {})).GetTransform();
+    arm.SetParent(&guard.GetTransform());
+    for (int i = 1; i <= 50; ++i)
+    {
+        arm.SetLocalPosition({0, 0.01F * float(i), 0});
+        SyncTransformsIfAutomatic();
+        guard.GetTransform().SetRotation(EulerToQuaternion({0, 0.02F * float(i), 0}));
+        guard.MovePosition({0.02F * float(i), 0, 0});
+        Step();
+    }
+    ExpectNear(guard.GetTransform().GetPosition(), {1, 0, 0});
 }
 
 TEST_F(RigidbodyTest, HeldThingsStayInHandsAtAnyFrameRate)
