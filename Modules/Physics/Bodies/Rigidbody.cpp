@@ -368,6 +368,8 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
         RecreateIfActive(nonConvex, nullptr);
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
+    if (isKinematic && m_InScene && !m_ParentBody && !HasMovedSinceSync(GetTransform()))
+        ShowAt(m_Actor->getGlobalPose(), GetPhysicsSystemMask()); // it sleeps there: nobody else would
     if (HasArticulationAbove(GetTransform())) // whose part its colliders become, or were
         GetTransform().BroadcastMessage(kRigidbodyAdded, MessageArgument(this));
     UpdateJoints();

@@ -416,6 +416,29 @@ TEST_F(RigidbodyTest, SleepersFallThroughPlatformsThatNoLongerHoldThem)
     EXPECT_LT(body.GetPosition().y, 0);
 }
 
+TEST_F(RigidbodyTest, WhoTurnsKinematicIsSeenWhereHeIs)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    for (const uint8_t interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
+    {
+        Rigidbody& body = MakeBody();
+        body.SetInterpolation(interpolation);
+        body.SetVelocity({50, 0, 0});
+        for (int i = 0; i < 5; ++i)
+            RunPhysicsFrame();
+        body.SetIsKinematic(true); // on its way between two steps
+        RunPhysicsFrame();
+        ExpectNear(body.GetTransform().GetPosition(), body.GetPosition());
+
+        body.SetIsKinematic(false);
+        body.SetPosition({0, 7, 0});
+        body.SetIsKinematic(true);
+        RunPhysicsFrame();
+        ExpectNear(body.GetTransform().GetPosition(), {0, 7, 0});
+        ExpectNear(body.GetPosition(), {0, 7, 0});
+    }
+}
+
 TEST_F(RigidbodyTest, SleepersFallOnceTheirLayersPart)
 {
     Add<BoxCollider>(MakeGameObject("Trapdoor", {0, -0.5F, 0})).SetSize({10, 1, 10});
