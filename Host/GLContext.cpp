@@ -109,7 +109,8 @@ private:
     {
         mallopt(M_TRIM_THRESHOLD, 64 << 20); // software drivers free and fetch many megabytes in each frame
         const char* const extensions = eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS);
-        const char* const driver = SDL_GetCurrentVideoDriver();
+        // Unless SDL shows windows, it would only leave an error message behind, for this thread.
+        const char* const driver = SDL_WasInit(SDL_INIT_VIDEO) ? SDL_GetCurrentVideoDriver() : nullptr;
         if (extensions && driver && !strcmp(driver, "x11") && HasWord(extensions, "EGL_EXT_platform_x11"))
             isX11 = Open(EGL_PLATFORM_X11_EXT);
         if (!display && extensions && HasWord(extensions, "EGL_MESA_platform_surfaceless"))

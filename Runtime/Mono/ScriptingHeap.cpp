@@ -176,7 +176,8 @@ TrenoxMemoryCallbacks s_LateMemoryCallbacks = {
 
 void InstallScriptingMemoryCallbacks()
 {
-    s_Heap = NewWithLabel<ScriptingHeap>(kLabel);
+    if (!s_Heap) // tests start the runtime again
+        s_Heap = NewWithLabel<ScriptingHeap>(kLabel);
     trenox_set_memory_callbacks(&s_MemoryCallbacks);
 }
 

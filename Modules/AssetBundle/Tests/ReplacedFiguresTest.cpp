@@ -1,6 +1,7 @@
 #include "GameData/AnimationClip.h"
 #include "GameData/AnimatorController.h"
 #include "GameData/AssetBundle.h"
+#include "Modules/Animation/AnimationModule.h"
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/AssetBundle/AssetBundle.h"
@@ -21,6 +22,7 @@ struct ReplacedFiguresTest : testing::Test, AnimatorSystem
     {
         InitializeAsyncUploadManager();
         ModuleCallbacks::Get().RegisterAllModulesOnce();
+        CleanupAnimationModule(); // it starts anew, with all others
         ModuleCallbacks::Get().initialize.Invoke();
         WriteBundle("figure", 1);
         WriteBundle("new figure", 2);

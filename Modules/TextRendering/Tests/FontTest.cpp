@@ -4,7 +4,6 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -138,8 +137,7 @@ TEST_F(FontTest, InstalledFontsHelpOut)
         EXPECT_FALSE(FindSystemFontWithCharacter(0xFFFE)) << "which is none";
     };
     expectFonts();
-    const JobThreads threads; // they look for them in the background
-    for (int i = 0; i < 2; ++i)
+    for (int i = 0; i < 2; ++i) // jobs look for them in the background
     {
         ForgetSystemFonts();
         PrepareSystemFonts();

@@ -96,7 +96,11 @@ GfxDeviceClient::GfxDeviceClient(GfxThreadableDevice& realDevice, bool isThreade
 GfxDeviceClient::~GfxDeviceClient()
 {
     if (m_IsDeferred)
+    {
+        m_Threaded = m_Serialize = false; // the render thread has ended
+        ReleaseSharedResources();
         return;
+    }
     StopRenderThread();
     DestroyRealGfxDevice();
 }

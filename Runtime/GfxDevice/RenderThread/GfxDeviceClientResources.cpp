@@ -6,6 +6,8 @@
 
 #include <atomic>
 #include <cmath>
+#include <cstddef>
+#include <cstring>
 
 // --- Render surfaces ---
 
@@ -65,13 +67,13 @@ bool GfxDeviceClient::CreateRenderSurfaceView(TextureID texture, RenderSurfaceBa
     return true;
 }
 
-/// Copies everything but what makes it a record of the client.
+/// Copies everything but what makes it a record of the client: the render thread may look at that meanwhile.
 static void CopyDescription(RenderSurfaceBase& destination, const RenderSurfaceBase& source)
 {
     const MemLabelId label = destination.label;
-    destination = source;
+    memcpy(&destination, &source, offsetof(RenderSurfaceBase, isClientRecord));
     destination.label = label;
-    destination.isClientRecord = true;
+    destination.isDiscarded = source.isDiscarded;
 }
 
 void GfxDeviceClient::CopyRenderSurfaceDesc(RenderSurfaceBase* destination, const RenderSurfaceBase* source)
