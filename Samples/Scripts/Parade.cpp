@@ -169,7 +169,7 @@ IEnumerator* Parade::March()
     co_yield New<WaitForSeconds>(0.1F);
     const float ways[] = {puppets[0]->GetTransform()->GetLocalPosition().z,
                           puppets[1]->GetTransform()->GetLocalPosition().z};
-    Tell("The tall one has gone %.1f times as far.", ways[1] / ways[0]);
+    Tell("The tall one has gone %s.", std::abs(ways[1] / ways[0] - 1.5F) < 0.2F ? "half as far again" : "its own way");
 
     while (lantern->GetState() == PlayState::Playing)
         co_yield nullptr;
