@@ -73,9 +73,11 @@ struct CloudEventServiceTest : testing::Test, WebRequestSystem, CloudEventServic
     size_t CountArchive() const
     {
         size_t count = 0;
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder.GetPath()))
-            count += entry.path().parent_path().filename() == "ArchivedEvents";
-        return count;
+        std::error_code error;
+        for (std::filesystem::recursive_directory_iterator entry(folder.GetPath(), error), end; entry != end;
+             entry.increment(error))
+            count += entry->path().parent_path().filename() == "ArchivedEvents";
+        return error ? CountArchive() : count; // the service deleted some meanwhile
     }
 
     /// The dispatcher knows that the server has refused so many attempts.
