@@ -80,14 +80,17 @@ TEST(PerformanceReportingGameTest, TellsHowTheGameStartsAndGoesOn)
     game.data.AddScene("Assets/Square.quarn");
 
     ASSERT_EQ(game.Play("-batchmode -nographics -logfile -"), 7) << game.output;
+    std::unique_lock lock(mutex);
     EXPECT_THAT(events,
                 AllOf(HasSubstr("perf.startupTime.v1"), HasSubstr(R"("gfx_before_init":)"),
                       HasSubstr(R"("gfx_done":)"), HasSubstr(R"("scene_done":)")));
     EXPECT_THAT(events, HasSubstr(R"("scene_name":"Square","scene_index":1,"background_time":)"));
     EXPECT_THAT(events, HasSubstr("perf.memory.v1"));
     events.clear();
+    lock.unlock();
 
     ASSERT_EQ(game.Play("-batchmode -nographics -logfile -"), 7) << game.output;
+    lock.lock();
     std::string contexts;
     const std::regex context(R"x("ctx_name":"(\w+)")x");
     for (std::sregex_iterator found(events.begin(), events.end(), context), end; found != end; ++found)

@@ -177,7 +177,7 @@ AudioSource* s_Player;
 /// The samples come from the script while it plays.
 void PlayMadeTone()
 {
-    static int32_t s_Frame;
+    static std::atomic<int32_t> s_Frame;
     AudioClip* clip = AudioClip::Create(
         "Tone", 480000, 1, 48000, true,
         [](Array<float>* samples)
