@@ -77,7 +77,7 @@ public:
     void SetEnableCollision(bool enable);
     bool GetEnablePreprocessing() const { return m_EnablePreprocessing; }
     void SetEnablePreprocessing(bool enable);
-    void ApplyPreprocessing(); ///< called, too, when one of its bodies has been frozen or freed
+    void ApplyPreprocessing(); ///< called again when one of its bodies can turn about other axes than before
     /// The larger it is, the more the own body gives way to the joint: it scales the inverse of the mass that the joint
     /// sees.
     float GetMassScale() const { return m_MassScale; }
